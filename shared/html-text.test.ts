@@ -1,0 +1,27 @@
+import { describe, expect, it } from "vitest";
+import { escapeHtml, htmlToExactText, htmlToText, textToValue } from "./html-text.ts";
+
+describe("plain text of a stored value", () => {
+  it.each([
+    ["", ""],
+    [null, ""],
+    ["<br>", ""],
+    ["80&nbsp;", "80 "],
+    ["a&amp;lt;b &lt;c&gt;", "a&lt;b <c>"],
+    ["prvý<br>druhý<br>", "prvý\ndruhý"],
+    ["<b>tučné</b> <span title='a>b'>x</span>", "tučné x"],
+    ["<p>a</p><p>b</p>", "a\nb"],
+    ["5 < 6 <7", "5 < 6 <7"],
+    ["a<style>b{}</style><!-- c -->d", "ad"],
+    ["&#8203Text", "\u200bText"],
+  ])("%j", (value, text) => {
+    expect(htmlToText(value)).toBe(text);
+  });
+
+  it("comes back from its escaped forms sign by sign", () => {
+    const text = "a&amp; <b> \"x\" 'y'\u00a0z";
+    expect(htmlToExactText(escapeHtml(text))).toBe(text);
+    expect(htmlToExactText(textToValue(text))).toBe(text);
+    expect(textToValue('"x"')).toBe('"x"');
+  });
+});
