@@ -1,0 +1,99 @@
+// Plain Node: runs on a fresh clone, before any package is installed.
+import { execFileSync, spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+
+const root = new URL("..", import.meta.url).pathname;
+const isRoot = process.getuid?.() === 0;
+
+const say = (text) => console.log(`· ${text}`);
+const stop = (text) => {
+  console.error(`\n${text}\n`);
+  process.exit(1);
+};
+
+const has = (program) => spawnSync("sh", ["-c", `command -v ${program}`]).status === 0;
+
+/** Installs Debian packages as root; otherwise says plainly what is missing. */
+const systemPackages = (packages, why) => {
+  if (!isRoot || !has("apt-get")) stop(`${why}. Please install: ${packages.join(" ")}`);
+  say(`installing ${packages.join(", ")}`);
+  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+  const apt = (...args) =>
+    spawnSync("apt-get", ["-o", "DPkg::Lock::Timeout=400", "-qq", ...args], { env, stdio: "inherit" });
+  apt("update");
+  if (apt("install", "-y", ...packages).status !== 0)
+    stop(`${why}, and installing ${packages.join(" ")} failed`);
+};
+
+const checkNode = () => {
+  const [major, minor] = process.versions.node.split(".").map(Number);
+  if (major < 20 || (major === 20 && minor < 19))
+    stop(`Node.js 20.19 or newer is needed, this is ${process.versions.node}`);
+};
+
+/** The packages as the lock file names them, installed once for each state of it. */
+export const installPackages = () => {
+  checkNode();
+  const stamp = `${root}node_modules/.olva-installed`;
+  const wanted = createHash("sha256")
+    .update(readFileSync(`${root}package-lock.json`))
+    .update(process.versions.modules)
+    .digest("hex");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
+  if (!has("make") || !has("g++") || !has("python3")) {
+    systemPackages(["make", "g++", "python3"], "Some packages are compiled here and need a compiler");
+  }
+  say("installing packages (about two minutes the first time)");
+  const npm = (...args) =>
+    spawnSync("npm", [...args, "--no-fund", "--no-audit", "--loglevel=error"], {
+      cwd: root,
+      stdio: "inherit",
+    });
+  // An older lock can name a platform build that has gone: then npm works the tree out anew.
+  if (npm("ci").status !== 0 && npm("install").status !== 0) stop("The packages could not be installed");
+  // The packed program comes without the right to run.
+  const sevenZip = `${root}node_modules/7zip-bin/linux/${process.arch}/7za`;
+  if (existsSync(sevenZip)) chmodSync(sevenZip, 0o755);
+  writeFileSync(stamp, wanted);
+};
+
+export const installChromium = () => {
+  if (process.env.OLVA_CHROMIUM || ["chromium", "chromium-browser", "google-chrome"].some(has)) return;
+  systemPackages(["chromium"], "The tests use pages in a real Chromium");
+};
+
+const newest = (folder) => {
+  const files = execFileSync(
+    "find",
+    [folder, "-type", "f", "-not", "-name", "*.test.ts", "-printf", "%T@\n"],
+    { encoding: "utf8", maxBuffer: 1 << 26 },
+  );
+  return Math.max(0, ...files.split("\n").map(Number));
+};
+
+/** Builds the user interface when a source is newer than the last build. */
+export const buildInterface = () => {
+  if (!existsSync(`${root}client/ui/vite.config.ts`)) return;
+  const stamp = `${root}dist/ui/.built`;
+  const sources = ["client", "shared", "lib/qzeditors", "package-lock.json"]
+    .map((path) => `${root}${path}`)
+    .filter(existsSync);
+  if (existsSync(stamp) && statSync(stamp).mtimeMs / 1000 > Math.max(...sources.map(newest))) return;
+  say("building the user interface");
+  const vite = spawnSync(
+    process.execPath,
+    [
+      `${root}node_modules/vite/bin/vite.js`,
+      "build",
+      "--config",
+      "client/ui/vite.config.ts",
+      "--logLevel",
+      "warn",
+    ],
+    { cwd: root, stdio: "inherit" },
+  );
+  if (vite.status !== 0) stop("The user interface could not be built");
+  mkdirSync(`${root}dist/ui`, { recursive: true });
+  writeFileSync(stamp, "");
+};

@@ -1,0 +1,55 @@
+import { existsSync } from "node:fs";
+import { type Browser, type BrowserContext, chromium } from "playwright-core";
+import { build } from "vite";
+
+/** The installed Chromium: a setting, or where the systems put it. */
+export const chromiumPath = (): string => {
+  const found = [
+    process.env.OLVA_CHROMIUM,
+    "/usr/bin/chromium",
+    "/usr/bin/chromium-browser",
+    "/usr/bin/google-chrome",
+    "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
+  ].find((path) => path && existsSync(path));
+  if (!found) throw new Error("Chromium not found: install it, or set OLVA_CHROMIUM to its path");
+  return found;
+};
+
+/** One browser for a test file; close it in `afterAll`. */
+export const openBrowser = (): Promise<Browser> =>
+  chromium.launch({
+    executablePath: chromiumPath(),
+    args: [
+      "--disable-gpu",
+      "--disable-quic",
+      "--disable-background-networking",
+      "--disable-component-update",
+    ],
+  });
+
+/** A fresh profile with the practice's language and time zone. */
+export const openContext = (browser: Browser, options = {}): Promise<BrowserContext> =>
+  browser.newContext({
+    locale: "sk-SK",
+    timezoneId: "Europe/Bratislava",
+    viewport: { width: 1280, height: 800 },
+    ...options,
+  });
+
+/** Bundles a module for a page: its exports stand there as the global `name`. */
+export const bundleForPage = async (entry: string, name: string): Promise<string> => {
+  const result = await build({
+    configFile: false,
+    logLevel: "error",
+    build: {
+      write: false,
+      minify: false,
+      lib: { entry, name, formats: ["iife"], fileName: name },
+    },
+    define: { "process.env.NODE_ENV": '"test"' },
+  });
+  const outputs = (Array.isArray(result) ? result : [result]) as { output: { code?: string }[] }[];
+  const code = outputs[0]?.output[0]?.code;
+  if (!code) throw new Error(`nothing bundled from ${entry}`);
+  return code;
+};

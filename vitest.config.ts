@@ -1,0 +1,16 @@
+import { defineConfig } from "vitest/config";
+
+// Rules go by the local calendar: every run has the practice's zone and language, whatever the machine has.
+process.env.TZ = "Europe/Bratislava";
+process.env.LC_ALL = "C.UTF-8";
+
+export default defineConfig({
+  test: {
+    include: ["**/*.test.ts"],
+    exclude: ["**/node_modules/**", "dist/**"],
+    pool: "forks",
+    maxWorkers: 6,
+    testTimeout: 30_000,
+    hookTimeout: 60_000,
+  },
+});
