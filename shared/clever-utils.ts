@@ -1,4 +1,11 @@
-import { billTo as insurers, chPoistencaLabel, charakterPat, findTypStarostBySpec, specsKapitujuce, starostlivost } from "./cs.ts";
+import {
+  charakterPat,
+  chPoistencaLabel,
+  findTypStarostBySpec,
+  billTo as insurers,
+  specsKapitujuce,
+  starostlivost,
+} from "./cs.ts";
 import { codesEU, dialCodes } from "./cs-countries.ts";
 import { asText } from "./scalar.ts";
 
@@ -107,9 +114,8 @@ export interface RcFields {
 /** What a birth number says about its patient. */
 export function rcToFields(text: string): RcFields {
   const { isValid, gender, birthDate } = verifyRC(text);
-  const fields: RcFields = { gender, birthDate, code: fixCode(text) };
-  if (isValid) fields.rc = fixRc(text);
-  return fields;
+  const code = fixCode(text);
+  return isValid ? { gender, birthDate, code, rc: fixRc(code) } : { gender, birthDate, code };
 }
 
 export function analyzePatientCode(text: Text): PatientCodeParts {
@@ -165,8 +171,7 @@ export function billToLabel(code: Text, billTo: InsurerCode): string {
   const label = (zp && insurers.find((insurer) => insurer.zp === zp)?.short) || "samoplátca";
   const kind = getCharakterPoistenca(code, billTo);
   if (kind === charakterPat.normal) return label;
-  const kindLabels: { [kind: string]: string } = chPoistencaLabel;
-  return `${label}  / ${kindLabels[kind] ?? "?"}`.trim();
+  return `${label}  / ${chPoistencaLabel[kind] ?? "?"}`;
 }
 
 /** "P12345020@P98765": the doctor code before the "@" ends in the specialisation. */
@@ -183,8 +188,7 @@ export function jeSpecialista(lekarCode: Text): boolean {
 }
 
 export function jeLekarKapitujuci(lekarCode: Text): boolean {
-  const capitating: readonly string[] = specsKapitujuce;
-  return capitating.includes(specialisationOf(lekarCode));
+  return specsKapitujuce.includes(specialisationOf(lekarCode));
 }
 
 /** The number in E.164 form, a Slovak one when it names no country; the empty text when it has no digit. */

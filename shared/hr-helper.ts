@@ -25,10 +25,7 @@ function isSet(value: unknown): boolean {
 }
 
 /** Splits an e-health identifier "<id>@<version>"; the version may be missing. */
-export function parseEzId<T extends string | null | undefined>(
-  ezId: T,
-  withVersion: false,
-): string | T;
+export function parseEzId<T extends string | null | undefined>(ezId: T, withVersion: false): string | T;
 export function parseEzId(ezId: string | null | undefined, withVersion?: true): EzId;
 export function parseEzId(
   ezId: string | null | undefined,
@@ -110,15 +107,11 @@ export class SectionHelper {
     return field ? new FieldHelper(field) : false;
   }
 
-  buildFieldValueMap(
-    compact = false,
-    usePropValue = false,
-  ): { [fieldName: string]: Scalar | undefined } {
+  buildFieldValueMap(compact = false, usePropValue = false): { [fieldName: string]: Scalar | undefined } {
     const map: { [fieldName: string]: Scalar | undefined } = {};
     for (const [name, field] of Object.entries(this.data.value ?? {})) {
       const propValue = field?.props?.propValue as Scalar | undefined;
-      const value =
-        usePropValue && propValue !== undefined && propValue !== null ? propValue : field?.value;
+      const value = usePropValue && propValue !== undefined && propValue !== null ? propValue : field?.value;
       if (!compact || value) map[name] = value;
     }
     return map;
@@ -204,9 +197,7 @@ export class HrHelper {
     this.buildIndex();
     // Orders have gaps where a reporting copy was laid over its record, so they are no list positions.
     return (
-      this.byOrder.findLast(
-        (other) => other.order < section.order && other.sectionType === code,
-      ) ?? false
+      this.byOrder.findLast((other) => other.order < section.order && other.sectionType === code) ?? false
     );
   }
 
@@ -272,9 +263,7 @@ export class HrHelper {
     return Object.fromEntries(
       this.#codes().map((code) => [
         code,
-        (this.getSectionsByType(code) || []).map((section) =>
-          section.buildFieldValueMap(false, true),
-        ),
+        (this.getSectionsByType(code) || []).map((section) => section.buildFieldValueMap(false, true)),
       ]),
     );
   }

@@ -43,6 +43,12 @@ export function vv(code: string, props: RawProps = {}, count?: number): SectionD
 export const r = (drug: string, schedule = "", fields: { [name: string]: FieldDraft } = {}): SectionDraft =>
   section("r", { id: [`[12345] ${drug}`, { id: "12345" }], schedule, ...fields });
 
+/** Administered drug; "A" is paid in full by the insurer. */
+export const pl = (code: string, spUhr = "A"): SectionDraft => {
+  const [value, ids] = item(code);
+  return section("pl", { id: [value, { ...ids, propSpUhr: spUhr }] });
+};
+
 /** Permanent diagnosis. */
 export const td = (code: string, fields: { [name: string]: FieldDraft } = {}): SectionDraft =>
   section("td", { id: item(code), ...fields });
