@@ -28,13 +28,13 @@ const PICTURE = /^data:image\/(?:png|gif|jpe?g|webp|bmp|svg\+xml)[;,]/i;
 // Browsers ignore control signs and blanks inside a scheme, so an address counts only without them.
 const LINK = /^(?:https?:|mailto:|tel:|#|\/(?!\/)|[\w.-]+(?:[/?#]|$))/i;
 const DECLARATION = /^\s*-?[a-z][a-z-]*\s*:[^:\\@<>]*$/i;
-const HARMLESS_FUNCTIONS = /\b(?:rgba?|hsla?|calc|min|max|clamp)\(/gi;
+const HARMLESS_FUNCTIONS = /\b(?:rgba?|hsla?|calc|min|max|clamp)\([^()]*\)/gi;
 
 /** Keeps plain declarations; a function could load (`url()`, `image-set()`), a backslash could hide one. */
 function cleanStyle(style: string): string {
   return style
     .split(";")
-    .filter((part) => DECLARATION.test(part) && !part.replace(HARMLESS_FUNCTIONS, "").includes("("))
+    .filter((part) => DECLARATION.test(part) && !/[()]/.test(part.replace(HARMLESS_FUNCTIONS, "")))
     .map((part) => part.trim())
     .join("; ");
 }

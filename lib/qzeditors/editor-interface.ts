@@ -1,0 +1,91 @@
+/**
+ * What sections and fields ask of the record editor that shows them. The editor implements it; tests pass a
+ * small stand-in.
+ */
+import type { DekurzJSON, SectionEntry } from "../../shared/types/record.ts";
+import type { DomElement } from "./dom.ts";
+import type { Field } from "./fields/field.ts";
+import type { Section } from "./sections/section.ts";
+
+/** A function of the host that gives application data; nothing when the host has none. */
+// biome-ignore lint/suspicious/noExplicitAny: each key of the application data has a shape of its own
+export type AppDataProvider = (...args: any[]) => any;
+
+/** Names of editor keys to key combinations; "/" between two combinations means either of them. */
+export type KeyTable = { [keyName: string]: string };
+
+/** The editable element: a record element on which the events of the editor are fired. */
+export interface EditElement extends DomElement, EventTarget {}
+
+export interface UiMessage {
+  id: string;
+  text?: string;
+  severity?: string;
+  [key: string]: unknown;
+}
+
+export type InsertPosition = "initial" | "first" | "last" | "before" | "after" | "replace";
+
+export interface EditorOptions {
+  disableHistorySearch?: boolean;
+  disableInsertSection?: boolean;
+  disableRemoveSection?: boolean;
+  [key: string]: unknown;
+}
+
+export interface EditorTemplate {
+  title?: string;
+  shortcut?: string;
+  data?: DekurzJSON;
+  content?: string;
+  [key: string]: unknown;
+}
+
+export interface RecordEditor {
+  readonly elEdit: EditElement;
+  readonly options: EditorOptions;
+  /** The dropdown that is open in the editor; while there is one, arrow keys stay in it. */
+  _dropdownOpened: unknown;
+
+  getKbd(): KeyTable;
+  getAppData(key: string): AppDataProvider;
+  uiMessage(message: UiMessage): void;
+  uiMessageClean(message: UiMessage): void;
+  toJSON(): DekurzJSON;
+
+  _getNextSectionId(): number;
+  getCurrentSection(): DomElement | undefined;
+  getCurrentField(): Field | undefined;
+  getParentSection(node: DomElement): DomElement | undefined;
+  getParentSectionObj(node: DomElement): Section | null;
+  sectionHasChanges(section?: DomElement): boolean;
+
+  insertSection(section: Section | string, where?: InsertPosition): void;
+  insertSectionsFromHistory(sections: SectionEntry[], where?: "last" | "replace"): Promise<void>;
+  insertHtml(html: string, where: InsertPosition | null, section?: DomElement): void;
+  removeSection(section?: DomElement): void;
+  autocompleteSection(shortcut: string, where?: "replace" | "after"): boolean;
+  autocompleteTemplate(shortcut: string, where?: "replace" | "after"): Promise<boolean | undefined>;
+  insertTemplate(template: EditorTemplate, where?: InsertPosition, section?: DomElement): Promise<void>;
+  insertTemplateAsText(template: EditorTemplate, atCaret?: boolean): Promise<void>;
+  setContinueWithVzor(template: EditorTemplate | false): void;
+  searchSectionHistory(): void;
+  openSectionDropdown(all?: boolean): void;
+  openTemplateDropdown(): void;
+  openSnippetDropdown(): void;
+
+  focusEditable(node: DomElement): void;
+  focusSection(section: DomElement, which?: "last"): void;
+  moveToNextEditable(): void;
+  setCaretAtStart(node: DomElement): void;
+  getContext(): DomElement | false;
+  getTextAroundCaret(node: DomElement): { before: string; after: string };
+  isLastLine(node: DomElement): boolean;
+  getSelectedHtml(): string | undefined;
+  containsHtml(html: string): boolean;
+}
+
+/** Tells the editor and its host of something; the payload arrives as `detail`. */
+export function fireEditorEvent(editor: RecordEditor, name: string, detail?: unknown): void {
+  editor.elEdit.dispatchEvent(new CustomEvent(`multi-editor:${name}`, { detail, bubbles: true }));
+}

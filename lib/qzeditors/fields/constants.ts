@@ -1,0 +1,14 @@
+/** When a field's own editor opens by itself. */
+export const OPEN_ON_HOTKEY = 0;
+export const OPEN_IF_EMPTY = 1;
+export const OPEN_ALWAYS = 2;
+export type OpenMode = typeof OPEN_ON_HOTKEY | typeof OPEN_IF_EMPTY | typeof OPEN_ALWAYS;
+
+/** A zero-width space, as stored records hold it: without the semicolon. */
+export const INVISIBLE_CHAR = "&#8203";
+
+/** Typed after a shortcut at the end of a text. */
+export const ADD_SECTION_OPEN_SEARCH = ".";
+export const ADD_SECTION_OPEN_HISTORY = ":";
+export const ADD_SECTION_CHAR = [ADD_SECTION_OPEN_SEARCH, ADD_SECTION_OPEN_HISTORY];
+export const ADD_TEMPLATE_CHAR = ["#"];

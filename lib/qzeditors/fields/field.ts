@@ -1,0 +1,447 @@
+import { htmlToExactText } from "../../../shared/html-text.ts";
+import type { FieldValue, Scalar } from "../../../shared/types/record.ts";
+import { flattenObject } from "../data/names.ts";
+import { parseValue, type SectionData } from "../data/read.ts";
+import { deepMerge } from "../deep-merge.ts";
+import { type DomElement, findFieldElement, isPage, newElement, setStyle } from "../dom.ts";
+import { type AppDataProvider, fireEditorEvent, type RecordEditor } from "../editor-interface.ts";
+import type { Section } from "../sections/section.ts";
+import { Title } from "../title.ts";
+import { INVISIBLE_CHAR, OPEN_IF_EMPTY, type OpenMode } from "./constants.ts";
+
+/** What a class's formatting gives: like a `FieldValue`, but nothing has to be there. */
+export type FormattedValue = Partial<Omit<FieldValue, "value">> & { value?: string | null };
+
+/** What `setValue` accepts: display HTML, a value object, an id or item of a list, a number, or nothing. */
+export type FieldInput = Scalar | undefined | (FormattedValue & { [key: string]: unknown });
+
+// A field is declared with its own class in a chain, so callbacks name that class where they need it.
+// biome-ignore lint/suspicious/noExplicitAny: a callback may expect any of the field classes
+export type AnyField = any;
+
+/** Gives the new value; nothing (null or undefined) leaves the field as it is. */
+export type CalcFn = (data: SectionData, field: AnyField, force: boolean) => FieldInput;
+export type ShowFieldRule = (data: SectionData, field: AnyField) => unknown;
+
+export type Highlight = boolean | string | string[] | null | undefined;
+
+function highlightClasses(config: Highlight): string {
+  if (!config) return "";
+  if (config === true) return "highlight";
+  return [config]
+    .flat()
+    .map((word) => `highlight-${word}`)
+    .join(" ");
+}
+
+/**
+ * The definition of one field of a section kind. It serves all sections of the kind in all records: nothing
+ * that belongs to one section may stay on it, only `node` points at the element of the current operation.
+ */
+export class Field {
+  /** Class name: the first CSS class of the element. A class that registers none has its parent's. */
+  static _our = "Field";
+
+  name: string;
+  type: string;
+  help: string;
+  parent: Section | undefined;
+  editor: RecordEditor | undefined;
+  /** The element of the current operation. After an `await` it may belong to another section. */
+  node: DomElement | undefined;
+  /** Search fields keep their value history here. */
+  history: unknown = false;
+
+  default: FieldInput | ((field: AnyField) => FieldInput);
+  nextLine = false;
+  _allowUserOverride: boolean | undefined;
+  _lock = false;
+  _readonly: boolean | ((field: AnyField) => boolean) = false;
+  _dontCopy = false;
+  _showOnlyInEditor = false;
+  _info: string | false = false;
+  _invisible = false;
+  _minor = false;
+  _useLastValue: boolean | undefined;
+  _checkValueValid = false;
+  _maxText: number | false = false;
+  _minText: number | false = false;
+  _highlight = { field: "", label: "" };
+  _onSetValue: ((value: FormattedValue, field: AnyField) => void) | undefined;
+  _showIfFn: ShowFieldRule | undefined;
+  _autoOpen: OpenMode = OPEN_IF_EMPTY;
+  _ignoreCustomEditWhenVisited = false;
+  _calcFn: CalcFn | undefined;
+
+  _value: FieldInput;
+  _initialValue = "";
+  _error: string | false = false;
+  _mergeValueWith: FormattedValue | undefined;
+  _postParentCalc: [basedOn: string[], calcFn: CalcFn][] = [];
+  _leftEmpty = false;
+  readonly #title: Title<Field>;
+
+  constructor(name: string, title: string | Title<Field> = "", help = "", type = "text") {
+    this.name = name;
+    this.#title = (title instanceof Title ? title : new Title<Field>(title)).setParent(this);
+    this.help = help;
+    this.type = type;
+  }
+
+  // Declaration
+
+  setDefault(value: FieldInput | ((field: AnyField) => FieldInput)): this {
+    this.default = value;
+    return this;
+  }
+
+  allowUserOverride(value = true): this {
+    this._allowUserOverride = value;
+    return this;
+  }
+
+  setLock(lock = true): this {
+    this._lock = lock;
+    return this;
+  }
+
+  readonly(readonly: boolean | ((field: AnyField) => boolean) = true): this {
+    this._readonly = readonly;
+    return this;
+  }
+
+  dontCopy(dontCopy = true): this {
+    this._dontCopy = dontCopy;
+    return this;
+  }
+
+  showOnlyInEditor(flag = true): this {
+    this._showOnlyInEditor = flag;
+    return this;
+  }
+
+  info(info: string | false): this {
+    this._info = info;
+    return this;
+  }
+
+  invisible(flag = true): this {
+    this._invisible = flag;
+    return this;
+  }
+
+  highlight(config: Highlight | { field?: Highlight; label?: Highlight } = true): this {
+    if (typeof config === "object" && config !== null && !Array.isArray(config)) {
+      this._highlight = { field: highlightClasses(config.field), label: highlightClasses(config.label) };
+    } else {
+      this._highlight = { ...this._highlight, field: highlightClasses(config) };
+    }
+    return this;
+  }
+
+  minor(flag = true): this {
+    this._minor = flag;
+    return this;
+  }
+
+  useLastValue(flag = true): this {
+    this._useLastValue = flag;
+    return this;
+  }
+
+  checkValueValid(flag = true): this {
+    this._checkValueValid = flag;
+    return this;
+  }
+
+  setMaxText(length: number | false): this {
+    this._maxText = length;
+    return this;
+  }
+
+  setMinText(length: number | false): this {
+    this._minText = length;
+    return this;
+  }
+
+  onNextLine(value = true): this {
+    this.nextLine = value;
+    return this;
+  }
+
+  onSetValue(callback: (value: FormattedValue, field: AnyField) => void): this {
+    this._onSetValue = callback;
+    return this;
+  }
+
+  showIf(rule: ShowFieldRule): this {
+    this._showIfFn = rule;
+    return this;
+  }
+
+  setAutoOpen(mode: OpenMode): this {
+    this._autoOpen = mode;
+    return this;
+  }
+
+  ignoreCustomEditorWhenVisited(flag = true): this {
+    this._ignoreCustomEditWhenVisited = flag;
+    return this;
+  }
+
+  setEditor(editor: RecordEditor | undefined): this {
+    this.editor = editor;
+    return this;
+  }
+
+  setParent(section: Section): this {
+    this.parent = section;
+    for (const [basedOn, calcFn] of this._postParentCalc) this.#registerCalc(section, basedOn, calcFn);
+    this._postParentCalc = [];
+    return this;
+  }
+
+  /** The next value set is laid over this one. */
+  mergeValueWith(value: FormattedValue): void {
+    this._mergeValueWith = value;
+  }
+
+  expandHistory(_fieldName: string): this {
+    throw new Error("Expanding history is only supported in FieldSearch");
+  }
+
+  title(): Title<Field> {
+    return this.#title;
+  }
+
+  getAppData(type: string): AppDataProvider {
+    return this.parent?.getAppData(type) ?? (() => null);
+  }
+
+  // Classes with an editor of their own (a list, a picker, a wizard) have this method.
+  _openCustomEditor?(payload?: unknown): void;
+
+  _closeCustomEditor(): void {}
+
+  // Rendering
+
+  reset(): this {
+    this._value = undefined;
+    this._initialValue = "";
+    this._error = false;
+    this._leftEmpty = false;
+    this.node = undefined;
+    return this;
+  }
+
+  /** The next rendering shows neither last value nor default: what was not stored is not shown as if it were. */
+  leaveEmpty(): void {
+    this._leftEmpty = true;
+  }
+
+  #chooseValue(): FieldInput {
+    if (this._leftEmpty) return null;
+    if (this._value !== undefined) return this._value;
+    const last = this._useLastValue && this.parent?.findLastValue(this.name);
+    if (last) return last as FieldInput;
+    return typeof this.default === "function" ? this.default(this) : this.default;
+  }
+
+  #stateClasses(): string[] {
+    const readonly = typeof this._readonly === "function" ? this._readonly(this) : this._readonly;
+    return [
+      (this.constructor as typeof Field)._our,
+      this._openCustomEditor ? "hasActions" : "",
+      readonly ? "readonly" : this._lock ? "locked" : "",
+      this._dontCopy ? "dontCopy" : "",
+      this._invisible ? "invisible" : "",
+      this._minor ? "minor" : "",
+      this._highlight.field,
+    ].filter(Boolean);
+  }
+
+  /** What stands before a field: a new line, or a sign that keeps the label apart from the field before it. */
+  _prefix(label: string): string {
+    if (this.nextLine) return "<br />";
+    return label ? INVISIBLE_CHAR : "";
+  }
+
+  toHtml(): string {
+    const node = newElement("div");
+    node.className = this.#stateClasses().join(" ");
+    node.setAttribute("data-name", this.name);
+    if (this._minText) setStyle(node, "min-width", `${this._minText}ch`);
+
+    const value = this.#chooseValue();
+    const given = typeof value === "object" && value !== null ? value : undefined;
+    if (value !== null) {
+      this.node = node;
+      if (given?.expr) this.setExpr(given.expr);
+      this.setValue(value, true);
+      if (given?.error) this.setError(given.error);
+      this.node = undefined;
+    }
+
+    const hasValue = !this._showOnlyInEditor && Boolean(given && "value" in given ? given.value : value);
+    if (!hasValue) node.className = `_noval ${node.className}`;
+    const labelClasses = [this._invisible ? "invisible" : "", this._highlight.label]
+      .filter(Boolean)
+      .join(" ");
+    const label = this.title().setCssClass(labelClasses).toHtml(hasValue);
+    return this._prefix(label) + label + node.outerHTML;
+  }
+
+  // Values
+
+  /** Turns what `setValue` receives into the value to write. */
+  _formatValue(value: FieldInput): FormattedValue {
+    return typeof value === "object" && value !== null ? value : { value: value as string };
+  }
+
+  /** `defaultValue` true tells neither callback nor editor. */
+  setValue(value: FieldInput, defaultValue = false): this {
+    const { node } = this;
+    if (!node) {
+      this._value = value;
+      return this;
+    }
+    node.removeAttribute("data-error");
+    let formatted = this._formatValue(value ?? "");
+    if (this._mergeValueWith) {
+      formatted = deepMerge(this._mergeValueWith, formatted);
+      this._mergeValueWith = undefined;
+    }
+    this._clearIdsAndProps();
+    this.setIds(formatted.ids, formatted.itemId);
+    this.setProps(formatted.props);
+    this.setText(formatted.value);
+    this._limitWidth(node);
+    this._initialValue = node.innerHTML;
+    if (!defaultValue && this.editor) {
+      this._onSetValue?.(formatted, this);
+      fireEditorEvent(this.editor, "set-field-editor-value", this);
+    }
+    return this;
+  }
+
+  _clearIdsAndProps(): void {
+    for (const attribute of this.node?.getAttributeNames() ?? []) {
+      if (/^data-(?:id|prop)/.test(attribute)) this.node!.removeAttribute(attribute);
+    }
+  }
+
+  setIds(ids: FormattedValue["ids"], itemId?: string): void {
+    const all = ids ?? { id: itemId };
+    for (const [key, value] of Object.entries(all)) {
+      if (value === null || value === undefined) continue;
+      this.node?.setAttribute(key === "id" ? "data-id" : `data-id-${key}`, String(value));
+    }
+  }
+
+  setProps(props: FormattedValue["props"]): void {
+    for (const [key, value] of Object.entries(flattenObject(props ?? {}))) {
+      if (value !== null && value !== undefined) this.node?.setAttribute(`data-prop-${key}`, String(value));
+    }
+  }
+
+  /** Shows the text of display HTML; whatever it names is neither loaded nor run. */
+  setText(html: string | null | undefined): void {
+    if (this.node) this.node.textContent = htmlToExactText(html);
+  }
+
+  /** Only a page measures widths. */
+  _limitWidth(node: DomElement): void {
+    if (!this._maxText || !isPage()) return;
+    const text = node.textContent;
+    if (text) node.setAttribute("title", text);
+    else node.removeAttribute("title");
+    setStyle(node, "width", text ? `${this._maxText}ch` : undefined);
+    node.classList.toggle("truncate", Boolean(text));
+  }
+
+  getValue(): FieldValue | null | Field["default"] {
+    const section = this.node ? undefined : this.editor?.getCurrentSection();
+    const node = this.node ?? (section && findFieldElement(section, this.name));
+    if (!node) return this.default;
+    const name = node.getAttribute("data-name");
+    return name === null ? null : (parseValue(node.outerHTML)[name] ?? null);
+  }
+
+  valueChanged(): boolean {
+    return this.node !== undefined && this.node.innerHTML !== this._initialValue;
+  }
+
+  setError(error: string | false | null | undefined): void {
+    if (!this.node) this._error = error || false;
+    else if (error) this.node.setAttribute("data-error", error);
+    else this.node.removeAttribute("data-error");
+  }
+
+  getError(): string | false {
+    return this.node ? this.node.getAttribute("data-error") || false : this._error;
+  }
+
+  // Expressions: a text that begins with "=" is kept beside the value that it gives
+
+  /** What follows the "="; false when the text is no expression. */
+  _parseExpr(text: string): string | false {
+    return /^=(.+)$/.exec(text)?.[1] ?? false;
+  }
+
+  _evalExpr(text: string): FormattedValue | false {
+    const expression = this._parseExpr(text);
+    return expression !== false && this._formatValue(expression);
+  }
+
+  /**
+   * A committed text is the element's HTML. Fields that read numbers, dates or dosages from it override this
+   * with `typedText`, or a blank at its end ("80&nbsp;") would spoil what the doctor typed.
+   */
+  _committedText(html: string): string {
+    return html;
+  }
+
+  /** Gives the value to set for a committed text. */
+  evalExpr(text: string): FieldInput {
+    const committed = this._committedText(text);
+    const result = this._evalExpr(committed);
+    this.setExpr(result && committed);
+    return result || text;
+  }
+
+  setExpr(text: string | false): void {
+    if (text) this.node?.setAttribute("data-expr", text);
+    else this.node?.removeAttribute("data-expr");
+  }
+
+  // Calculations
+
+  /** `force` is true when the user asks for the calculation of this field. */
+  setCalc(basedOn: string[], calcFn: CalcFn): this {
+    this._calcFn = calcFn;
+    if (this.parent) this.#registerCalc(this.parent, basedOn, calcFn);
+    else this._postParentCalc.push([basedOn, calcFn]);
+    return this;
+  }
+
+  #registerCalc(section: Section, basedOn: string[], calcFn: CalcFn): void {
+    section.addCalc(basedOn, (_section, sectionElement) => this._evalCalc(calcFn, sectionElement, false));
+  }
+
+  _evalCalc(calcFn: CalcFn, section: DomElement, force: boolean): void {
+    const node = findFieldElement(section, this.name);
+    if (!node) return;
+    this.node = node;
+    const result = calcFn(parseValue(section.innerHTML), this, force);
+    if (result !== undefined && result !== null) {
+      // The calculation may have bound this definition elsewhere, as by setting another field.
+      this.node = node;
+      this.setValue(result);
+    }
+  }
+
+  recalc(): void {
+    const section = this.node && this.editor?.getParentSection(this.node);
+    if (this._calcFn && section) this._evalCalc(this._calcFn, section, true);
+  }
+}

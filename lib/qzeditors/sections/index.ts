@@ -1,0 +1,4 @@
+export * from "./continue-with-section.ts";
+export * from "./groups.ts";
+export * from "./priorities.ts";
+export * from "./section.ts";
