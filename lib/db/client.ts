@@ -1,0 +1,173 @@
+import { type Database, type OpenDatabase, remoteDatabases } from "./pouch.ts";
+import type { BulkResult, StoredDoc, ViewOptions, ViewResult } from "./types.ts";
+
+/**
+ * Reads and writes of whole databases. The process that holds the storage works on it directly
+ * (`useDatabases`); every other one speaks to the server named by `OLVA_DB_REMOTE`.
+ */
+
+export type Callback<T = void> = (error: Error | null, result?: T) => void;
+export type AllDocsRow = AllDocsResult["rows"][number];
+export type AllDocsResult = ViewResult<StoredDoc, { rev: string; deleted?: boolean }>;
+
+export const defaultRemote = "http://127.0.0.1:5984";
+
+const KEYS_AT_A_TIME = 100;
+const DOCS_AT_A_TIME = 5000;
+const TRIES = 3;
+
+let openCurrent: OpenDatabase | undefined;
+
+/** From now on all databases of this process are opened with `open`; without it the remote server serves again. */
+export function useDatabases(open: OpenDatabase | undefined): void {
+  openCurrent = open;
+}
+
+export function openDatabase(name: string): Database {
+  openCurrent ??= remoteDatabases(process.env["OLVA_DB_REMOTE"] || defaultRemote);
+  return openCurrent(name);
+}
+
+/** Rows of a view of the design document `modelName`; the end key is inclusive. */
+export function queryView(
+  dbName: string,
+  modelName: string,
+  viewName: string,
+  options: ViewOptions,
+  cb: Callback<ViewResult>,
+): void;
+export function queryView(
+  dbName: string,
+  modelName: string,
+  viewName: string,
+  options?: ViewOptions,
+): Promise<ViewResult>;
+export function queryView(
+  dbName: string,
+  modelName: string,
+  viewName: string,
+  options: ViewOptions = {},
+  cb?: Callback<ViewResult>,
+): Promise<ViewResult> | undefined {
+  const result = openDatabase(dbName).query(`${modelName}/${viewName}`, given(options));
+  if (!cb) return result;
+  answer(result, cb);
+  return undefined;
+}
+
+/** The all-documents list; long key lists are read in parts, in the order of the keys. */
+export function allDocs(dbName: string, options: ViewOptions, cb: Callback<AllDocsResult>): void {
+  answer(pAllDocs(dbName, options), cb);
+}
+
+export async function pAllDocs(dbName: string, options: ViewOptions = {}): Promise<AllDocsResult> {
+  const db = openDatabase(dbName);
+  const { keys, ...others } = given(options);
+  if (!keys || keys.length <= KEYS_AT_A_TIME) return db.allDocs(given(options));
+  const rows: AllDocsRow[] = [];
+  let total_rows = 0;
+  for (const part of slices(keys, KEYS_AT_A_TIME)) {
+    const page = await db.allDocs({ ...others, keys: part });
+    rows.push(...page.rows);
+    total_rows = page.total_rows;
+  }
+  return { total_rows, offset: 0, rows };
+}
+
+/**
+ * Pages through a database in id order, documents included, and awaits `onPage` for each page, the last
+ * (possibly empty) one too. A failed read rejects. Gives the count of rows read.
+ */
+export async function allDocsByChunks(
+  dbName: string,
+  filter: ViewOptions,
+  chunkSize: number,
+  onPage: (error: null, page: AllDocsResult) => unknown,
+): Promise<number> {
+  const options: ViewOptions = { limit: chunkSize, include_docs: true, ...filter };
+  if (options.keys) {
+    const page = await pAllDocs(dbName, { ...filter, include_docs: filter.include_docs ?? true });
+    await onPage(null, page);
+    return page.rows.length;
+  }
+  const size = options.limit ?? chunkSize;
+  let count = 0;
+  let last: string | undefined;
+  for (;;) {
+    // Each page starts at the last id of the one before. That document may be gone by now, so it is
+    // recognised by its id instead of being skipped by its place.
+    const page = await pAllDocs(
+      dbName,
+      last === undefined ? options : { ...options, skip: 0, startkey: last, limit: size + 1 },
+    );
+    const asked = last === undefined ? size : size + 1;
+    const full = page.rows.length >= asked;
+    if (last !== undefined && page.rows[0]?.id === last) page.rows.shift();
+    page.rows.length = Math.min(page.rows.length, size);
+    count += page.rows.length;
+    last = page.rows.at(-1)?.id ?? last;
+    await onPage(null, page);
+    if (!full || page.rows.length === 0) return count;
+  }
+}
+
+/** Documents by id, each written over its current revision. Ends with an error that names the refused ones. */
+export function bulkUpsert(dbName: string, docsMap: { [id: string]: object }, cb: Callback): void {
+  answer(pBulkUpsert(dbName, docsMap), cb);
+}
+
+export async function pBulkUpsert(dbName: string, docsMap: { [id: string]: object }): Promise<void> {
+  for (const ids of slices(Object.keys(docsMap), DOCS_AT_A_TIME)) {
+    let open = ids;
+    let refused: BulkResult[] = [];
+    for (let tries = 0; tries < TRIES && open.length > 0; tries++) {
+      const current = await currentRevisions(dbName, open);
+      const docs = open.map((id) => {
+        const { _rev, ...doc } = docsMap[id] as StoredDoc;
+        const rev = current.get(id);
+        return rev ? { ...doc, _id: id, _rev: rev } : { ...doc, _id: id };
+      });
+      refused = (await pBulkDocs(dbName, docs)).filter((result) => result.error);
+      open = refused.map((result) => result.id);
+    }
+    if (open.length > 0) throw new RefusedDocuments(dbName, refused);
+  }
+}
+
+/** Refused documents are reported among the results, not as a failure. */
+export function pBulkDocs(dbName: string, docs: object[]): Promise<BulkResult[]> {
+  return openDatabase(dbName).bulkDocs(docs);
+}
+
+export class RefusedDocuments extends Error {
+  readonly refused: BulkResult[];
+  constructor(dbName: string, refused: BulkResult[]) {
+    const names = refused.slice(0, 10).map(({ id, error }) => `${id} (${error})`);
+    if (refused.length > names.length) names.push("...");
+    super(`${refused.length} documents of ${dbName} were not written: ${names.join(", ")}`);
+    this.name = "RefusedDocuments";
+    this.refused = refused;
+  }
+}
+
+async function currentRevisions(dbName: string, ids: string[]): Promise<Map<string, string>> {
+  const { rows } = await pAllDocs(dbName, { keys: ids });
+  return new Map(rows.flatMap((row) => (row.value && !row.value.deleted ? [[row.id, row.value.rev]] : [])));
+}
+
+function* slices<T>(list: T[], size: number): Generator<T[]> {
+  for (let start = 0; start < list.length; start += size) yield list.slice(start, start + size);
+}
+
+/** The library takes a present but undefined option for a given one. */
+function given(options: ViewOptions): ViewOptions {
+  return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined));
+}
+
+function answer<T>(promise: Promise<T>, cb: Callback<T>): void {
+  // Outside the promise, so that an error thrown by the callback stays the callback's own.
+  promise.then(
+    (result) => setImmediate(cb, null, result),
+    (error) => setImmediate(cb, error),
+  );
+}

@@ -1,0 +1,95 @@
+import vm from "node:vm";
+import createAbstractMapReduce from "pouchdb-abstract-mapreduce";
+
+type Emit = (key: unknown, value?: unknown) => void;
+type MapFunction = (doc: unknown) => void;
+type Reduce = (keys: [unknown, string][] | null, values: unknown[], rereduce: boolean) => unknown;
+
+interface Compiled {
+  map: MapFunction;
+  setEmit(emit: Emit): void;
+}
+
+const compiledMaps = new Map<string, Compiled>();
+
+/**
+ * One context for each map function, kept for the life of the process. The stock library makes a new one for
+ * every document, which takes four fifths of the time that building a view needs.
+ */
+function compileMap(source: string): Compiled {
+  const known = compiledMaps.get(source);
+  if (known) return known;
+  let emit: Emit = () => {};
+  const context = vm.createContext({
+    emit: (key: unknown, value?: unknown) => emit(key, value),
+    isArray: Array.isArray,
+    toJSON: JSON.stringify,
+    sum,
+    log() {},
+  });
+  const map = vm.runInContext(`(${source.replace(/;\s*$/, "")})`, context, { timeout: 1000 });
+  if (typeof map !== "function") throw new TypeError(`not a map function: ${source.slice(0, 80)}`);
+  const compiled: Compiled = {
+    map,
+    setEmit(next) {
+      emit = next;
+    },
+  };
+  compiledMaps.set(source, compiled);
+  return compiled;
+}
+
+function mapper(source: string | MapFunction, emit: Emit): MapFunction {
+  const { map, setEmit } = compileMap(String(source));
+  return (doc) => {
+    setEmit(emit);
+    map(doc);
+  };
+}
+
+function sum(values: unknown[]): number {
+  return values.reduce<number>((total, value) => total + Number(value), 0);
+}
+
+const builtInReduces: { [name: string]: Reduce } = {
+  _sum: (_keys, values) => sum(values),
+  _count: (_keys, values) => values.length,
+  _stats: (_keys, values) => {
+    const numbers = values.map(Number);
+    return {
+      sum: sum(numbers),
+      min: Math.min(...numbers),
+      max: Math.max(...numbers),
+      count: numbers.length,
+      sumsqr: sum(numbers.map((n) => n * n)),
+    };
+  },
+};
+
+function reducer(source: string | Reduce): Reduce {
+  const text = String(source);
+  const builtIn = builtInReduces[text.trim()];
+  if (builtIn) return builtIn;
+  return vm.runInContext(`(${text})`, vm.createContext({ sum }), { timeout: 1000 }) as Reduce;
+}
+
+function checkView(
+  designDoc: { _id: string; views: { [name: string]: { map?: unknown } } },
+  view: string,
+): void {
+  const map = designDoc.views[view]?.map;
+  if (typeof map !== "string") {
+    throw Object.assign(new Error(`${designDoc._id} has no map function text for the view ${view}`), {
+      status: 404,
+      name: "not_found",
+    });
+  }
+}
+
+/** Views for the database library: `query` and `viewCleanup`. The index folders are named as the stock library names them. */
+export const mapReduce: { query: unknown; viewCleanup: unknown } = createAbstractMapReduce(
+  "mrviews",
+  mapper,
+  reducer,
+  checkView,
+);

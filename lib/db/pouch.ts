@@ -1,0 +1,140 @@
+import leveldown from "leveldown";
+import HttpAdapter from "pouchdb-adapter-http";
+import LevelAdapter from "pouchdb-adapter-leveldb";
+import PouchCore from "pouchdb-core";
+import Find from "pouchdb-find";
+import Replication from "pouchdb-replication";
+import { mapReduce } from "./map-reduce.ts";
+import { sqliteAdapter } from "./sqlite-adapter.ts";
+import type { BulkResult, StoredDoc, ViewOptions, ViewResult } from "./types.ts";
+
+export interface ChangesOptions {
+  since?: number | string;
+  live?: boolean;
+  include_docs?: boolean;
+  limit?: number;
+}
+
+export interface Change {
+  id: string;
+  seq: number | string;
+  deleted?: boolean;
+  doc?: StoredDoc;
+}
+
+export interface ChangesFeed
+  extends NodeJS.EventEmitter,
+    Promise<{ results: Change[]; last_seq: number | string }> {
+  cancel(): void;
+}
+
+/** An open database: the same handle over the storage of this process and over a CouchDB-compatible server. */
+export interface Database extends NodeJS.EventEmitter {
+  readonly name: string;
+  readonly adapter: string;
+  info(): Promise<{ db_name: string; doc_count: number; update_seq: number | string }>;
+  /** Fails with status 404 for a missing or removed document. */
+  get(id: string, options?: { rev?: string; conflicts?: boolean }): Promise<StoredDoc>;
+  put(doc: object): Promise<{ ok: true; id: string; rev: string }>;
+  remove(id: string, rev: string): Promise<{ ok: true; id: string; rev: string }>;
+  /** Refused documents are results with `error`, not a failure. */
+  bulkDocs(docs: object[], options?: { new_edits?: boolean }): Promise<BulkResult[]>;
+  allDocs(options?: ViewOptions): Promise<ViewResult<StoredDoc, { rev: string; deleted?: boolean }>>;
+  /** `view` is the design document's name, "/" and the view's name. */
+  query(view: string, options?: ViewOptions): Promise<ViewResult>;
+  viewCleanup(): Promise<unknown>;
+  changes(options?: ChangesOptions): ChangesFeed;
+  compact(): Promise<unknown>;
+  close(): Promise<void>;
+  destroy(): Promise<unknown>;
+  /** Remote databases only: a request below the database's address. */
+  fetch?(path: string, options?: { method?: string; body?: string }): Promise<Response>;
+}
+
+export type PouchOptions = { [option: string]: unknown };
+
+export interface PouchConstructor {
+  new (name: string, options?: PouchOptions): Database;
+  defaults(options: PouchOptions): PouchConstructor;
+  plugin(plugin: unknown): PouchConstructor;
+  replicate(source: Database, target: Database, options?: object): Promise<unknown>;
+}
+
+const Pouch = (PouchCore as unknown as PouchConstructor)
+  .plugin(LevelAdapter)
+  .plugin(sqliteAdapter)
+  .plugin(HttpAdapter)
+  .plugin(mapReduce)
+  .plugin(Find)
+  .plugin(Replication);
+
+type Batch = (operations: unknown[], options: object, callback: (error?: Error) => void) => void;
+
+/**
+ * LevelDB that confirms a write only when it is on the disk, so that a saved record outlives a power cut.
+ * View indexes do without: they are rebuilt from where they stopped.
+ */
+function durableLevel(location: string) {
+  const store = leveldown(location);
+  if (location.includes("-mrview-")) return store;
+  const batch: Batch = store._batch;
+  store._batch = ((operations, options, callback) =>
+    batch.call(store, operations, { ...options, sync: true }, callback)) satisfies Batch;
+  return store;
+}
+durableLevel.destroy = leveldown.destroy;
+durableLevel.repair = leveldown.repair;
+
+export type StorageKind = "leveldb" | "sqlite";
+
+/** Any value but "sqlite" means LevelDB, a missing one included. */
+export function storageKind(adapter: unknown): StorageKind {
+  return adapter === "sqlite" ? "sqlite" : "leveldb";
+}
+
+/**
+ * The databases of one folder: a sub-folder each with LevelDB, a file "db-" and the name each with SQLite.
+ * Bodies of old revisions are dropped at once: windows save an open record every few seconds.
+ */
+export function createStorage(folder: string, kind: StorageKind): PouchConstructor {
+  const common = { auto_compaction: true, view_update_changes_batch_size: 1000 };
+  return kind === "sqlite"
+    ? Pouch.defaults({ ...common, adapter: "sqlite", prefix: `${folder}/db-` })
+    : Pouch.defaults({ ...common, adapter: "leveldb", db: durableLevel, prefix: `${folder}/` });
+}
+
+export type OpenDatabase = (name: string) => Database;
+
+/** One handle for each database, made on its first use and forgotten when the database is closed or destroyed. */
+export function cached(open: OpenDatabase): OpenDatabase {
+  const handles = new Map<string, Database>();
+  return (name) => {
+    let handle = handles.get(name);
+    if (!handle) {
+      handle = open(name);
+      handles.set(name, handle);
+      const forget = () => handles.delete(name);
+      handle.once("destroyed", forget);
+      handle.once("closed", forget);
+    }
+    return handle;
+  };
+}
+
+/** A local database exists once it is open; on a remote server it has to be made. */
+export async function createIfMissing(db: Database): Promise<void> {
+  if (db.adapter !== "http") return;
+  const answer = await db.fetch!("", { method: "PUT" });
+  // 412: it exists.
+  if (!answer.ok && answer.status !== 412) {
+    throw new Error(`database ${db.name} can't be made: ${answer.status} ${await answer.text()}`);
+  }
+}
+
+/** Opens the databases of a CouchDB-compatible server. It doesn't make missing ones. */
+export function remoteDatabases(url: string): OpenDatabase {
+  const base = url.replace(/\/+$/, "");
+  return cached(
+    (name) => new Pouch(`${base}/${encodeURIComponent(name)}`, { adapter: "http", skip_setup: true }),
+  );
+}
