@@ -1,0 +1,58 @@
+/** Calendar arithmetic in local time, as fields, date expressions and duration words need it. */
+
+export interface Duration {
+  years: number;
+  months: number;
+  weeks: number;
+  days: number;
+  hours: number;
+  minutes: number;
+  seconds: number;
+}
+
+export type DurationUnit = keyof Duration;
+
+export const NO_DURATION: Readonly<Duration> = {
+  years: 0,
+  months: 0,
+  weeks: 0,
+  days: 0,
+  hours: 0,
+  minutes: 0,
+  seconds: 0,
+};
+
+export function isValidDate(value: unknown): value is Date {
+  return value instanceof Date && !Number.isNaN(value.getTime());
+}
+
+/**
+ * Months first, keeping the day of the month or taking the last one of a shorter month; then days, keeping the
+ * time of day; then hours, minutes and seconds as elapsed time. A duration that holds NaN gives an invalid date.
+ */
+export function addDuration(date: Date, duration: Partial<Duration>): Date {
+  const { years, months, weeks, days, hours, minutes, seconds } = { ...NO_DURATION, ...duration };
+  const result = new Date(date);
+  const dayOfMonth = result.getDate();
+  result.setMonth(result.getMonth() + 12 * years + months, 1);
+  const lastDay = new Date(result.getFullYear(), result.getMonth() + 1, 0).getDate();
+  result.setDate(Math.min(dayOfMonth, lastDay) + 7 * weeks + days);
+  result.setTime(result.getTime() + ((hours * 60 + minutes) * 60 + seconds) * 1000);
+  return result;
+}
+
+export function startOfDay(date: Date): Date {
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate());
+}
+
+/** "DD.MM.YYYY HH:mm" or a part of it. */
+export function formatDateTime(date: Date, format: string): string {
+  const numbers: Record<string, number> = {
+    YYYY: date.getFullYear(),
+    MM: date.getMonth() + 1,
+    DD: date.getDate(),
+    HH: date.getHours(),
+    mm: date.getMinutes(),
+  };
+  return format.replace(/YYYY|MM|DD|HH|mm/g, (token) => String(numbers[token]).padStart(token.length, "0"));
+}

@@ -1,0 +1,93 @@
+/** Reads the short forms in which dates and times are typed: "150324", "1.2.24 8:30", "0830", "+3", "2 dni". */
+import { addDuration, formatDateTime, isValidDate } from "./date-time.ts";
+import { registerDurationFromString } from "./stringtoduration.ts";
+
+const dateTime = registerDurationFromString({ addDuration });
+
+/** A two-digit year lies at most this far ahead, else in the last century; the date picker reaches as far. */
+const YEARS_AHEAD = 10;
+
+function fullYear(digits: string, now: Date): number {
+  if (/^[12]\d{3}$/.test(digits)) return Number(digits);
+  if (digits.length !== 2) return Number.NaN;
+  const year = Math.floor(now.getFullYear() / 100) * 100 + Number(digits);
+  return year > now.getFullYear() + YEARS_AHEAD ? year - 100 : year;
+}
+
+/**
+ * Cuts a run of digits: "150324" into 15, 03, 24. A run of odd length lacks its leading zero. What doesn't fit
+ * stays whole, and is no valid day or hour then.
+ */
+function cutRun(run: string, lengths: number[]): string[] {
+  if (run.length <= 2) return [run];
+  const digits = run.length % 2 ? `0${run}` : run;
+  const pieces: string[] = [];
+  let start = 0;
+  for (const length of lengths) {
+    if (start < digits.length) pieces.push(digits.slice(start, start + length));
+    start += length;
+  }
+  return start < digits.length ? [run] : pieces;
+}
+
+function cutTime(groups: string[]): string[] {
+  return groups.length === 1 ? cutRun(groups[0] as string, [2, 2]) : groups;
+}
+
+function cutDate([run = "", ...rest]: string[]): string[] {
+  // 7, 8, 11 and 12 digits hold a four-digit year, with or without a time behind it.
+  const yearLength = Math.ceil(run.length / 2) % 2 === 0 ? 4 : 2;
+  return [...cutRun(run, [2, 2, yearLength, 2, 2]), ...rest];
+}
+
+/** Day, month, year and hour, minute as typed; parts may be missing at the end of both. */
+function splitTyped(text: string, preferTime: boolean): { date: string[]; time: string[] } | null {
+  const digitsOf = (part: string) => part.match(/\d+/g) ?? [];
+  const [, beforeClock, hour, minute] = /^(.*[^\d:]|)(\d{1,2}):(\d{2})$/.exec(text) ?? [];
+  const groups = digitsOf(beforeClock ?? text);
+  if (hour && minute && groups.length > 0) return { date: cutDate(groups), time: [hour, minute] };
+  if (preferTime && (hour || groups.join("").length <= 4 || /^\d+:/.test(text))) {
+    return { date: [], time: cutTime(digitsOf(text)) };
+  }
+  if (groups.length === 0) return null;
+  const pieces = cutDate(groups);
+  return { date: pieces.slice(0, 3), time: cutTime(pieces.slice(3)) };
+}
+
+function readDate(text: string, preferTime: boolean, now: Date): Date | null {
+  const typed = splitTyped(text, preferTime);
+  if (!typed || typed.date.length > 3) return null;
+  const { date, time } = typed;
+  const day = date[0] ? Number(date[0]) : now.getDate();
+  const month = date[1] ? Number(date[1]) : now.getMonth() + 1;
+  const year = date[2] ? fullYear(date[2], now) : now.getFullYear();
+  const [hour = 0, minute = 0] = time.map(Number);
+  if (hour > 23 || minute > 59) return null;
+
+  const result = new Date(year, month - 1, day, hour, minute);
+  const isRealDay = result.getMonth() === month - 1 && result.getDate() === day;
+  return isRealDay ? result : null;
+}
+
+export interface TypedDate {
+  display: string;
+  /** The instant as ISO text in UTC, null when the text names none. */
+  date: string | null;
+}
+
+/** `reference` gives the date from which a typed duration counts; it is asked only then. */
+export function stringToDate(
+  text: string,
+  format: string,
+  reference: () => Date = () => new Date(),
+  preferTime = false,
+): TypedDate {
+  const typed = text.trim();
+  const isDuration = /^[+\-=]|[a-z]/i.test(typed);
+  const date =
+    (isDuration ? null : readDate(typed, preferTime, new Date())) ??
+    dateTime.addDuration(reference(), dateTime.durationFromString(typed));
+  return isValidDate(date)
+    ? { display: formatDateTime(date, format), date: date.toISOString() }
+    : { display: "", date: null };
+}
