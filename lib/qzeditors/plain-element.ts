@@ -94,7 +94,7 @@ export class PlainElement implements DomElement {
     const walk = (element: PlainElement) => {
       for (const child of element.#children) {
         if (typeof child === "string") continue;
-        if (child.#name === name) found.push(child);
+        if (name === "*" || child.#name === name) found.push(child);
         walk(child);
       }
     };

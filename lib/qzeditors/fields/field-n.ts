@@ -1,0 +1,39 @@
+import { evaluateArithmetic } from "../arithmetic.ts";
+import { Field, type FieldInput, type FormattedValue } from "./field.ts";
+import { typedText } from "./typed-text.ts";
+
+/** A whole number, typed as a number or as an arithmetic expression. */
+export class FieldN extends Field {
+  static override _our = "FieldN";
+  _decimals = 0;
+  _appendZeros = false;
+
+  decimals(count: number): this {
+    this._decimals = count;
+    return this;
+  }
+
+  override _committedText(html: string): string {
+    return typedText(html);
+  }
+
+  /** The rounded number as fixed-point text, and as shown: with a comma, by default without closing zeros. */
+  _formatNumber(number: number): { fixed: string; shown: string } {
+    // Always from the fixed-point text: rounded separately, 1.005 would be shown as 1,01 and stored as 1.00.
+    const fixed = (Number.isFinite(number) ? number : 0).toFixed(this._decimals).replace(/^-(?=[0.]+$)/, "");
+    const shown = this._appendZeros || !this._decimals ? fixed : fixed.replace(/\.?0+$/, "");
+    return { fixed, shown: shown.replace(".", ",") };
+  }
+
+  /** Nothing for an empty text; values from the record or a calculation that carry their text stay as they are. */
+  _readNumber(value: Exclude<FieldInput, object>): ReturnType<FieldN["_formatNumber"]> | undefined {
+    if (typeof value === "number") return this._formatNumber(value);
+    const text = typedText(String(value ?? ""));
+    return text ? this._formatNumber(evaluateArithmetic(text)) : undefined;
+  }
+
+  override _formatValue(value: FieldInput): FormattedValue {
+    if (typeof value === "object" && value !== null) return value;
+    return { value: this._readNumber(value)?.shown ?? null };
+  }
+}

@@ -1,0 +1,63 @@
+import type { Title } from "../title.ts";
+import { OPEN_ON_HOTKEY } from "./constants.ts";
+import type { Field } from "./field.ts";
+import { FieldList, type ListValues } from "./field-list.ts";
+
+/** A list that the space key and a double click switch through. */
+export class FieldSwitch extends FieldList {
+  static override _our = "FieldSwitch";
+
+  constructor(
+    name: string,
+    title: string | Title<Field> = "",
+    help = "",
+    values: ListValues = [],
+    options: { [option: string]: unknown } = {},
+  ) {
+    super(name, title, help, values, options);
+    this.setCycleValues(true, true).setAutoOpen(OPEN_ON_HOTKEY);
+  }
+}
+
+/** Crossed or not. */
+export class FieldSwitchX extends FieldSwitch {
+  static override _our = "FieldSwitchX";
+
+  constructor(
+    name: string,
+    title: string | Title<Field> = "",
+    help = "",
+    values?: ListValues,
+    options: { [option: string]: unknown } = {},
+  ) {
+    const cross = [
+      { id: 1, label: "x" },
+      { id: null, label: "" },
+    ];
+    super(name, title, help, values?.length ? values : cross, options);
+  }
+}
+
+export class FieldSwitchLogical extends FieldSwitch {
+  static override _our = "FieldSwitchLogical";
+
+  constructor(name: string, title: string | Title<Field> = "", help = "") {
+    super(name, title, help, [
+      { id: 1, label: "áno" },
+      { id: 0, label: "nie" },
+    ]);
+    this.setDefault(0);
+  }
+}
+
+export class FieldBool extends FieldSwitch {
+  static override _our = "FieldBool";
+
+  constructor(name: string, title: string | Title<Field> = "", help = "") {
+    super(name, title, help, [
+      { id: 1, label: "áno" },
+      { id: 0, label: "nie" },
+      { id: null, label: "bez určenia" },
+    ]);
+  }
+}
