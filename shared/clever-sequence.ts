@@ -133,22 +133,30 @@ export function buildSequenceDef(opts: {
   return `"${name}"${opts.pattern}`;
 }
 
-/** The expression that recognises the pattern's numbers, with one group for each part. */
-export function buildSequenceRegExp(pattern: string, parsed: ParsedSequence): string {
-  const NOTHING = "[]";
-  const body = numberPieces(pattern, parsed.name).map(({ text, part }) =>
-    part ? `(${part.rx ?? NOTHING})` : escapeRegExp(text),
-  );
-  return `^${body.join("")}$`;
-}
-
-/** Patterns also come with imported templates: a broken expression in one matches nothing. */
-function matchNumber(rx: string, result: string): RegExpExecArray | null {
+function toRegExp(rx: string): RegExp | null {
   try {
-    return new RegExp(rx).exec(result);
+    return new RegExp(rx);
   } catch {
     return null;
   }
+}
+
+/**
+ * An editable part's expression may be broken, as patterns also come with
+ * imported templates. Such a part matches nothing: left as it is, "[A-Z" would
+ * take in the parts behind it.
+ */
+function partExpression({ rx }: SequencePart): string {
+  const NOTHING = "[]";
+  return rx !== undefined && toRegExp(rx) ? rx : NOTHING;
+}
+
+/** The expression that recognises the pattern's numbers, with one group for each part. */
+export function buildSequenceRegExp(pattern: string, parsed: ParsedSequence): string {
+  const body = numberPieces(pattern, parsed.name).map(({ text, part }) =>
+    part ? `(${partExpression(part)})` : escapeRegExp(text),
+  );
+  return `^${body.join("")}$`;
 }
 
 export interface SequenceResult {
@@ -162,7 +170,7 @@ export interface SequenceResult {
 export function sequenceParseResult(pattern: string, result: string): SequenceResult {
   const parsed = parseSequenceParts(pattern);
   const rx = buildSequenceRegExp(pattern, parsed);
-  const found = matchNumber(rx, result);
+  const found = toRegExp(rx)?.exec(result) ?? null;
   if (found) {
     parsed.vars.forEach((part, i) => {
       part.newValue = found[i + 1];
