@@ -1,0 +1,2 @@
+// Every model of the data server, one line each.
+export {};

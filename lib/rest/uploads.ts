@@ -1,0 +1,51 @@
+import { createWriteStream } from "node:fs";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pipeline } from "node:stream/promises";
+import type { FastifyRequest } from "fastify";
+import type { UploadedFile } from "./args.ts";
+import { RestError } from "./errors.ts";
+
+/** Enough for everything but imports, which declare a limit of their own. */
+export const defaultUploadLimit = 100 * 1024 * 1024;
+
+export interface ReceivedForm {
+  fields: { [name: string]: unknown };
+  files: UploadedFile[];
+  /** Removes the temporary files. */
+  remove(): Promise<void>;
+}
+
+/** Receives a multipart form: its files go to a temporary folder, a file over the limit refuses the whole form. */
+export async function receiveForm(request: FastifyRequest, fileSize: number): Promise<ReceivedForm> {
+  const folder = await mkdtemp(join(tmpdir(), "olva-upload-"));
+  const remove = () => rm(folder, { recursive: true, force: true });
+  const fields: { [name: string]: unknown } = {};
+  const files: UploadedFile[] = [];
+  try {
+    for await (const part of request.parts({ limits: { fileSize, fieldSize: fileSize } })) {
+      if (part.type === "field") {
+        fields[part.fieldname] = part.value;
+        continue;
+      }
+      const path = join(folder, String(files.length));
+      const target = createWriteStream(path);
+      await pipeline(part.file, target);
+      if (part.file.truncated) {
+        throw new RestError(413, `${part.filename} is larger than ${fileSize} bytes`, "PayloadTooLarge");
+      }
+      files.push({
+        field: part.fieldname,
+        name: part.filename,
+        type: part.mimetype,
+        size: target.bytesWritten,
+        path,
+      });
+    }
+  } catch (error) {
+    await remove();
+    throw error;
+  }
+  return { fields, files, remove };
+}

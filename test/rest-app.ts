@@ -1,0 +1,124 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Models, ServerApp } from "../lib/application.ts";
+import { useDatabases } from "../lib/db/client.ts";
+import { createConnector } from "../lib/db/connector.ts";
+import { cached, createStorage, type OpenDatabase } from "../lib/db/pouch.ts";
+import { type Accounts, createRestApp, type RestApp } from "../lib/rest/index.ts";
+import type { AnyModelDefinition } from "../lib/rest/types.ts";
+import { Application } from "../server/application.ts";
+import type { Configuration } from "../server/configuration.ts";
+
+export interface TestAnswer {
+  status: number;
+  /** The parsed JSON, else the text; undefined without content. */
+  // biome-ignore lint/suspicious/noExplicitAny: tests look at whatever came
+  body: any;
+  headers: Headers;
+}
+
+export interface TestRequest {
+  /** Any JSON value, or a form with files. */
+  body?: unknown;
+  headers?: { [name: string]: string };
+}
+
+export interface TestRestApp {
+  app: ServerApp;
+  models: Models;
+  rest: RestApp;
+  /** Ends with "/api". */
+  url: string;
+  /** `path` begins with "/" and may carry a query. */
+  get(path: string, request?: TestRequest): Promise<TestAnswer>;
+  post(path: string, body?: unknown, request?: TestRequest): Promise<TestAnswer>;
+  put(path: string, body?: unknown, request?: TestRequest): Promise<TestAnswer>;
+  patch(path: string, body?: unknown, request?: TestRequest): Promise<TestAnswer>;
+  delete(path: string, request?: TestRequest): Promise<TestAnswer>;
+  /** Headers that every further request sends, such as `identity`. */
+  headers: { [name: string]: string };
+  close(): Promise<void>;
+}
+
+export interface TestRestOptions {
+  models: AnyModelDefinition[];
+  /** What the boot would have published: `configHelper`, `pzsConfig`, `hxToUI` ... */
+  settings?: { [key: string]: unknown };
+  /** With them access rules and identities are checked; without, every call is allowed. */
+  accounts?(app: ServerApp): Accounts;
+}
+
+async function read(response: Response): Promise<TestAnswer> {
+  const text = await response.text();
+  const isJson = response.headers.get("content-type")?.includes("json");
+  const body = isJson ? JSON.parse(text) : text === "" ? undefined : text;
+  return { status: response.status, body, headers: response.headers };
+}
+
+/**
+ * A real HTTP server with the given models over databases in a temporary folder. Close it when the test has ended.
+ */
+export async function startRestApp(options: TestRestOptions): Promise<TestRestApp> {
+  const folder = await mkdtemp(join(tmpdir(), "olva-rest-"));
+  const configuration = { qz: { olvaPathMap: { root: folder } } } as unknown as Configuration;
+  const app = new Application(configuration);
+  for (const [key, value] of Object.entries(options.settings ?? {})) app.set(key, value);
+
+  const Storage = createStorage(folder, "leveldb");
+  const opened = new Set<string>();
+  const storage = cached((name) => new Storage(name));
+  const open: OpenDatabase = (name) => {
+    opened.add(name);
+    return storage(name);
+  };
+  useDatabases(open);
+  const connector = createConnector(open);
+  const stored = options.models.flatMap((model) =>
+    model.database ? [{ ...model, database: model.database }] : [],
+  );
+  await connector.autoupdate(stored);
+
+  const accounts = options.accounts?.(app);
+  const rest = createRestApp(app, { connector, models: options.models, ...(accounts && { accounts }) });
+  if (accounts) rest.enableAccessControl();
+  const server = createServer({ maxHeaderSize: 65_536 }, rest.handler);
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  app.set("url", `${address}/`);
+  const url = `${address}/api`;
+  const headers: { [name: string]: string } = {};
+
+  const send = async (method: string, path: string, body: unknown, request: TestRequest = {}) => {
+    const isForm = body instanceof FormData;
+    const response = await fetch(url + path, {
+      method,
+      headers: { ...(!isForm && { "content-type": "application/json" }), ...headers, ...request.headers },
+      ...(body !== undefined && { body: isForm ? body : JSON.stringify(body) }),
+    });
+    return read(response);
+  };
+
+  return {
+    app,
+    models: app.models,
+    rest,
+    url,
+    headers,
+    get: (path, request) => send("GET", path, undefined, request),
+    post: (path, body, request) => send("POST", path, body, request),
+    put: (path, body, request) => send("PUT", path, body, request),
+    patch: (path, body, request) => send("PATCH", path, body, request),
+    delete: (path, request) => send("DELETE", path, request?.body, request),
+    async close() {
+      server.closeAllConnections();
+      await new Promise((resolve) => server.close(resolve));
+      await rest.fastify.close();
+      await Promise.all([...opened].map((name) => storage(name).close()));
+      useDatabases(undefined);
+      await rm(folder, { recursive: true, force: true });
+    },
+  };
+}
