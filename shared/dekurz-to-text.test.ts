@@ -1,0 +1,91 @@
+import { beforeAll, describe, expect, it } from "vitest";
+import { parseHtml } from "../lib/qzeditors/dom.ts";
+import { content, r, section, td, vd } from "../test/builders.ts";
+import {
+  dekurzToText,
+  htmlToText,
+  type LabConfig,
+  lvToText,
+  rToText,
+  setUpDekurzToText,
+} from "./dekurz-to-text.ts";
+
+beforeAll(() =>
+  setUpDekurzToText({
+    parseHtml,
+    JSONToDekurz: (json) =>
+      Object.values(json)
+        .flat()
+        .map((s) => `<section><label>${s.props.type}</label><div>${s.value.id?.value ?? ""}</div></section>`)
+        .join(""),
+  }),
+);
+
+const lv = (id: string, value: string, rank = "", props = {}) =>
+  section("lv", { id: [id, { propLabTestId: id.toLowerCase() }], value, rank: [rank, props] });
+
+describe("laboratory results", () => {
+  const batch = (date: string) => section("b-lv", { date: ["", { propValue: date }] });
+
+  it("are one line that begins with the time of the earliest batch", () => {
+    const results = [lv("GLU", "7.9", "H"), lv("CRP", "1")];
+    expect(lvToText(content(...results))).toBe("GLU:<b><u>7.9</u></b>, CRP:1");
+    expect(lvToText(content(batch("2024-07-02T06:05:00Z"), batch("2024-07-01T22:30:00Z"), ...results))).toBe(
+      "02.07.2024 00:30. GLU:<b><u>7.9</u></b>, CRP:1",
+    );
+    expect(lvToText(content(batch("2024-07-02")))).toBe("");
+  });
+
+  it("are grouped and labelled by the practice's definitions", () => {
+    const config: LabConfig = {
+      map: { medirex: { glu: "Glukóza" } },
+      def: {
+        lvMap: {
+          Glukóza: { group: "bio", order: 2 },
+          crp: { group: "bio", order: 1 },
+          hb: { group: "ko", order: 1 },
+        },
+        groups: { bio: { label: "Biochémia", order: 2 }, ko: { label: "Krvný obraz", order: 1 } },
+      },
+    };
+    const results = [
+      lv("XYZ", "neg"),
+      lv("GLU", "7.9", "H", { propRefMax: 5.6 }),
+      lv("CRP", "1", "", { propRefMin: 0 }),
+      lv("HB", "99", "L", { propRefMin: 0, propRefMax: 160 }),
+    ];
+    expect(lvToText(content(...results), false, config).split("<br>")).toEqual([
+      "<b>Krvný obraz:</b> hb [0 - 160]: <b><u>99</u></b>L",
+      "<b>Biochémia:</b> crp: 1, Glukóza [x - 5.6]: <b><u>7.9</u></b>H",
+      "XYZ: neg",
+    ]);
+  });
+});
+
+it.each([
+  ["[12345] Paralen 500 mg|tbl 24", "Paralen 500 mg"],
+  ["[12345 Paralen", "Paralen"],
+  ["Paralen", "Paralen"],
+])("names the drug of %j", (id, name) => {
+  expect(rToText(content(section("r", { id, schedule: "1-0-1" })))).toBe(`${name}, davkovanie: 1-0-1`);
+});
+
+it("puts the texts of a record one after another, the other sections last", () => {
+  const record = content(
+    section("o", { id: "bez nálezu<br>" }),
+    vd("J06"),
+    r("Paralen", "1-0-1"),
+    td("I10", { text: "od 2020" }),
+    section("oc", { id: "TAT", datum: "1.2.2024" }),
+  );
+  expect(dekurzToText(record, false, false)).toBe(
+    "Paralen, davkovanie: 1-0-1[I10] - od 2020Druh očkovania:<br />TAT, Dátum: 1.2.2024o bez nálezu",
+  );
+  expect(dekurzToText(content())).toBe("");
+});
+
+it("reads the visible text of record HTML", () => {
+  const html = `<label>TT</label><div class="x hidden">0</div><div>38 <b>°C</b></div><div> </div><div>a<div>b</div></div>`;
+  expect(htmlToText(html)).toBe("TT 38 °C ab b");
+  expect(htmlToText(html, true)).toBe("TT 38 <b>°C</b> a<div>b</div> b");
+});

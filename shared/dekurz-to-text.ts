@@ -1,0 +1,190 @@
+import { HrHelper, type SectionHelper } from "./hr-helper.ts";
+import { asText } from "./scalar.ts";
+import { toDate } from "./time-helper.ts";
+import type { DekurzJSON } from "./types/record.ts";
+
+/** The part of a parsed element that is read; elements of a page have it, and others made to serve Node. */
+export interface ParsedElement {
+  readonly tagName: string;
+  readonly classList: { contains(name: string): boolean };
+  readonly textContent: string | null;
+  readonly innerHTML: string;
+  getElementsByTagName(tagName: string): ArrayLike<ParsedElement>;
+}
+
+export interface TextTools {
+  /** Renders record content as the record editor shows it. */
+  JSONToDekurz(content: DekurzJSON): string;
+  /** Reads markup without running or loading anything in it. */
+  parseHtml(html: string): ParsedElement;
+}
+
+let tools: TextTools | undefined;
+
+/** Called once at start: renderer and parser live in rooms that this one may not import. */
+export function setUpDekurzToText(given: TextTools): void {
+  tools = given;
+}
+
+function getTools(): TextTools {
+  if (!tools) throw new Error("setUpDekurzToText was not called: record content can't be rendered");
+  return tools;
+}
+
+export interface LabGroup {
+  label?: string;
+  order?: number;
+}
+
+/** Laboratory definitions of the practice. */
+export interface LabConfig {
+  /** Test id of the laboratory to the practice's own test code. */
+  map?: { medirex?: { [labTestId: string]: string } };
+  def?: {
+    lvMap?: { [testCode: string]: LabGroup & { group: string; order: number } };
+    groups?: { [group: string]: LabGroup };
+  };
+}
+
+const sectionsOf = (content: DekurzJSON, code: string): SectionHelper[] =>
+  new HrHelper({ data: content }).getSectionsByType(code) || [];
+
+const twoDigits = (value: number) => String(value).padStart(2, "0");
+
+function formatBatchTime(date: Date): string {
+  const day = `${twoDigits(date.getDate())}.${twoDigits(date.getMonth() + 1)}.${date.getFullYear()}`;
+  return `${day} ${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
+}
+
+/** The result, marked when the laboratory ranked it out of range. */
+const resultOf = (lv: SectionHelper): string =>
+  lv.print("rank") ? `<b><u>${lv.print("value")}</u></b>` : lv.print("value");
+
+function plainLvToText(content: DekurzJSON): string {
+  const times = sectionsOf(content, "b-lv")
+    .map((batch) => toDate(asText(batch.getPropertyValueFromField("date"))).getTime())
+    .filter((time) => !Number.isNaN(time));
+  const taken = times.length > 0 ? `${formatBatchTime(new Date(Math.min(...times)))}. ` : "";
+  const results = sectionsOf(content, "lv").map((lv) => `${lv.print("id")}:${resultOf(lv)}`);
+  return taken + results.join(", ");
+}
+
+function configuredResultOf(lv: SectionHelper, label: string | undefined): string {
+  const rank = lv.print("rank");
+  const limits = ["refMin", "refMax"].map((limit) => asText(lv.getPropertyFromField(limit, "rank")));
+  const range = rank && limits.some(Boolean) ? ` [${limits.map((limit) => limit || "x").join(" - ")}]` : "";
+  return `${label ?? lv.print("id")}${range}: ${resultOf(lv)}${rank}`;
+}
+
+/** Results of one batch stand together, the batches in the order in which each is first met. */
+function inBatches(results: SectionHelper[]): SectionHelper[] {
+  const batches = new Map<unknown, SectionHelper[]>();
+  for (const lv of results) {
+    const batch = (lv.data as { _parentBlv?: unknown })._parentBlv;
+    batches.set(batch, [...(batches.get(batch) ?? []), lv]);
+  }
+  return [...batches.values()].flat();
+}
+
+function configuredLvToText(content: DekurzJSON, { map, def }: LabConfig): string {
+  const groups = new Map<
+    string | undefined,
+    { group: LabGroup; members: { place: number; text: string }[] }
+  >();
+  for (const lv of inBatches(sectionsOf(content, "lv"))) {
+    const labTestId = asText(lv.getPropertyFromField("labTestId", "id"));
+    const testCode = map?.medirex?.[labTestId] ?? labTestId;
+    const entry = def?.lvMap?.[testCode];
+    const name = entry?.group;
+    let group = groups.get(name);
+    if (!group) {
+      // Without a table of groups the first member's entry speaks for its group.
+      const own = entry ? { ...entry, ...def?.groups?.[entry.group] } : { order: 1000 };
+      group = { group: own, members: [] };
+      groups.set(name, group);
+    }
+    group.members.push({ place: entry?.order ?? 1, text: configuredResultOf(lv, entry && testCode) });
+  }
+  return [...groups.values()]
+    .sort((a, b) => (a.group.order ?? 0) - (b.group.order ?? 0))
+    .map(({ group, members }) => {
+      const title = group.label ? `<b>${group.label}:</b> ` : "";
+      const texts = members.sort((a, b) => a.place - b.place).map(({ text }) => text);
+      return title + texts.join(", ");
+    })
+    .join("<br>");
+}
+
+/** Laboratory results, grouped and labelled when the practice has laboratory definitions. */
+export function lvToText(
+  content: DekurzJSON,
+  _modification?: unknown,
+  config?: LabConfig | false | null,
+): string {
+  if (sectionsOf(content, "lv").length === 0) return "";
+  return config ? configuredLvToText(content, config) : plainLvToText(content);
+}
+
+/** "[12345] Paralen 500 mg|tbl" is shown by its name; old records lack the closing bracket. */
+function drugName(text: string): string {
+  return (/^\s*(?:\[[^\]|]*\]|\[[^\s|]*)?([^|]*)/.exec(text)?.[1] ?? "").trim();
+}
+
+export function rToText(content: DekurzJSON): string {
+  return sectionsOf(content, "r")
+    .map((r) => `${drugName(r.print("id"))}, davkovanie: ${r.print("schedule")}`)
+    .join("<br />");
+}
+
+export function tdToText(content: DekurzJSON): string {
+  return sectionsOf(content, "td")
+    .map((td) => `${td.print("id")} - ${td.print("text")}`)
+    .join("<br />");
+}
+
+export function ocToText(content: DekurzJSON): string {
+  const lines = sectionsOf(content, "oc").map((oc) => {
+    const [datum, poznamka] = [oc.print("datum"), oc.print("poznamka")];
+    return [oc.print("id"), datum && `Dátum: ${datum}`, poznamka && `Poznámka: ${poznamka}`]
+      .filter(Boolean)
+      .join(", ");
+  });
+  return lines.length > 0 ? ["Druh očkovania:", ...lines].join("<br />") : "";
+}
+
+/** The visible text of record HTML: what its labels and fields say. */
+export function htmlToText(html: string, keepHtml = false): string {
+  return Array.from(getTools().parseHtml(html).getElementsByTagName("*"))
+    .filter(({ tagName, classList }) => /^(label|div)$/i.test(tagName) && !classList.contains("hidden"))
+    .filter(({ textContent }) => textContent?.trim())
+    .map((element) => `${keepHtml ? element.innerHTML : element.textContent} `)
+    .join("")
+    .trim()
+    .replace(/<br\s*\/?>$/i, "");
+}
+
+/** Diagnoses and laboratory headers have no text of their own. */
+const NOT_OTHERS = ["b-lv", "lv", "r", "vd", "td", "oc"];
+
+export function othersToText(content: DekurzJSON): string {
+  const others = Object.entries(content).filter(([code]) => !NOT_OTHERS.includes(code));
+  return htmlToText(getTools().JSONToDekurz(Object.fromEntries(others) as DekurzJSON), true);
+}
+
+/**
+ * Record content as one short HTML text. It may be pasted into a record again, so it holds the stored
+ * texts as they are: whoever shows it in a page cleans it there.
+ */
+export function dekurzToText(
+  content: DekurzJSON,
+  modification?: unknown,
+  config?: LabConfig | false | null,
+): string {
+  return [
+    lvToText(content, modification, config),
+    rToText(content),
+    tdToText(content),
+    ocToText(content),
+    othersToText(content),
+  ].join("");
+}
