@@ -1,0 +1,174 @@
+import { Map as ImmutableMap, type MapOf } from "immutable";
+import { appoTypes } from "../../../shared/cs.ts";
+import { derived } from "../libs/derived.ts";
+import { createAction } from "./create-action.ts";
+import { assign, createReducer } from "./create-reducer.ts";
+import { selCurrentUserIdentity } from "./current-user.ts";
+import type { RootState } from "./index.ts";
+
+export interface DateRange {
+  start: string | Date;
+  end: string | Date;
+}
+
+export interface Appointment {
+  id?: string;
+  title?: string;
+  start?: string;
+  end?: string;
+  patient?: string;
+  ref?: { source?: string; objId?: string; patientId?: string | null };
+  type?: string;
+  typeText?: string;
+  cal?: string;
+  description?: string;
+  display?: number;
+  style?: number;
+  section?: unknown;
+  [key: string]: unknown;
+}
+
+export interface AppointmentType {
+  id: string;
+  label: string;
+  duration: number;
+  display: number;
+  style?: number;
+  how?: number;
+  keyShortcut?: string;
+  cals?: readonly string[];
+}
+
+/** Whom and what the next appointment is planned for. */
+export interface ForPatient {
+  id: string | null;
+  code: string | null;
+  patient: string | null;
+  /** Index of the appointment type. */
+  type?: number;
+  duration?: number;
+  display?: number;
+  style?: number;
+}
+
+type AppointmentsShape = {
+  mode: string;
+  events: readonly Appointment[];
+  calendarDateRange: DateRange | null;
+  dataDateRange: DateRange | null;
+  forPatient: ForPatient;
+  types: readonly AppointmentType[];
+  cals: { week: readonly string[]; month: string | null };
+  appointmentToMove: Appointment | false;
+  patientSearch: string | false;
+  /** "YYYY-M-D". */
+  holidays: readonly string[];
+};
+export type AppointmentsState = MapOf<AppointmentsShape>;
+
+export const redSetAppointmentsMode = createAction<string>("RED_SET_APPOINTMENTS_MODE");
+export const redSetCalendarDateRange = createAction<DateRange>("RED_SET_CALENDAR_DATE_RANGE");
+export const redChangeDefaultPatient = createAction<Partial<ForPatient>>("RED_CHANGE_DEFAULT_PATIENT");
+export const redSetAppointmentCals = createAction<{ week?: readonly string[]; month?: string | null }>(
+  "RED_SET_APPOINTMENT_CALS",
+);
+export const redSetAppointmentToMove = createAction<Appointment | false | undefined>(
+  "RED_SET_APPOINTMENT_TO_MOVE",
+);
+export const redSetAppointmentPatientSearch = createAction<string | false>(
+  "RED_SET_APPOINTMENT_PATIENT_SEARCH",
+);
+export const redSetAppointmentTypes = createAction<readonly AppointmentType[]>("RED_SET_APPOINTMENT_TYPES");
+export const redSetAppointments = createAction<{
+  events: readonly Appointment[];
+  dateRange?: DateRange | null;
+}>("RED_SET_APPOINTMENTS");
+export const redSetHolidays = createAction<readonly string[]>("RED_SET_HOLIDAYS");
+
+export const sagaFetchAppointments = createAction<
+  { dateRange?: DateRange; patientData?: boolean } | undefined
+>("SAGA_FETCH_APPOINTMENTS");
+export const sagaSaveAppointment = createAction<{ data: Appointment; source?: string }>(
+  "SAGA_SAVE_APPOINTMENT",
+);
+export const sagaDeleteAppointment = createAction<{ data: Appointment; source?: string }>(
+  "SAGA_DELETE_APPOINTMENT",
+);
+export const sagaCleanAppointments = createAction("SAGA_CLEAN_APPOINTMENTS");
+
+const initial: AppointmentsState = ImmutableMap<AppointmentsShape>({
+  mode: "agendaWeek",
+  events: [],
+  calendarDateRange: null,
+  dataDateRange: null,
+  forPatient: { id: null, code: null, patient: null },
+  types: appoTypes as readonly AppointmentType[],
+  cals: { week: [], month: null },
+  appointmentToMove: false,
+  patientSearch: false,
+  holidays: [],
+});
+
+export const appointments = createReducer<AppointmentsState>(initial, (on) => {
+  on(redSetAppointmentsMode, (state, mode) => state.set("mode", mode));
+  on(redSetCalendarDateRange, (state, range) => state.set("calendarDateRange", range));
+  on(redChangeDefaultPatient, (state, patch) =>
+    state.update("forPatient", (forPatient) => ({ ...forPatient, ...patch })),
+  );
+  on(redSetAppointmentCals, (state, { week, month }) =>
+    state.update("cals", (cals) => ({
+      week: week ?? cals.week,
+      month: month === undefined ? cals.month : month,
+    })),
+  );
+  on(redSetAppointmentToMove, (state, appointment) => state.set("appointmentToMove", appointment || false));
+  on(redSetAppointmentPatientSearch, (state, text) => state.set("patientSearch", text));
+  on(redSetAppointmentTypes, (state, types) => state.set("types", types));
+  on(redSetAppointments, (state, { events, dateRange }) =>
+    assign(state, { events, dataDateRange: dateRange }),
+  );
+  on(sagaCleanAppointments, (state) => state.set("events", []));
+  on(redSetHolidays, (state, holidays) => state.set("holidays", holidays));
+});
+
+const slice = (state: RootState): AppointmentsState => state.get("appointments");
+
+export const selAppointments = (state: RootState) => slice(state).get("events");
+export const selAppointmentsMode = (state: RootState) => slice(state).get("mode");
+export const selForPatient = (state: RootState) => slice(state).get("forPatient");
+export const selAppointmentTypes = (state: RootState) => slice(state).get("types");
+export const selAppointmentSelectedCals = (state: RootState) => slice(state).get("cals");
+export const selAppointmentToMove = (state: RootState) => slice(state).get("appointmentToMove");
+export const selAppointmentPatientSearch = (state: RootState) => slice(state).get("patientSearch");
+export const selCalendarDateRange = (state: RootState) => slice(state).get("calendarDateRange");
+export const selHolidays = (state: RootState) => slice(state).get("holidays");
+
+export interface AppointmentCals {
+  readonly [key: string]: { label: string };
+}
+/** The configuration keeps a list, so that the calendars have an order; readers look labels up by key. */
+const calsByKey = derived(
+  (stored: unknown): AppointmentCals =>
+    Array.isArray(stored)
+      ? Object.fromEntries(stored.map(({ key, label }: { key: string; label: string }) => [key, { label }]))
+      : ((stored as AppointmentCals | undefined) ?? {}),
+);
+export const selAppointmentCals = (state: RootState): AppointmentCals =>
+  calsByKey(selCurrentUserIdentity(state)?.info.config?.["appointmentCals"]);
+
+interface AppointmentSearchItem {
+  itemId?: string;
+  payloadSlim?: { ids?: { [key: string]: unknown }; props?: { [key: string]: unknown } };
+  [key: string]: unknown;
+}
+
+/** An appointment as the calendar edits it, from a result of the search bar: the loaded one when there is one. */
+export function prepareAppoItem(state: RootState, item: AppointmentSearchItem): Appointment {
+  const loaded = selAppointments(state).find(
+    (appointment) => appointment.id && appointment.id === item.itemId,
+  );
+  if (loaded) return { ...loaded };
+  const { ids, props } = item.payloadSlim ?? {};
+  const id = ids?.["id"] ?? item.itemId;
+  return { ...props, ...(id ? { id: String(id) } : {}) } as Appointment;
+}

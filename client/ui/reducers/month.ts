@@ -1,0 +1,67 @@
+import { createAction } from "./create-action.ts";
+import { createReducer } from "./create-reducer.ts";
+import type { RootState } from "./index.ts";
+
+/** A month that was closed or simulated. */
+export interface Month {
+  /** "YYYY/MM". */
+  id: string;
+  isFinalized?: boolean;
+  seqIdx?: unknown;
+}
+export type MonthState = readonly Month[];
+
+export const redSetMonths = createAction<MonthState>("RED_SET_MONTHS");
+export const sagaFetchMonths = createAction("SAGA_FETCH_MONTHS");
+
+/** What the print list asks of the monthly closing. */
+export interface ClosingRequest {
+  contextId: string;
+  obdobie: string;
+  closeReporting?: boolean;
+  reset?: boolean;
+  faOpts?: object;
+  serveBundle?: boolean;
+}
+export const sagaUzavierkaZip = createAction<ClosingRequest>("SAGA_UZAVIERKA_ZIP");
+export const sagaUzavierkaFinalize = createAction<ClosingRequest>("SAGA_UZAVIERKA_FINALIZE");
+export const sagaUzavierkaReset = createAction<ClosingRequest>("SAGA_UZAVIERKA_RESET");
+export const sagaUzavierkaRemoteDialog = createAction<{ contextId: string; obdobie: string }>(
+  "SAGA_UZAVIERKA_REMOTE_DIALOG",
+);
+export const sagaSequenceChangeVars = createAction<{
+  sequenceName: string;
+  pattern: string;
+  sequenceResult: string;
+  /** The sequence field that shows the result. */
+  field?: { setValue(value: string, isDefault: boolean): void };
+}>("SAGA_SEQUENCE_CHANGE_VARS");
+
+export const month = createReducer<MonthState>([], (on) => {
+  on(redSetMonths, (_, months) => months);
+});
+
+const monthId = (time: string | Date): string => {
+  const date = new Date(time);
+  return `${date.getFullYear()}/${String(date.getMonth() + 1).padStart(2, "0")}`;
+};
+
+/** The batch kind makes no difference: a month closes for all of them. */
+export function selIsMonthClosed(state: RootState, time: string | Date, _kind?: string): boolean {
+  const closed = state
+    .get("month")
+    .filter(({ isFinalized }) => isFinalized)
+    .map(({ id }) => id)
+    .sort()
+    .at(-1);
+  return closed !== undefined && monthId(time) <= closed;
+}
+
+export const selLastMonths = (state: RootState, count: number): string[] =>
+  count > 0
+    ? state
+        .get("month")
+        .map(({ id }) => id)
+        .reverse()
+        .slice(-count)
+    : [];

@@ -1,0 +1,219 @@
+import { Map as ImmutableMap, type MapOf } from "immutable";
+import type { SpeedDialItem } from "./app.ts";
+import { createAction } from "./create-action.ts";
+import { createReducer, pick } from "./create-reducer.ts";
+import type { RootState } from "./index.ts";
+
+export const STATUS_PROCESSED = "processed";
+export const STATUS_EMITTED = "emitted";
+export const STATUS_RESPONDED = "responded";
+export const FOCUS_SELECT = "sel";
+
+/** Closes a word in the search line: the search need not wait for more letters. */
+export const endCharacter = "\u00A0";
+
+export interface SearchItem {
+  sourceId?: string;
+  classId?: string;
+  itemId?: string;
+  displayName?: string;
+  displayCode1?: string;
+  displaySubtitle?: string;
+  payloadSlim?: {
+    ids?: { [key: string]: string | number | null | undefined };
+    props?: { [key: string]: unknown };
+  };
+  displayProps?: { [key: string]: unknown };
+  /** A patient result's summary for the current identity. */
+  info?: unknown;
+  disabled?: boolean;
+  [key: string]: unknown;
+}
+
+export interface SearchSource {
+  src?: string;
+  all?: boolean;
+  [key: string]: unknown;
+}
+
+type SearchShape = {
+  query: string;
+  isOpen: boolean;
+  focusEditor: boolean | typeof FOCUS_SELECT;
+  results: readonly SearchItem[];
+  sources: readonly SearchSource[];
+  focusedIndex: number;
+  error: string | null;
+  /** Id of the action to run on a single result, or that action. */
+  follow: string | false | null;
+  followParams: { [key: string]: unknown };
+  context: string | null;
+  contextParams: unknown;
+  /** Names the field or part that opened the bar and waits for the answer. */
+  token: unknown;
+  status: string;
+  queryInfo: readonly string[];
+  selectedIds: readonly string[];
+  resultsAll: boolean;
+  speedDial: { items: readonly SpeedDialItem[] };
+};
+export type SearchState = MapOf<SearchShape>;
+
+export type SearchEmit = Partial<
+  Pick<
+    SearchShape,
+    | "query"
+    | "isOpen"
+    | "focusEditor"
+    | "results"
+    | "focusedIndex"
+    | "follow"
+    | "followParams"
+    | "context"
+    | "contextParams"
+    | "token"
+  >
+> & { rerun?: boolean };
+
+export const redSearchEmit = createAction<SearchEmit>("RED_SEARCH_EMIT");
+export const redSearchProcessed = createAction("RED_SEARCH_PROCESSED");
+export const redSearchResponse = createAction<{
+  error?: { message?: string } | null;
+  items?: readonly SearchItem[];
+  sources?: readonly SearchSource[];
+  queryInfo?: string | readonly string[];
+}>("RED_SEARCH_RESPONSE");
+export const redSearchSaveUi = createAction<
+  Partial<
+    Pick<
+      SearchShape,
+      | "status"
+      | "selectedIds"
+      | "context"
+      | "contextParams"
+      | "token"
+      | "isOpen"
+      | "focusedIndex"
+      | "query"
+      | "focusEditor"
+    >
+  > & { clear?: boolean; follow?: false }
+>("RED_SEARCH_SAVE_UI");
+export const redSearchEnrichResults = createAction<{ data: { [code: string]: unknown }; classId: string }>(
+  "RED_SEARCH_ENRICH_RESULTS",
+);
+export const redSearchSetSpeedDial = createAction<{ items?: readonly SpeedDialItem[] }>(
+  "RED_SEARCH_SET_SPEED_DIAL",
+);
+
+export const sagaSearchEmit = createAction<SearchEmit>("SAGA_SEARCH_EMIT");
+export const sagaEnrichSearchResults = createAction("SAGA_ENRICH_SEARCH_RESULTS");
+export const sagaSearchPopupDetail = createAction<{ focusedIndex?: number; item: SearchItem }>(
+  "SAGA_SEARCH_POPUP_DETAIL",
+);
+
+const initial: SearchState = ImmutableMap<SearchShape>({
+  query: endCharacter,
+  isOpen: false,
+  focusEditor: false,
+  results: [],
+  sources: [],
+  focusedIndex: 0,
+  error: null,
+  follow: false,
+  followParams: {},
+  context: null,
+  contextParams: null,
+  token: null,
+  status: STATUS_PROCESSED,
+  queryInfo: [],
+  selectedIds: [],
+  resultsAll: true,
+  speedDial: { items: [] },
+});
+
+type Patch = Partial<SearchShape>;
+const put = (state: SearchState, patch: Patch): SearchState => state.merge(patch as never) as SearchState;
+
+const codeOf = (item: SearchItem): string | undefined => {
+  const code = item.payloadSlim?.ids?.["code"];
+  return code === undefined || code === null ? undefined : String(code);
+};
+
+export const search = createReducer<SearchState>(initial, (on) => {
+  on(redSearchEmit, (state, payload) => {
+    const patch: Patch = {
+      ...pick(payload, ["isOpen", "context", "contextParams", "token", "query", "focusedIndex", "results"]),
+      status: STATUS_EMITTED,
+    };
+    const asksAnew = "context" in payload || "token" in payload || "follow" in payload;
+    if (asksAnew && !("results" in payload)) patch.results = [];
+    if ("focusEditor" in payload) patch.focusEditor = payload.focusEditor ?? false;
+    if ("follow" in payload) {
+      patch.follow = payload.follow ?? null;
+      if (!payload.follow) patch.followParams = {};
+    }
+    if (payload.follow !== false && payload.followParams) patch.followParams = payload.followParams;
+    return put(state, patch);
+  });
+  on(redSearchProcessed, (state) =>
+    put(state, {
+      status: STATUS_PROCESSED,
+      follow: null,
+      resultsAll:
+        Boolean(state.get("error")) ||
+        (state.get("sources").length > 0 && state.get("sources").every(({ all }) => all === true)),
+    }),
+  );
+  on(redSearchResponse, (state, { error, items, sources, queryInfo }) => {
+    const patch: Patch = { status: STATUS_RESPONDED };
+    if (error) Object.assign(patch, { error: error.message ?? "", results: [], resultsAll: true });
+    else if (items) Object.assign(patch, { error: null, results: items, focusedIndex: 0 });
+    if (sources) patch.sources = sources;
+    if (queryInfo !== undefined) patch.queryInfo = typeof queryInfo === "string" ? [queryInfo] : queryInfo;
+    return put(state, patch);
+  });
+  on(redSearchSaveUi, (state, payload) => {
+    const patch: Patch = pick(payload, [
+      "status",
+      "selectedIds",
+      "context",
+      "contextParams",
+      "token",
+      "isOpen",
+      "focusedIndex",
+    ]);
+    if (payload.clear) patch.results = [];
+    if (payload.query !== undefined) Object.assign(patch, { query: payload.query, results: [] });
+    if (payload.focusEditor !== undefined) {
+      const select = payload.focusEditor === true && payload.query === undefined;
+      patch.focusEditor = select ? FOCUS_SELECT : payload.focusEditor;
+    }
+    if (payload.follow === false) Object.assign(patch, { follow: false, followParams: {} });
+    return put(state, patch);
+  });
+  on(redSearchEnrichResults, (state, { data, classId }) => {
+    const results = state.get("results").map((item) => {
+      const code = item.classId === classId ? codeOf(item) : undefined;
+      return code !== undefined && code in data ? { ...item, info: data[code] } : item;
+    });
+    return state.set("results", results);
+  });
+  on(redSearchSetSpeedDial, (state, { items }) => state.set("speedDial", { items: items ?? [] }));
+});
+
+export const selSearchState = (state: RootState): SearchState => state.get("search");
+export const selSearchResults = (state: RootState) => selSearchState(state).get("results");
+export const selSearchIsOpen = (state: RootState) => selSearchState(state).get("isOpen");
+export const selSearchContext = (state: RootState) => selSearchState(state).get("context");
+export const selSearchContextParams = (state: RootState) => selSearchState(state).get("contextParams");
+
+/** Codes of the results of that class whose information was not fetched yet, or of all of them. */
+export const getEnrichableItemIds = (
+  results: readonly SearchItem[],
+  classId: string,
+  all = false,
+): string[] =>
+  results
+    .filter((item) => item.classId === classId && (all || !item.info))
+    .flatMap((item) => codeOf(item) ?? []);

@@ -1,0 +1,261 @@
+import * as jsonPatch from "fast-json-patch";
+import { Map as ImmutableMap, type MapOf } from "immutable";
+import { derived } from "../libs/derived.ts";
+import { createAction } from "./create-action.ts";
+import { createReducer } from "./create-reducer.ts";
+import type { RootState } from "./index.ts";
+
+/** The waiting room of the day: entries by the query that finds their patient, and the two lists made of them. */
+export interface StackPatient {
+  code?: string;
+  title?: string;
+  firstName?: string;
+  lastName?: string;
+  birthDate?: string | Date | null;
+  reason?: string;
+  query?: string;
+  order?: number;
+  past?: boolean;
+}
+
+export interface StackPatients {
+  readonly [query: string]: StackPatient;
+}
+
+/** The day as the server keeps and sends it; the lists are left out once changes were posted. */
+export interface StackData {
+  patients?: StackPatients;
+  patientsList?: readonly string[];
+  pastPatientsList?: readonly string[];
+}
+
+export type StackListName = "patientsList" | "pastPatientsList";
+
+type StackShape = {
+  patients: StackPatients;
+  /** Waiting. */
+  patientsList: readonly string[];
+  /** Handled. */
+  pastPatientsList: readonly string[];
+  filter: number | false;
+  ecasenka: readonly EcasenkaQueue[] | false;
+  /** The server's stack has to be loaded anew. */
+  forceSync: boolean;
+  /** What this window changed since its last post. */
+  _changes: readonly jsonPatch.Operation[];
+};
+export type StackState = MapOf<StackShape>;
+
+export interface EcasenkaQueue {
+  idradu?: string | number;
+  nazovradu?: string;
+  pocet?: number;
+  pocetvybavenych?: number;
+  recepty?: number;
+  nasleduje?: readonly { [key: string]: unknown }[];
+}
+
+export const FILTER_PRESENT = 1;
+export const FILTER_PAST = 2;
+export const FILTER_ALL = 3;
+
+export const redStackAddPatient = createAction<{
+  query: string;
+  person: StackPatient;
+  /** To the front of the list. */
+  unshift?: boolean;
+  /** An entry that waits already stays where it is. */
+  lazy?: boolean;
+  targetList?: StackListName;
+}>("RED_STACK_ADD_PATIENT");
+export const redStackReorderPatients = createAction<{ patient: string; direction: "up" | "down" | "first" }>(
+  "RED_STACK_REORDER_PATIENTS",
+);
+export const redStackMoveToList = createAction<{ query: string; to?: "past" }>("RED_STACK_MOVE_TO_LIST");
+export const redUpdateStackPatients = createAction<{ patients: StackPatients }>("RED_UPDATE_STACK_PATIENTS");
+export const redStackDeletePatient = createAction<string>("RED_STACK_DELETE_PATIENT");
+export const redStackSetData = createAction<StackData>("RED_STACK_SET_DATA");
+export const redStackSetFilter = createAction<number>("RED_STACK_SET_FILTER");
+export const redStackClearChanges = createAction("RED_STACK_CLEAR_CHANGES");
+/** Changes whose post got no answer go back before newer ones. */
+export const redStackRestoreChanges =
+  createAction<readonly jsonPatch.Operation[]>("RED_STACK_RESTORE_CHANGES");
+export const redStackForceSync = createAction("RED_STACK_FORCE_SYNC");
+
+export const sagaStackLoad = createAction("SAGA_STACK_LOAD");
+export const sagaStackStartNew = createAction<boolean | undefined>("SAGA_STACK_START_NEW");
+export const sagaStackForceSave = createAction("SAGA_STACK_FORCE_SAVE");
+
+const byOrder =
+  (patients: StackPatients) =>
+  (a: string, b: string): number =>
+    (patients[a]?.order ?? 0) - (patients[b]?.order ?? 0);
+
+function withPatients(state: StackState, patients: StackPatients): StackState {
+  const keys = Object.keys(patients).sort(byOrder(patients));
+  return state
+    .set("patients", patients)
+    .set(
+      "patientsList",
+      keys.filter((key) => !patients[key]?.past),
+    )
+    .set(
+      "pastPatientsList",
+      keys.filter((key) => patients[key]?.past),
+    );
+}
+
+/** A change made here: the difference waits for its post. */
+function change(state: StackState, patients: StackPatients): StackState {
+  const changes = jsonPatch.compare({ patients: state.get("patients") }, { patients });
+  if (changes.length === 0) return state;
+  return withPatients(state, patients).update("_changes", (old) => [...old, ...changes]);
+}
+
+/** Applies what can be applied. Another window may have removed the patient that an operation speaks of. */
+function applyChanges(
+  patients: StackPatients,
+  changes: readonly jsonPatch.Operation[],
+): { patients: StackPatients; applied: jsonPatch.Operation[] } {
+  let document = { patients };
+  const applied = changes.filter((operation) => {
+    try {
+      document = jsonPatch.applyPatch(document, [operation], true, false).newDocument;
+      return true;
+    } catch {
+      return false;
+    }
+  });
+  return { patients: document.patients, applied };
+}
+
+/** Stored days of older windows have lists, but entries without `order` and `past`. */
+function readData({ patients = {}, patientsList = [], pastPatientsList = [] }: StackData): StackPatients {
+  const place = (key: string): Pick<StackPatient, "order" | "past"> => {
+    const past = pastPatientsList.indexOf(key);
+    return past >= 0 ? { order: past, past: true } : { order: patientsList.indexOf(key), past: false };
+  };
+  return Object.fromEntries(
+    Object.entries(patients).map(([key, entry]) => [
+      key,
+      entry.order === undefined ? { ...entry, ...place(key) } : entry,
+    ]),
+  );
+}
+
+function setData(state: StackState, data: StackData | undefined): StackState {
+  const { patients, applied } = applyChanges(readData(data ?? {}), state.get("_changes"));
+  return withPatients(state, patients).set("_changes", applied).set("forceSync", false);
+}
+
+const edgeOrder = (state: StackState, list: StackListName, atStart: boolean): number => {
+  const keys = state.get(list);
+  if (keys.length === 0) return 0;
+  const edge = state.get("patients")[keys[atStart ? 0 : keys.length - 1] as string]?.order ?? 0;
+  return atStart ? edge - 1 : edge + 1;
+};
+
+const initial: StackState = ImmutableMap<StackShape>({
+  patients: {},
+  patientsList: [],
+  pastPatientsList: [],
+  filter: false,
+  ecasenka: false,
+  forceSync: false,
+  _changes: [],
+});
+
+export const stack = createReducer<StackState>(initial, (on) => {
+  on(redStackAddPatient, (state, { query, person, unshift = false, lazy, targetList = "patientsList" }) => {
+    const patients = state.get("patients");
+    const old = patients[query];
+    if (lazy && old && !old.past) return state;
+    const entry: StackPatient = {
+      ...person,
+      reason: person.reason || old?.reason || "",
+      query,
+      order: edgeOrder(state, targetList, unshift),
+      past: targetList === "pastPatientsList",
+    };
+    return change(state, { ...patients, [query]: entry });
+  });
+  on(redStackReorderPatients, (state, { patient, direction }) => {
+    const patients = state.get("patients");
+    const list = state.get("patientsList");
+    const index = list.indexOf(patient);
+    const entry = patients[patient];
+    if (index < 0 || !entry) return state;
+    if (direction === "first") {
+      if (index === 0) return state;
+      return change(state, {
+        ...patients,
+        [patient]: { ...entry, order: edgeOrder(state, "patientsList", true) },
+      });
+    }
+    const other = list[direction === "up" ? index - 1 : index + 1];
+    const neighbour = other === undefined ? undefined : patients[other];
+    if (other === undefined || !neighbour) return state;
+    return change(state, {
+      ...patients,
+      [patient]: { ...entry, order: neighbour.order ?? 0 },
+      [other]: { ...neighbour, order: entry.order ?? 0 },
+    });
+  });
+  on(redStackMoveToList, (state, { query, to }) => {
+    const entry = state.get("patients")[query];
+    if (!entry || (to === "past" && entry.past)) return state;
+    const past = !entry.past;
+    const order = past ? edgeOrder(state, "pastPatientsList", true) : edgeOrder(state, "patientsList", false);
+    return change(state, { ...state.get("patients"), [query]: { ...entry, past, order } });
+  });
+  on(redUpdateStackPatients, (state, { patients }) => {
+    const current = state.get("patients");
+    const known = Object.entries(patients).filter(([query]) => current[query]);
+    const merged = known.map(([query, { past: _, order: __, ...entry }]) => [
+      query,
+      { ...current[query], ...entry },
+    ]);
+    return change(state, { ...current, ...Object.fromEntries(merged) });
+  });
+  on(redStackDeletePatient, (state, query) => {
+    const { [query]: removed, ...patients } = state.get("patients");
+    return removed ? change(state, patients) : state;
+  });
+
+  on(redStackSetData, setData);
+  on("REMOTE_STACK_SET_DATA", (state, data) => setData(state, data as StackData));
+  on("REMOTE_STACK_APPLY_UPDATES", (state, payload) => {
+    const updates = payload as readonly jsonPatch.Operation[];
+    const { patients, applied } = applyChanges(state.get("patients"), updates);
+    const next = withPatients(state, patients);
+    return applied.length === updates.length ? next : next.set("forceSync", true);
+  });
+  on("REMOTE_ECASENKA_DATA", (state, payload) => {
+    const data = (payload || false) as readonly EcasenkaQueue[] | false;
+    const old = state.get("ecasenka");
+    return JSON.stringify(old) === JSON.stringify(data) ? state : state.set("ecasenka", data);
+  });
+
+  on(redStackSetFilter, (state, filter) => state.set("filter", filter));
+  on(redStackClearChanges, (state) => state.set("_changes", []));
+  on(redStackRestoreChanges, (state, changes) => state.update("_changes", (newer) => [...changes, ...newer]));
+  on(redStackForceSync, (state) => state.set("forceSync", true));
+});
+
+export const selStack = (state: RootState): StackState => state.get("stack");
+export const selStackFilter = (state: RootState) => selStack(state).get("filter");
+export const selStackEcasenka = (state: RootState) => selStack(state).get("ecasenka");
+export const selStackForceSync = (state: RootState) => selStack(state).get("forceSync");
+export const selPatientsCount = (state: RootState) => selStack(state).get("patientsList").length;
+export const selPastPatientsCount = (state: RootState) => selStack(state).get("pastPatientsList").length;
+
+const entriesOf = derived((patients: StackPatients, waiting: readonly string[], handled: readonly string[]) =>
+  [...waiting, ...handled].map((id) => ({ ...patients[id], id, past: patients[id]?.past === true })),
+);
+/** Those who wait, then those who were handled. */
+export const selStackPatients = (state: RootState) =>
+  entriesOf(
+    selStack(state).get("patients"),
+    selStack(state).get("patientsList"),
+    selStack(state).get("pastPatientsList"),
+  );
