@@ -1,0 +1,191 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import JSON5 from "json5";
+import { createLogger } from "../logger.ts";
+import type { GitHosts } from "./git-sources.ts";
+import { loadPriceBuilders, type MakePriceBuilder } from "./price-lists.ts";
+import type { RemoteConfigs } from "./remote-configs.ts";
+import { type ChipGroup, chewSummaryConfig, type SummaryConfig } from "./summary-config.ts";
+import type {
+  ConfigEntry,
+  LabTables,
+  PriceListEntry,
+  PzsAccount,
+  PzsConfig,
+  PzsOperations,
+  SafeIdentity,
+} from "./types.ts";
+
+export interface PzsSources {
+  /** The practice's own files, and the folder with the default ones. */
+  folder: string;
+  defaultsFolder: string;
+  tables: RemoteConfigs;
+  /** With this identity in the practice the laboratory tables are loaded. */
+  labDefIdentity?: string;
+  /** Where the copies of the price lists lie. */
+  priceListFolder: string;
+  makePriceBuilder: MakePriceBuilder;
+  hosts?: GitHosts;
+}
+
+export interface PzsData {
+  accountMap: PzsAccount;
+  config: PzsConfig;
+  cfgSumar: ChipGroup[];
+  cfgLabDef: LabTables | false;
+}
+
+type Entry = Partial<ConfigEntry>;
+
+const log = createLogger("dbserver");
+
+function readEntry(path: string): Entry {
+  try {
+    return JSON5.parse(readFileSync(path, "utf8"));
+  } catch (error) {
+    throw new Error(`${path}: ${(error as Error).message}`, { cause: error });
+  }
+}
+
+/** The files by base name, in the order of the names. */
+function readEntries(folder: string): [string, Entry][] {
+  const names = readdirSync(folder, { withFileTypes: true })
+    .filter((file) => file.isFile() && file.name.endsWith(".json") && !file.name.startsWith("_"))
+    .map((file) => file.name.slice(0, -".json".length))
+    .sort();
+  return names.map((name) => [name, readEntry(join(folder, `${name}.json`))]);
+}
+
+/** Reads the practices and the identities that work in them. */
+export function readPzsFiles(
+  folder: string,
+  defaultsFolder: string,
+): { accountMap: PzsAccount; entries: { [key: string]: ConfigEntry } } {
+  const chosen = existsSync(folder) ? folder : defaultsFolder;
+  const defaults = (name: string): Entry =>
+    readEntry(join(existsSync(join(chosen, name)) ? chosen : defaultsFolder, name));
+  const practiceDefaults = defaults("_.json");
+  const identityDefaults = defaults("__.json");
+  const files = readEntries(chosen);
+  const entries: { [key: string]: ConfigEntry } = {};
+  const accountMap: PzsAccount = {};
+
+  // A higher unit's name is the beginning of its practices' names, so it stands before them.
+  for (const [code, file] of files) {
+    if (code.includes("-")) continue;
+    entries[code] = { ...practiceDefaults, ...entries[code.slice(0, 6)], ...file, code };
+  }
+
+  for (const [name, file] of files) {
+    if (!name.includes("-")) continue;
+    const [pzs = "", doctor = ""] = name.split("-");
+    const key = `${doctor}@${pzs}`;
+    const practice = entries[pzs];
+    if (!practice) throw new Error(`Missing configuration file for PZS. Required for configuration ${key},`);
+    const entry: Entry = { ...identityDefaults, ...file };
+    const accounts = { ...practice.accounts, ...entry.accounts };
+    const config = { ...practice.config, ...entry.config };
+    entries[key] = { ...entry, accounts, config, pzs, code: entry.code ?? doctor };
+    for (const [username, roles] of Object.entries(accounts)) {
+      accountMap[username] ??= {};
+      accountMap[username][key] = { roles };
+    }
+  }
+  return { accountMap, entries };
+}
+
+/** "koef=1,25;body=0,035" as a map of numbers. */
+export function parsePriceParams(text: string): { [name: string]: number } {
+  const params: { [name: string]: number } = {};
+  for (const part of text.split(";")) {
+    const [name = "", value] = part.split("=");
+    if (value) params[name] = value.trim() ? Number(value.replace(",", ".")) : Number.NaN;
+  }
+  return params;
+}
+
+const without = <T extends object>(record: T | undefined, ...keys: string[]): Partial<T> =>
+  Object.fromEntries(Object.entries(record ?? {}).filter(([key]) => !keys.includes(key))) as Partial<T>;
+
+const isMap = (value: unknown): value is object =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+function operations(
+  entries: { [key: string]: ConfigEntry },
+  config: () => PzsConfig,
+  { cfgSumar, cfgLabDef }: Pick<PzsData, "cfgSumar" | "cfgLabDef">,
+  sources: PzsSources,
+): PzsOperations {
+  const summaries = new Map<string | undefined, SummaryConfig>();
+  const summaryOf = (specialization: string | undefined): SummaryConfig => {
+    const known = summaries.get(specialization) ?? chewSummaryConfig(cfgSumar, specialization);
+    summaries.set(specialization, known);
+    return known;
+  };
+  const entryOf = (key: string | undefined) =>
+    key !== undefined && Object.hasOwn(entries, key) ? entries[key] : undefined;
+
+  return {
+    getSafeIdentity(key) {
+      const entry = entryOf(key);
+      if (!isMap(entry?.config)) log.info("missing identity config, initializing as empty");
+      const settings = isMap(entry?.config) ? entry.config : {};
+      const safeSettings = Object.entries(settings).map(([name, value]) => [
+        name,
+        isMap(value) ? without(value, "password") : value,
+      ]);
+      return {
+        ...without(entry, "accounts", "admins"),
+        pzs: without(entryOf(entry?.pzs), "accounts", "config", "admins"),
+        config: {
+          ...Object.fromEntries(safeSettings),
+          cfgLabDef,
+          cfgSumar: summaryOf(entry?.specialization),
+        },
+      } as SafeIdentity;
+    },
+
+    async getPriceBuilders(identityKey) {
+      const lists = Object.entries(entryOf(identityKey)?.config?.cenniky ?? {}).map(
+        ([payer, entry]): [string, PriceListEntry] => [
+          payer,
+          typeof entry.params === "string" && entry.params
+            ? { ...entry, params: parsePriceParams(entry.params) }
+            : entry,
+        ],
+      );
+      return loadPriceBuilders(Object.fromEntries(lists), config(), sources.priceListFolder, sources);
+    },
+  };
+}
+
+/** Loads what the practice is: once at every start. */
+export async function loadPzsData(sources: PzsSources): Promise<PzsData> {
+  const { accountMap, entries } = readPzsFiles(sources.folder, sources.defaultsFolder);
+
+  let cfgSumar: ChipGroup[] = [];
+  try {
+    cfgSumar = (await sources.tables.loadCfgSumar()).data;
+  } catch (error) {
+    log.error({ err: error }, "loadCfgSumar");
+  }
+
+  let cfgLabDef: LabTables | false = false;
+  if (sources.labDefIdentity && Object.hasOwn(entries, sources.labDefIdentity)) {
+    try {
+      const def = await sources.tables.loadCfgLabDef(undefined, true);
+      const medirex = await sources.tables.loadCfgLabMap(undefined, true);
+      cfgLabDef = { def: def.data, map: { medirex: medirex.data } };
+    } catch (error) {
+      log.error({ err: error }, "loadCfgLabDef");
+    }
+  }
+
+  const config = entries as PzsConfig;
+  for (const [name, value] of Object.entries(
+    operations(entries, () => config, { cfgSumar, cfgLabDef }, sources),
+  ))
+    Object.defineProperty(config, name, { value, enumerable: false });
+  return { accountMap, config, cfgSumar, cfgLabDef };
+}

@@ -1,0 +1,71 @@
+import { EventEmitter } from "node:events";
+import { createServer, type RequestListener, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Models, ServerApp, Settings } from "../lib/application.ts";
+import { resolveConfigPath } from "../lib/config-path.ts";
+import { createLogger } from "../lib/logger.ts";
+import { forUI } from "../lib/progress.ts";
+import type { Configuration } from "./configuration.ts";
+import { addRequestLog } from "./request-log.ts";
+
+type MsgToHx = (message: { msg: string }, info?: object) => unknown;
+
+const wildcards = new Set(["0.0.0.0", "::", ""]);
+
+/** The address under which this computer reaches its own server. */
+function baseAddress(server: Server, host: string): string {
+  const { port } = server.address() as AddressInfo;
+  const name = wildcards.has(host) ? "127.0.0.1" : host.includes(":") ? `[${host}]` : host;
+  return `http://${name}:${port}/`;
+}
+
+/** The application object over a configuration, whose top-level keys become its first settings. */
+export class Application extends EventEmitter implements ServerApp {
+  readonly models = {} as Models;
+  readonly #settings: Map<string, unknown>;
+  /** Answers all requests; the boot sets it once the models stand. */
+  handler: RequestListener = (_req, res) => {
+    res.writeHead(503).end();
+  };
+
+  constructor(configuration: Configuration) {
+    super();
+    this.#settings = new Map(Object.entries(configuration));
+  }
+
+  get<K extends keyof Settings>(key: K): Settings[K];
+  get(key: string): unknown;
+  get(key: string): unknown {
+    return this.#settings.get(key);
+  }
+
+  set(key: string, value: unknown): void {
+    this.#settings.set(key, value);
+  }
+
+  olvaPath(name?: string, ...more: string[]): string {
+    return resolveConfigPath({ qz: this.get("qz") }, name, ...more);
+  }
+
+  forUI(text: string, ...more: unknown[]): void {
+    forUI(text, ...more);
+  }
+
+  start(): Server {
+    const server = createServer({ maxHeaderSize: 65_536 }, (req, res) => this.handler(req, res));
+    addRequestLog(server, this.olvaPath("log"));
+    const host = this.get("host") ?? "0.0.0.0";
+    server.listen(this.get("port") ?? 3000, host, () => {
+      const url = baseAddress(server, host);
+      this.set("url", url);
+      const log = createLogger("server");
+      this.emit("started", server);
+      (this.get("msgToHx") as MsgToHx | undefined)?.({ msg: "APP_STARTED" }, {});
+      this.forUI("lokálny server je naštartovaný");
+      log.info("Web server listening at: %s", url.slice(0, -1));
+      const explorer = this.get("explorer") as { mountPath?: string } | undefined;
+      if (explorer) log.info("Browse your REST API at %s%s", url.slice(0, -1), explorer.mountPath);
+    });
+    return server;
+  }
+}

@@ -1,0 +1,2 @@
+/** Nothing to do: marks the end of the boot. */
+export default async function (): Promise<void> {}

@@ -1,0 +1,133 @@
+import { readFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import JSON5 from "json5";
+import type { OlvaPathMap } from "../lib/config-path.ts";
+import { expandHome } from "../lib/config-path.ts";
+import { createLogger, initLogger, type LogStream } from "../lib/logger.ts";
+import { forUI } from "../lib/progress.ts";
+import { merge } from "./merge.ts";
+
+/** The program's own settings. */
+export interface QzSettings {
+  olvaPathMap: OlvaPathMap;
+  server_name?: string;
+  logQueryPerf?: boolean | string;
+  initialStreams?: LogStream[];
+  /** Up to five digits; empty or all zeros means none. */
+  installId?: string;
+  /** The laboratory tables are loaded when the practice has this identity. */
+  labDefIdentity?: string;
+  updateDataOnBoot?: boolean;
+  forkDbServer?: boolean;
+  db_drop?: boolean;
+  patientImport?: { when?: number | boolean; source?: string };
+  /** Addresses of the published configuration tables. */
+  remoteTables?: { sumar?: string; labdef?: string; labmap?: string };
+  /** Addresses of the hosting services from which price lists and templates come. */
+  gitHosts?: { github?: string; githubApi?: string; gitlab?: string; bitbucket?: string };
+  /** E-mail, first password and name of the accounts with which a practice without a list of its own starts. */
+  builtinAccounts?: { [username: string]: { email: string; password: string; display: string } };
+  [key: string]: unknown;
+}
+
+export interface Configuration {
+  host?: string;
+  port?: number;
+  olvaPublicPath?: string;
+  qz: QzSettings;
+  pouchdb: { port: number; adapter?: string };
+  ezdravie?: { server?: string; disable?: boolean };
+  [key: string]: unknown;
+}
+
+declare module "../lib/application.ts" {
+  interface Settings {
+    qz: QzSettings;
+    pouchdb: Configuration["pouchdb"];
+    ezdravie: { server?: string; disable?: boolean } | undefined;
+  }
+}
+
+const fileName = "olva-hx.config";
+
+function programFolder(): string {
+  const { programdata } = process.env;
+  if (programdata) return join(programdata, "olva");
+  return process.platform === "darwin" ? join(homedir(), "Library/Preferences/olva") : "/var/lib/olva";
+}
+
+function readConfigFile(path: string): unknown {
+  forUI(`konfigurácia: ${path}`);
+  let text: string;
+  try {
+    text = readFileSync(path, "utf8");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+    createLogger("config").debug("not found: %s", path);
+    return undefined;
+  }
+  try {
+    const configuration: unknown = JSON5.parse(text);
+    forUI("... nahrané");
+    return configuration;
+  } catch (error) {
+    throw new Error(`${path}: ${(error as Error).message}`, { cause: error });
+  }
+}
+
+/**
+ * The settings of this computer: the program's file, the user's file over it, the overrides over both. Names the
+ * data root when nobody else did, and starts the logger.
+ */
+export function loader(overrides?: unknown): Partial<Configuration> & { qz: QzSettings } {
+  const ofUser = readConfigFile(join(homedir(), ".olva", fileName));
+  const ofProgram = readConfigFile(join(programFolder(), fileName));
+  const merged = merge(merge(ofProgram, ofUser), overrides) as Partial<Configuration> | undefined;
+  const olvaPathMap: OlvaPathMap = { ...merged?.qz?.olvaPathMap };
+  olvaPathMap.root ||= programFolder();
+  const configuration = {
+    ...merged,
+    qz: { ...merged?.qz, olvaPathMap },
+    olvaPublicPath: join(expandHome(olvaPathMap.root), "public"),
+  };
+  initLogger(configuration);
+  return configuration;
+}
+
+async function loadOverrides(folder: string): Promise<unknown> {
+  for (const extension of ["ts", "js", "json"]) {
+    const path = join(folder, `config.local.override.${extension}`);
+    try {
+      if (extension === "json") return JSON.parse(readFileSync(path, "utf8"));
+      return ((await import(pathToFileURL(path).href)) as { default: unknown }).default;
+    } catch (error) {
+      const { code, message } = error as NodeJS.ErrnoException;
+      const isMissing = code === "ENOENT" || (code === "ERR_MODULE_NOT_FOUND" && message.includes(path));
+      if (!isMissing) throw error;
+    }
+  }
+  return undefined;
+}
+
+/** What a production server takes from its environment; no other environment has a layer of its own. */
+export function environmentLayer(env: NodeJS.ProcessEnv): unknown {
+  if (env["NODE_ENV"] !== "production") return undefined;
+  return {
+    host: env["SERVER_HOST"] || "0.0.0.0",
+    port: Number(env["SERVER_PORT"] || 3000),
+    qz: {
+      server_name: env["OLVA_SERVER_NAME"],
+      olvaPathMap: { root: env["OLVA_PATH_ROOT"] || "~/.olva" },
+      logQueryPerf: env["OLVA_LOG_QUERY_PERF"] || true,
+    },
+  };
+}
+
+/** All layers: the base file beside the server, this computer's settings, the environment. */
+export async function loadConfiguration(folder: string, overrides?: unknown): Promise<Configuration> {
+  const base: unknown = JSON.parse(readFileSync(join(folder, "config.json"), "utf8"));
+  const local = loader(merge(await loadOverrides(folder), overrides));
+  return merge(merge(base, local), environmentLayer(process.env)) as Configuration;
+}
