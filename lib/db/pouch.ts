@@ -1,3 +1,5 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
 import leveldown from "leveldown";
 import HttpAdapter from "pouchdb-adapter-http";
 import LevelAdapter from "pouchdb-adapter-leveldb";
@@ -55,8 +57,12 @@ export type PouchOptions = { [option: string]: unknown };
 
 export interface PouchConstructor {
   new (name: string, options?: PouchOptions): Database;
+  readonly prototype: Database;
+  setMaxListeners(count: number): void;
   defaults(options: PouchOptions): PouchConstructor;
   plugin(plugin: unknown): PouchConstructor;
+  /** Names of the stored databases. */
+  allDbs?(): Promise<string[]>;
   replicate(source: Database, target: Database, options?: object): Promise<unknown>;
 }
 
@@ -67,6 +73,18 @@ const Pouch = (PouchCore as unknown as PouchConstructor)
   .plugin(mapReduce)
   .plugin(Find)
   .plugin(Replication);
+
+/**
+ * A change feed with a filter or view that doesn't exist emits an error. Where only its promise is awaited,
+ * nobody listens, and an event of that name without a listener ends the process.
+ */
+export function toleratesFeedErrors(database: Pick<Database, "changes">): void {
+  const { changes } = database;
+  database.changes = function (this: Database, ...args) {
+    return changes.apply(this, args).on("error", () => {});
+  };
+}
+toleratesFeedErrors(Pouch.prototype);
 
 type Batch = (operations: unknown[], options: object, callback: (error?: Error) => void) => void;
 
@@ -97,10 +115,26 @@ export function storageKind(adapter: unknown): StorageKind {
  * Bodies of old revisions are dropped at once: windows save an open record every few seconds.
  */
 export function createStorage(folder: string, kind: StorageKind): PouchConstructor {
-  const common = { auto_compaction: true, view_update_changes_batch_size: 1000 };
-  return kind === "sqlite"
-    ? Pouch.defaults({ ...common, adapter: "sqlite", prefix: `${folder}/db-` })
-    : Pouch.defaults({ ...common, adapter: "leveldb", db: durableLevel, prefix: `${folder}/` });
+  const isSqlite = kind === "sqlite";
+  const Storage = Pouch.defaults({
+    auto_compaction: true,
+    view_update_changes_batch_size: 1000,
+    ...(isSqlite ? { adapter: "sqlite" } : { adapter: "leveldb", db: durableLevel }),
+    prefix: join(folder, isSqlite ? "db-" : "/"),
+  });
+  // Each open database listens for its removal.
+  Storage.setMaxListeners(0);
+  // The folder itself says which databases there are: restored ones need no registration.
+  Storage.allDbs = async () => {
+    const entries = await readdir(folder, { withFileTypes: true });
+    return entries
+      .filter((entry) => !entry.name.includes("-mrview-"))
+      .flatMap((entry) => {
+        if (!isSqlite) return entry.isDirectory() ? entry.name : [];
+        return /^db-(.*?)(?<!-wal|-shm|-journal)$/.exec(entry.name)?.[1] ?? [];
+      });
+  };
+  return Storage;
 }
 
 export type OpenDatabase = (name: string) => Database;

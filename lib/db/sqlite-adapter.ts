@@ -1,3 +1,4 @@
+import { rmSync } from "node:fs";
 import BetterSqlite from "better-sqlite3";
 import WebSqlPouch from "pouchdb-adapter-websql-core";
 import customOpenDatabase from "websql/custom/index.js";
@@ -14,16 +15,41 @@ interface Result {
   rows?: unknown[];
 }
 
-/** What the WebSQL layer asks of an SQLite file. */
-class SqliteFile {
-  readonly #db: BetterSqlite.Database;
-  readonly #statements = new Map<string, BetterSqlite.Statement>();
+/** All open files: the layer above keeps one object for each name and never lets go of it. */
+const files = new Map<string, SqliteFile>();
 
-  constructor(file: string) {
-    this.#db = new BetterSqlite(file);
-    this.#db.pragma("journal_mode = WAL");
+/** What the WebSQL layer asks of an SQLite file. Opened on first use, and again after it was closed. */
+class SqliteFile {
+  readonly #path: string;
+  readonly #statements = new Map<string, BetterSqlite.Statement>();
+  #opened: BetterSqlite.Database | undefined;
+
+  constructor(path: string) {
+    this.#path = path;
+    files.set(path, this);
+  }
+
+  get #db(): BetterSqlite.Database {
+    if (this.#opened) return this.#opened;
+    const db = new BetterSqlite(this.#path);
+    db.pragma("journal_mode = WAL");
     // Full: a confirmed save outlives a power cut. View indexes are rebuilt from where they stopped.
-    this.#db.pragma(`synchronous = ${file.includes("-mrview-") ? "NORMAL" : "FULL"}`);
+    db.pragma(`synchronous = ${this.#path.includes("-mrview-") ? "NORMAL" : "FULL"}`);
+    this.#opened = db;
+    return db;
+  }
+
+  /** Lets go of the file unless somebody is writing. */
+  close(): void {
+    if (this.#opened?.inTransaction) return;
+    this.#statements.clear();
+    this.#opened?.close();
+    this.#opened = undefined;
+  }
+
+  remove(): void {
+    this.close();
+    if (!this.#opened) for (const end of ["", "-wal", "-shm"]) rmSync(this.#path + end, { force: true });
   }
 
   exec(queries: Query[], _readOnly: boolean, callback: (error: null, results: Result[]) => void): void {
@@ -59,10 +85,32 @@ class SqliteFile {
 
 const openSqlite = customOpenDatabase(SqliteFile);
 
-function SqlitePouch(this: object, options: object, callback: unknown): void {
+type Done = (error?: unknown, result?: unknown) => void;
+
+interface Adapter {
+  _close(callback: Done): void;
+  _destroy(options: object, callback: Done): void;
+}
+
+function SqlitePouch(this: Adapter, options: { name: string }, callback: unknown): void {
   const websql = (name: string, version: number, description: string, size: number) =>
     openSqlite(name, version, description, size);
   WebSqlPouch.call(this, { ...options, websql }, callback);
+  const { _close: close, _destroy: destroy } = this;
+  const file = () => files.get(options.name);
+  this._close = (done) =>
+    close.call(this, (...outcome) => {
+      file()?.close();
+      done(...outcome);
+    });
+  this._destroy = (opts, done) =>
+    destroy.call(this, opts, (...outcome) => {
+      // After the transaction that dropped the tables has ended.
+      setImmediate(() => {
+        file()?.remove();
+        done(...outcome);
+      });
+    });
 }
 SqlitePouch.valid = () => true;
 SqlitePouch.use_prefix = false;

@@ -39,8 +39,11 @@ export interface BulkResult {
   id: string;
   rev?: string;
   ok?: boolean;
-  error?: string;
+  /** Set when the document was refused; a text from remote servers, else true. */
+  error?: string | boolean;
   status?: number;
+  name?: string;
+  message?: string;
 }
 
 /** Map functions are texts: the database server, a remote cluster and the browser run them too. */

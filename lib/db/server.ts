@@ -1,0 +1,91 @@
+import { access, mkdir, writeFile } from "node:fs/promises";
+import { createServer, type RequestListener, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import expressPouch from "express-pouchdb";
+import { guard } from "./guard.ts";
+import {
+  cached,
+  createStorage,
+  type Database,
+  type PouchConstructor,
+  storageKind,
+  toleratesFeedErrors,
+} from "./pouch.ts";
+
+/** The database server's settings on its first start. */
+const firstSettings = {
+  log: { level: "none" },
+  httpd: { enable_cors: false },
+  cors: {
+    origins: "",
+    credentials: true,
+    headers: "accept, authorization, content-type, origin, referer",
+    methods: "GET, PUT, POST, HEAD, DELETE",
+  },
+};
+
+/** Databases that `db_drop` removes at the start. */
+const droppable = ["ambdata", "col-termIndex-pacient-default"];
+
+export interface StorageOptions {
+  folder: string;
+  /** "sqlite" or anything else for LevelDB. */
+  adapter?: unknown;
+  /** Development aid: start without patients. */
+  drop?: boolean;
+}
+
+export interface ServerOptions {
+  folder: string;
+  port: number;
+  /** "fullCouchDB", or "minimumForPouchDB" for replication clients alone. */
+  mode?: string;
+  /** The administration pages. */
+  fauxton?: boolean;
+}
+
+/** The storage of a folder, which is made when missing. */
+export async function openStorage({ folder, adapter, drop }: StorageOptions): Promise<PouchConstructor> {
+  await mkdir(folder, { recursive: true });
+  const Storage = createStorage(folder, storageKind(adapter));
+  if (drop) await Promise.allSettled(droppable.map((name) => new Storage(name).destroy()));
+  return Storage;
+}
+
+/** Serves a storage over the CouchDB API, on all network interfaces and behind the guard. */
+export async function serveStorage(Storage: PouchConstructor, options: ServerOptions): Promise<Server> {
+  const { folder, port, mode = "fullCouchDB", fauxton = true } = options;
+  const configPath = join(folder, "dbserver.config.json");
+  await access(configPath).catch(() => writeFile(configPath, `${JSON.stringify(firstSettings, null, 2)}\n`));
+  const couch = expressPouch(Storage, {
+    mode,
+    configPath,
+    logPath: join(folder, "pouchdb.log"),
+    overrideMode: { exclude: fauxton || mode !== "fullCouchDB" ? [] : ["routes/fauxton"] },
+  });
+  couch.dbWrapper.registerWrapper((_name: string, db: Database, next: () => unknown) => {
+    toleratesFeedErrors(db);
+    return next();
+  });
+  return listen(
+    guard(
+      couch,
+      cached((name) => new Storage(name)),
+    ),
+    port,
+  );
+}
+
+export function listen(handler: RequestListener, port: number): Promise<Server> {
+  // Key lists in addresses grow long.
+  const server = createServer({ maxHeaderSize: 65_536 }, handler);
+  return new Promise((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(port, () => resolve(server.off("error", reject)));
+  });
+}
+
+export function portOf(server: Server): number {
+  return (server.address() as AddressInfo).port;
+}
