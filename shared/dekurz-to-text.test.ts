@@ -9,12 +9,13 @@ import {
   rToText,
   setUpDekurzToText,
 } from "./dekurz-to-text.ts";
+import type { SectionEntry } from "./types/record.ts";
 
 beforeAll(() =>
   setUpDekurzToText({
     parseHtml,
     JSONToDekurz: (json) =>
-      Object.values(json)
+      (Object.values(json) as SectionEntry[][])
         .flat()
         .map((s) => `<section><label>${s.props.type}</label><div>${s.value.id?.value ?? ""}</div></section>`)
         .join(""),

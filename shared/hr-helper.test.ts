@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { content, field, hr, r, section, vd, vv } from "../test/builders.ts";
 import { getFieldValue, HrHelper, parseEzId, SectionHelper } from "./hr-helper.ts";
-import type { DekurzJSON } from "./types/record.ts";
+import type { DekurzJSON, SectionEntry } from "./types/record.ts";
 
 const ids = (sections: SectionHelper[]) => sections.map((s) => s.getIdFromField("id", "id"));
 
@@ -38,7 +38,7 @@ describe("sections of a record", () => {
       return ids([helper.findBefore("vd", recept) as SectionHelper]);
     };
     expect(diagnosisOfDrug()).toEqual(["E11"]);
-    for (const sections of Object.values(record.data as DekurzJSON)) {
+    for (const sections of Object.values(record.data ?? {}) as SectionEntry[][]) {
       for (const each of sections) each.order = each.order * 10 + 5;
     }
     expect(diagnosisOfDrug()).toEqual(["E11"]);

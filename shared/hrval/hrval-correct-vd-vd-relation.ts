@@ -1,0 +1,13 @@
+import { sectionsOf } from "./sections.ts";
+import type { Validator } from "./validator.ts";
+
+/** A procedure is reported for the diagnosis that stands before it. */
+export const validateCorrectVdVdRelation: Validator = async (_patient, _hr, hrHelper) => {
+  const diagnoses = sectionsOf(hrHelper, "vd");
+  if (diagnoses.length === 0) return;
+  const someHasProcedure = diagnoses.some(({ order }, index) => {
+    const next = diagnoses[index + 1]?.order ?? null;
+    return hrHelper.getSectionsBetweenOrder("vv", order, next).length > 0;
+  });
+  if (!someHasProcedure) throw new Error("všetkým VD sekciám chýba VV");
+};

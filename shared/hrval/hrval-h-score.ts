@@ -1,0 +1,39 @@
+import { addMonths } from "../date-math.ts";
+import { HrHelper } from "../hr-helper.ts";
+import { sameText } from "../scalar.ts";
+import { toDate } from "../time-helper.ts";
+import { codeOf, sectionsOf } from "./sections.ts";
+import { getValidatorStore } from "./store.ts";
+import type { Validator } from "./validator.ts";
+
+/** The cardiovascular risk as a procedure, paid by the general insurer once a year beside one of the others. */
+const RISK = "H0006";
+const COMPANIONS = ["160", "H0003", "H0004"];
+const strong = (code: string) => `<strong>${code}</strong>`;
+
+function wasReportedThisYear(): boolean {
+  const yearAgo = addMonths(new Date(), -12);
+  return Object.values(getValidatorStore().currentPatientSessions()).some(
+    (hr) => toDate(hr.time) > yearAgo && sectionsOf(new HrHelper(hr), "vv").some((vv) => codeOf(vv) === RISK),
+  );
+}
+
+export const validateHScore: Validator = async (_patient, hr, hrHelper) => {
+  if (!sameText(hr.billTo, "25")) return;
+  const hasScore = sectionsOf(hrHelper, "h-score").some((section) => section.getValueFromField("risk"));
+  const procedures = sectionsOf(hrHelper, "vv").map(codeOf);
+  const position = procedures.indexOf(RISK);
+
+  if (position < 0) {
+    if (hasScore && !wasReportedThisYear()) {
+      throw new Error(`Pridajte výkon ${strong(RISK)}, je možné ho vykázať pre ZP`);
+    }
+    return;
+  }
+  if (!hasScore)
+    throw new Error(`Pri výkone ${strong(RISK)} je potrebné pridať aj sekciu <strong>h-score</strong>`);
+  if (!procedures.slice(0, position).some((code) => COMPANIONS.includes(code))) {
+    const companions = COMPANIONS.map(strong).join(", ");
+    throw new Error(`Výkon ${strong(RISK)}, je možné ho vykázať len spolu s výkonmi ${companions}`);
+  }
+};

@@ -1,0 +1,7 @@
+import { hrStates } from "../cs.ts";
+import { sameText } from "../scalar.ts";
+import type { Validator } from "./validator.ts";
+
+export const validateIsClosed: Validator = async (_patient, hr) => {
+  if (!sameText(hr.state, hrStates.open)) throw new Error("dekurz je už uzatvorený");
+};
