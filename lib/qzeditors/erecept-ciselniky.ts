@@ -2,6 +2,7 @@
  * The national e-prescription code lists for the dosage of a drug, the units that go with each drug form, and
  * the dosage defaults of a drug. The codes go out to the insurers as they stand here.
  */
+import type { StoredField } from "../../shared/types/record.ts";
 
 export interface CodeListRow {
   readonly id: string;
@@ -235,7 +236,7 @@ export function getFormaLabel(code: string | null | undefined): string | null {
 }
 
 /** The route of the first piece of the drug list's text that names one. */
-export function jruz2eReceptSposobPodania(text: string | null | undefined): string {
+export function jruz2eReceptSposobPodania(text: unknown): string {
   const pieces = String(text ?? "")
     .split(" ")
     .map((piece) => piece.trim());
@@ -244,23 +245,11 @@ export function jruz2eReceptSposobPodania(text: string | null | undefined): stri
 }
 
 /** The form of the first piece of the drug list's text that is one; an empty piece is the empty choice. */
-export function jruz2eReceptFormaLieky(text: string | null | undefined): string {
+export function jruz2eReceptFormaLieky(text: unknown): string {
   const pieces = String(text ?? "")
     .split(" ")
     .map((piece) => piece.trim().toUpperCase());
   return pieces.find((piece) => csZakladnaLiekovaForma.some((row) => row.id === piece)) ?? "";
-}
-
-/** The drug of a prescription, as its field stores it. */
-export interface DrugValue {
-  value?: string | null;
-  props?: {
-    id?: string | null;
-    idAtc?: string | null;
-    idUl?: string | null;
-    idSp?: string | null;
-    idF?: string | null;
-  } | null;
 }
 
 export interface DefaultCode {
@@ -269,10 +258,10 @@ export interface DefaultCode {
 }
 
 export interface DrugDefaults {
-  kod: string | null | undefined;
-  nazov: string | null | undefined;
-  atc: string | null | undefined;
-  ul: string | null | undefined;
+  kod: unknown;
+  nazov: string | undefined;
+  atc: unknown;
+  ul: unknown;
   sposobPodania: DefaultCode;
   forma: DefaultCode;
   period: DefaultCode;
@@ -280,18 +269,19 @@ export interface DrugDefaults {
   unit?: DefaultCode;
 }
 
-export function liekToERecept(drug: DrugValue): DrugDefaults {
+/** `drug` is the value of a prescription's drug field, as stored. */
+export function liekToERecept(drug: Partial<StoredField>): DrugDefaults {
   const props = drug.props ?? {};
-  const form = jruz2eReceptFormaLieky(props.idF);
-  const way = jruz2eReceptSposobPodania(props.idSp);
+  const form = jruz2eReceptFormaLieky(props["idF"]);
+  const way = jruz2eReceptSposobPodania(props["idSp"]);
   const unitRow = csLiekoveFormyJednotkyDavkVazba.find(
     (row) => row.kodZakladnaLiekovaForma === form && row.default,
   );
   const defaults: DrugDefaults = {
-    kod: props.id,
+    kod: props["id"],
     nazov: drug.value,
-    atc: props.idAtc,
-    ul: props.idUl,
+    atc: props["idAtc"],
+    ul: props["idUl"],
     sposobPodania: { code: way, t: getSposobPodaniaLabel(way) },
     forma: { code: form, t: getFormaLabel(form) },
     period: { code: "D", t: "denne" },

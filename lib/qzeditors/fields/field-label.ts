@@ -15,6 +15,6 @@ export class FieldLabel extends Field {
     const label = this.title()
       .setCssClass(this._heading ? "FieldLabel" : "")
       .toHtml();
-    return this._heading ? `<br />${label}<br />` : this._prefix(label) + label;
+    return this._heading ? `<br />${label}<br />` : this._separator(label) + label;
   }
 }

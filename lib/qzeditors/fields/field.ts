@@ -34,6 +34,9 @@ function highlightClasses(config: Highlight): string {
     .join(" ");
 }
 
+/** Shared by all editors of a page; see `Field.openHistorySearch`. */
+export let OPEN_HISTORY_SEARCH = false;
+
 /**
  * The definition of one field of a section kind. It serves all sections of the kind in all records: nothing
  * that belongs to one section may stay on it, only `node` points at the element of the current operation.
@@ -44,7 +47,6 @@ export class Field {
 
   name: string;
   type: string;
-  help: string;
   parent: Section | undefined;
   editor: RecordEditor | undefined;
   /** The element of the current operation. After an `await` it may belong to another section. */
@@ -80,12 +82,27 @@ export class Field {
   _postParentCalc: [basedOn: string[], calcFn: CalcFn][] = [];
   _leftEmpty = false;
   readonly #title: Title<Field>;
+  #help = "";
 
   constructor(name: string, title: string | Title<Field> = "", help = "", type = "text") {
     this.name = name;
     this.#title = (title instanceof Title ? title : new Title<Field>(title)).setParent(this);
     this.help = help;
     this.type = type;
+  }
+
+  /** While on, a field that opens its editor starts the history search of its section instead. */
+  static openHistorySearch(flag: boolean): void {
+    OPEN_HISTORY_SEARCH = flag;
+  }
+
+  /** The status bar shows it while the field is edited. */
+  get help(): string {
+    return this.#help;
+  }
+
+  set help(text: string) {
+    this.#help = text;
   }
 
   // Declaration
@@ -261,7 +278,7 @@ export class Field {
   }
 
   /** What stands before a field: a new line, or a sign that keeps the label apart from the field before it. */
-  _prefix(label: string): string {
+  _separator(label: string): string {
     if (this.nextLine) return "<br />";
     return label ? INVISIBLE_CHAR : "";
   }
@@ -288,7 +305,7 @@ export class Field {
       .filter(Boolean)
       .join(" ");
     const label = this.title().setCssClass(labelClasses).toHtml(hasValue);
-    return this._prefix(label) + label + node.outerHTML;
+    return this._separator(label) + label + node.outerHTML;
   }
 
   // Values

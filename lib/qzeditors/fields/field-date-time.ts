@@ -1,0 +1,102 @@
+import { type DateValue, toDate } from "../../../shared/time-helper.ts";
+import { parseValue, type SectionData } from "../data/read.ts";
+import { dateEval } from "../date-eval.ts";
+import { formatDateTime, isValidDate } from "../date-time.ts";
+import { stringToDate } from "../string-to-date.ts";
+import { OPEN_ON_HOTKEY, type OpenMode } from "./constants.ts";
+import { type AnyField, Field, type FieldInput, type FormattedValue } from "./field.ts";
+import { typedText } from "./typed-text.ts";
+
+/** Beside a typed text: a date, true for now, or seconds since 1970. */
+export type DateInput = FieldInput | Date;
+
+export type ReferenceDate =
+  DateValue | ((data: SectionData, field: AnyField) => DateValue | null | undefined);
+
+/** A point in time: shown in the Slovak form, with the exact instant as the property `value`. */
+export class FieldDateTime extends Field {
+  static override _our = "FieldDateTime";
+  format = "DD.MM.YYYY HH:mm";
+  /** Typed digits are a time rather than a date. */
+  preferTime = false;
+  override _autoOpen: OpenMode = OPEN_ON_HOTKEY;
+  override _allowUserOverride: boolean | undefined = true;
+  _defaultTime: string | (() => string) | undefined;
+  _searchInCalendar: string | ((data: SectionData) => string) | undefined;
+  _refDate: ReferenceDate | undefined;
+
+  /** The time of a day chosen in the calendar. */
+  defaultTime(time: string | (() => string)): this {
+    this._defaultTime = time;
+    return this;
+  }
+
+  searchInCalendar(search: string | ((data: SectionData) => string)): this {
+    this._searchInCalendar = search;
+    return this;
+  }
+
+  /** The date from which typed durations ("2 dni") count, instead of now. */
+  refDate(reference: ReferenceDate): this {
+    this._refDate = reference;
+    return this;
+  }
+
+  override setDefault(value: DateInput | ((field: AnyField) => DateInput)): this {
+    return super.setDefault(value as FieldInput);
+  }
+
+  override setCalc(
+    basedOn: string[],
+    calcFn: (data: SectionData, field: AnyField, force: boolean) => DateInput,
+  ): this {
+    return super.setCalc(basedOn, calcFn as (data: SectionData) => FieldInput);
+  }
+
+  override setValue(value: DateInput, defaultValue = false): this {
+    return super.setValue(value as FieldInput, defaultValue);
+  }
+
+  override _openCustomEditor(): void {}
+
+  override _committedText(html: string): string {
+    return typedText(html);
+  }
+
+  #referenceDate(): Date {
+    const reference = this._refDate;
+    if (reference === undefined) return new Date();
+    if (typeof reference !== "function") return toDate(reference);
+    const section = this.node && this.editor?.getParentSection(this.node);
+    return toDate(reference(section ? parseValue(section.innerHTML) : {}, this));
+  }
+
+  #formatDate(date: Date): FormattedValue {
+    if (!isValidDate(date)) return { value: null, props: { value: null } };
+    return { value: formatDateTime(date, this.format), props: { value: date.toISOString() } };
+  }
+
+  override _formatValue(value: DateInput): FormattedValue {
+    if (value === true) return this.#formatDate(new Date());
+    if (typeof value === "number") return this.#formatDate(new Date(value * 1000));
+    if (value instanceof Date) return this.#formatDate(value);
+    if (typeof value === "object" && value !== null) return value;
+    const text = typedText(String(value || ""));
+    if (!text) return { value: null, props: { value: null } };
+    const { display, date } = stringToDate(text, this.format, () => this.#referenceDate(), this.preferTime);
+    return { value: display, props: { value: date } };
+  }
+
+  /** An expression that gives no date is a typed text like any other. */
+  override _evalExpr(text: string): FormattedValue | false {
+    const expression = this._parseExpr(text);
+    if (expression === false) return false;
+    try {
+      const date = dateEval(expression);
+      return isValidDate(date) && this.#formatDate(date);
+    } catch {
+      console.log("Invalid date expression:", expression);
+      return false;
+    }
+  }
+}

@@ -1,0 +1,7 @@
+import { FieldDateTime } from "./field-date-time.ts";
+
+/** A day. */
+export class FieldDate extends FieldDateTime {
+  static override _our = "FieldDate";
+  override format = "DD.MM.YYYY";
+}

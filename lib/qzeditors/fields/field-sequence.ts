@@ -1,0 +1,70 @@
+import { sequenceLegend } from "../../../shared/clever-sequence.ts";
+import { fireEditorEvent } from "../editor-interface.ts";
+import type { Title } from "../title.ts";
+import { OPEN_ON_HOTKEY } from "./constants.ts";
+import { Field, type FormattedValue } from "./field.ts";
+
+export const SEQUENCE_HELP = "Stlačte <kbd>Ctrl</kbd> + <kbd>medzera</kbd> pre vygenerovanie čísla";
+
+/** What the numbers of a pattern look like and mean, as markup; nothing for an empty pattern. */
+export function patternHelp(pattern: string | null | undefined): string | undefined {
+  if (!pattern) return undefined;
+  const { sample, explanations } = sequenceLegend(pattern);
+  return `"${sample}" čo predstavuje: ${explanations}`;
+}
+
+export interface SequenceOptions {
+  name?: string;
+  defaultPattern?: string;
+  /** Numbering goes on from a number that the user typed. */
+  patchable?: boolean;
+}
+
+/** The next number of one numbering sequence. */
+export class FieldSequence extends Field {
+  static override _our = "FieldSequence";
+  _prefix = "";
+  _pattern = "";
+  _patternHelp: string | undefined;
+  /** Set while the field's own request for a number runs: its answer is no change by the user. */
+  _commingFromCustomEditor = false;
+
+  constructor(
+    name: string,
+    title: string | Title<Field> = "",
+    help = SEQUENCE_HELP,
+    options: SequenceOptions,
+  ) {
+    super(name, title, help);
+    this.setAutoOpen(OPEN_ON_HOTKEY)
+      .setSequenceName(options.name ?? "")
+      .setDefaultPattern(options.defaultPattern ?? "");
+    if (options.patchable && options.name) this.onSetValue((value) => this.#reportChange(value));
+  }
+
+  setSequenceName(name: string): this {
+    this._prefix = name;
+    return this;
+  }
+
+  setDefaultPattern(pattern: string): this {
+    this._pattern = pattern;
+    this._patternHelp = patternHelp(pattern);
+    return this;
+  }
+
+  override get help(): string {
+    return this._patternHelp ?? "";
+  }
+
+  override set help(text: string) {
+    super.help = text;
+  }
+
+  override _openCustomEditor(): void {}
+
+  #reportChange(value: FormattedValue): void {
+    if (this._commingFromCustomEditor || !this.editor) return;
+    fireEditorEvent(this.editor, "dispatch-sequence-change", { field: this, value });
+  }
+}
