@@ -16,7 +16,7 @@ export class FieldAddress extends Field {
   override _openCustomEditor(): void {}
 
   _parseAddressString(text: string): AddressParts {
-    const [street = null, city = null, zip = null] = text.split(",").map((part) => part.trim());
+    const [street = null, city = null, zip = null] = text.split(",").map((part) => part.trim() || null);
     return { street, city, zip, country: null, countryCode: null, state: null };
   }
 

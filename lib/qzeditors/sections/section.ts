@@ -1,5 +1,5 @@
 import type { FieldValue, SectionEntry } from "../../../shared/types/record.ts";
-import { propNameToDataName, quoteattr } from "../data/names.ts";
+import { propNameToDataName, quoteattr, typedValue } from "../data/names.ts";
 import { adjustProps, parseValue, type SectionData } from "../data/read.ts";
 import { type DomElement, elementsIn, findFieldElement } from "../dom.ts";
 import type { AppDataProvider, RecordEditor } from "../editor-interface.ts";
@@ -391,7 +391,7 @@ export class Section {
   getProp(key: string, section?: DomElement): any {
     if (!section) return this._props[key];
     const text = section.getAttribute(propToAttribute(key));
-    return key === "data" && text ? JSON.parse(text) : (text ?? undefined);
+    return key === "data" && text ? typedValue(text) : (text ?? undefined);
   }
 
   setProps(props: { [key: string]: unknown }, section?: DomElement): this {
@@ -463,7 +463,8 @@ function propToAttribute(key: string): string {
 /** Nothing for a value that is not written. */
 function propToText(key: string, value: unknown): string | undefined {
   if (!value) return undefined;
-  return key === "data" ? JSON.stringify(value) : String(value);
+  // Read without a page, structured data is text already.
+  return key === "data" && typeof value !== "string" ? JSON.stringify(value) : String(value);
 }
 
 /** The plain text section, which the editor makes for all free text. */
