@@ -38,7 +38,7 @@ describe("archives", () => {
     execFileSync("bzip2", [file]);
     expect(await utils.readJsonFromBZ2(`${file}.bz2`)).toEqual(items);
 
-    writeFileSync(file, readFileSync(`${file}.bz2`).subarray(0, 20_000));
+    writeFileSync(file, new Uint8Array(readFileSync(`${file}.bz2`).subarray(0, 20_000)));
     await expect(utils.readJsonFromBZ2(file)).rejects.toThrow("can't be unpacked");
     await expect(untarBz2(file, join(folder(), "x"))).rejects.toThrow();
   });

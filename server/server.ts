@@ -44,7 +44,7 @@ async function boot(app: Application, listen: boolean): Promise<Server | undefin
   // Loaded late: the database client looks at its address when it is loaded.
   const { runBootSequence } = await import("./boot-sequence.ts");
   const { setUpRest } = await import("./rest.ts");
-  await setUpRest(app);
+  setUpRest(app);
   await runBootSequence(app, join(import.meta.dirname, "boot"));
   if (!listen) return undefined;
   return new Promise((resolve, reject) => {

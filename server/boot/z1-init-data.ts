@@ -1,0 +1,92 @@
+/**
+ * Needs the databases with their views, and the folder `config-pzs`.
+ * Provides `pzsConfig`, `pzsAccount`, `systemAccounts`, and accounts that can log in.
+ */
+import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import JSON5 from "json5";
+import type { ServerApp } from "../../lib/application.ts";
+import { createLogger } from "../../lib/logger.ts";
+import { loadPzsData } from "../../lib/practice/pzs-data.ts";
+import { createInstance } from "../../lib/practice/remote-configs.ts";
+import { importPatients, syncTemplates } from "../practice-data.ts";
+import { makePriceBuilder } from "../price-builder.ts";
+import {
+  addUserToRole,
+  importEntries,
+  randomPassword,
+  refreshAccount,
+  type SeedItem,
+  type SeedList,
+  systemAccount,
+  systemAccountItem,
+} from "../seeding.ts";
+
+declare module "../../lib/application.ts" {
+  interface Settings {
+    /** Passwords of the accounts that the server makes for itself. */
+    systemAccounts: { [username: string]: string };
+  }
+}
+
+const builtinUsers = ["admin", "lekar", "sestra", "recepcia"];
+const log = createLogger("dbserver");
+
+export default async function (app: ServerApp): Promise<void> {
+  if (process.env["NODE_ENV"] === "test") return;
+  const password = randomPassword();
+  await publishPractice(app);
+
+  const accountFile = app.olvaPath("config-pzs", "_init-accounts.json");
+  const listed = readAccounts(accountFile);
+  app.set("systemAccounts", { [systemAccount]: password });
+  await refreshAccount(app);
+  const seeds: { [model: string]: SeedList } = {
+    account: {
+      findByView: "byUsername",
+      findBy: "username",
+      data: [...(listed ?? builtinAccounts(app)), systemAccountItem(password)],
+    },
+    Role: { findByView: "byName", findBy: "name", data: builtinUsers.map((name) => ({ name })) },
+  };
+  for (const [model, list] of Object.entries(seeds)) {
+    log.info(`loading initial data for: ${model}`);
+    await importEntries(app, model, list);
+  }
+  if (listed) writeWithoutPasswords(accountFile, listed);
+
+  await importPatients(app);
+  await syncTemplates(app);
+  await Promise.all([systemAccount, "admin"].map((username) => addUserToRole(app, username, "admin")));
+}
+
+async function publishPractice(app: ServerApp): Promise<void> {
+  const { remoteTables, gitHosts, labDefIdentity } = app.get("qz");
+  const { config, accountMap } = await loadPzsData({
+    folder: app.olvaPath("config-pzs"),
+    defaultsFolder: join(import.meta.dirname, "../demo"),
+    tables: createInstance(app.olvaPath("tmp"), remoteTables),
+    priceListFolder: app.olvaPath("tmp", "cenniky"),
+    makePriceBuilder,
+    ...(gitHosts && { hosts: gitHosts }),
+    ...(labDefIdentity && { labDefIdentity }),
+  });
+  app.set("pzsConfig", config);
+  app.set("pzsAccount", accountMap);
+}
+
+/** Their e-mails and first passwords are settings: the program brings none of its own. */
+const builtinAccounts = (app: ServerApp): SeedItem[] =>
+  builtinUsers.map((username) => ({ username, ...app.get("qz").builtinAccounts?.[username] }));
+
+function readAccounts(path: string): SeedItem[] | undefined {
+  if (!existsSync(path)) return undefined;
+  const content: unknown = JSON5.parse(readFileSync(path, "utf8"));
+  return Array.isArray(content) ? content : undefined;
+}
+
+function writeWithoutPasswords(path: string, items: SeedItem[]): void {
+  const kept = items.map(({ __update, password, ...item }) => item);
+  writeFileSync(`${path}.new`, JSON.stringify(kept, null, "\t"), { mode: 0o600 });
+  renameSync(`${path}.new`, path);
+}
