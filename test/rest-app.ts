@@ -3,12 +3,15 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { accessToken } from "../common/models/access-token/model.ts";
+import { account } from "../common/models/account/model.ts";
+import { role } from "../common/models/role/model.ts";
+import { roleMapping } from "../common/models/role-mapping/model.ts";
 import type { Models, ServerApp } from "../lib/application.ts";
 import { useDatabases } from "../lib/db/client.ts";
 import { createConnector } from "../lib/db/connector.ts";
 import { cached, createStorage, type OpenDatabase } from "../lib/db/pouch.ts";
-import { type Accounts, createRestApp, type RestApp } from "../lib/rest/index.ts";
-import type { AnyModelDefinition } from "../lib/rest/types.ts";
+import { type AnyModelDefinition, createRestApp, type RestApp } from "../lib/rest/index.ts";
 import { Application } from "../server/application.ts";
 import type { Configuration } from "../server/configuration.ts";
 
@@ -40,6 +43,8 @@ export interface TestRestApp {
   delete(path: string, request?: TestRequest): Promise<TestAnswer>;
   /** Headers that every further request sends, such as `identity`. */
   headers: { [name: string]: string };
+  /** Makes the account when it is missing and sends its token from now on; needs `withAccounts`. */
+  loginAs(username: string): Promise<{ userId: string; token: string }>;
   close(): Promise<void>;
 }
 
@@ -47,8 +52,8 @@ export interface TestRestOptions {
   models: AnyModelDefinition[];
   /** What the boot would have published: `configHelper`, `pzsConfig`, `hxToUI` ... */
   settings?: { [key: string]: unknown };
-  /** With them access rules and identities are checked; without, every call is allowed. */
-  accounts?(app: ServerApp): Accounts;
+  /** Adds accounts, roles and logins and checks access rules and identities; without, every call is allowed. */
+  withAccounts?: boolean;
 }
 
 async function read(response: Response): Promise<TestAnswer> {
@@ -76,14 +81,18 @@ export async function startRestApp(options: TestRestOptions): Promise<TestRestAp
   };
   useDatabases(open);
   const connector = createConnector(open);
-  const stored = options.models.flatMap((model) =>
-    model.database ? [{ ...model, database: model.database }] : [],
-  );
+  const { withAccounts } = options;
+  const accountModels = withAccounts ? [account, accessToken, role, roleMapping] : [];
+  const models: AnyModelDefinition[] = [...new Set([...options.models, ...accountModels])];
+  const stored = models.flatMap((model) => (model.database ? [{ ...model, database: model.database }] : []));
   await connector.autoupdate(stored);
 
-  const accounts = options.accounts?.(app);
-  const rest = createRestApp(app, { connector, models: options.models, ...(accounts && { accounts }) });
-  if (accounts) rest.enableAccessControl();
+  const rest = createRestApp(app, {
+    connector,
+    models,
+    ...(withAccounts && { accounts: () => app.models.account }),
+  });
+  if (withAccounts) rest.enableAccessControl();
   const server = createServer({ maxHeaderSize: 65_536 }, rest.handler);
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -101,9 +110,19 @@ export async function startRestApp(options: TestRestOptions): Promise<TestRestAp
     return read(response);
   };
 
+  const loginAs = async (username: string) => {
+    const password = `${username}-heslo`;
+    const known = await app.models.account.findOne({ where: { username } });
+    if (!known) await app.models.account.create({ username, email: `${username}@example.com`, password });
+    const { body } = await send("POST", "/accounts/login", { username, password });
+    headers["authorization"] = body.id;
+    return { userId: body.userId as string, token: body.id as string };
+  };
+
   return {
     app,
     models: app.models,
+    loginAs,
     rest,
     url,
     headers,

@@ -1,2 +1,5 @@
 // Every model of the data server, one line each.
-export {};
+export { accessToken } from "./access-token/model.ts";
+export { account } from "./account/model.ts";
+export { role } from "./role/model.ts";
+export { roleMapping } from "./role-mapping/model.ts";

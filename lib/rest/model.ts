@@ -205,6 +205,6 @@ export function addModel(
 ): Model<unknown> {
   const model = new StoredModel<unknown>(app, connector, definition);
   Object.assign(model, definition.operations?.(model));
-  (app.models as { [name: string]: unknown })[definition.name] = model;
+  Object.assign(app.models, { [definition.name]: model });
   return model;
 }

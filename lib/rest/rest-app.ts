@@ -17,8 +17,8 @@ import { defaultUploadLimit, receiveForm } from "./uploads.ts";
 export interface RestAppOptions {
   connector: Connector;
   models: AnyModelDefinition[];
-  /** Resolves access tokens. Without accounts every call is a stranger's. */
-  accounts?: Accounts;
+  /** Gives who resolves access tokens: a model, so it is asked once the models stand. Without it every caller is a stranger. */
+  accounts?(): Accounts;
 }
 
 export interface RestApp {
@@ -57,7 +57,7 @@ interface Prepared {
 }
 
 /** Makes the models, puts them into `app.models` and serves them below "/api". */
-export function createRestApp(app: ServerApp, { connector, models, accounts }: RestAppOptions): RestApp {
+export function createRestApp(app: ServerApp, { connector, models, ...options }: RestAppOptions): RestApp {
   const log = createLogger("rest");
   let isGuarded = false;
 
@@ -221,7 +221,9 @@ export function createRestApp(app: ServerApp, { connector, models, accounts }: R
     }
   }
 
-  for (const definition of models) addRoutes(definition, addModel(app, connector, definition));
+  const made = models.map((definition) => [definition, addModel(app, connector, definition)] as const);
+  const accounts = options.accounts?.();
+  for (const [definition, model] of made) addRoutes(definition, model);
 
   return {
     fastify,

@@ -1,0 +1,28 @@
+import type { ServerApp } from "../../../lib/application.ts";
+import { findAccessToken } from "../../../lib/db/access-tokens.ts";
+import { openDatabase } from "../../../lib/db/client.ts";
+import type { Caller } from "../../../lib/rest/index.ts";
+import { isIdentityOf } from "./identities.ts";
+
+/** Who holds a valid token; without `username` his account is gone. */
+export async function findCaller(app: ServerApp, token: string): Promise<Caller | undefined> {
+  const found = await findAccessToken(openDatabase, token);
+  if (!found) return undefined;
+  const account = await app.models.account.findById(found.userId);
+  return { token, userId: found.userId, ...(account && { username: account.username }) };
+}
+
+export async function hasRole(app: ServerApp, userId: string, name: string): Promise<boolean> {
+  const role = await app.models.Role.findOne({ where: { name } });
+  if (!role) return false;
+  const where = { roleId: role.id, principalType: "account", principalId: userId };
+  return (await app.models.RoleMapping.findOne({ where })) !== undefined;
+}
+
+/** His own identities; an administrator and the plugins may name any configured one. */
+export async function mayWorkIn(app: ServerApp, caller: Caller, identity: string): Promise<boolean> {
+  if (!caller.username) return false;
+  if (isIdentityOf(app, caller.username, identity)) return true;
+  const isConfigured = identity.includes("@") && Object.hasOwn(app.get("pzsConfig") ?? {}, identity);
+  return isConfigured && hasRole(app, caller.userId, "admin");
+}

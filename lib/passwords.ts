@@ -1,0 +1,48 @@
+import { randomBytes, scrypt, timingSafeEqual } from "node:crypto";
+
+/** About 90 ms and 32 MB for each check. */
+const cost = { N: 2 ** 15, r: 8, p: 1 };
+const keyLength = 32;
+const newSalt = () => randomBytes(16).toString("base64");
+
+function derive(password: string, salt: string, options: typeof cost): Promise<Uint8Array> {
+  return new Promise((resolve, reject) => {
+    // The same letters can be typed as different characters, depending on the keyboard.
+    const text = password.normalize("NFKC");
+    const maxmem = 256 * options.N * options.r;
+    scrypt(text, salt, keyLength, { ...options, maxmem }, (error, key) =>
+      error ? reject(error) : resolve(new Uint8Array(key)),
+    );
+  });
+}
+
+let last: Promise<unknown> = Promise.resolve();
+/** One at a time: the databases read through the same few threads and must not wait behind a flood of logins. */
+function inTurn<T>(work: () => Promise<T>): Promise<T> {
+  const result = last.then(work, work);
+  last = result.catch(() => {});
+  return result;
+}
+
+export function hashPassword(password: string): Promise<string> {
+  return inTurn(async () => {
+    const salt = newSalt();
+    const key = await derive(password, salt, cost);
+    return ["scrypt", cost.N, cost.r, cost.p, salt, Buffer.from(key).toString("base64")].join("$");
+  });
+}
+
+/** Without a stored hash it takes as long and gives false: the answer's time must not tell which accounts exist. */
+export function verifyPassword(password: string, stored: string | undefined): Promise<boolean> {
+  return inTurn(async () => {
+    const [kind, N, r, p, salt = "", key = ""] = (stored ?? "").split("$");
+    if (kind !== "scrypt") {
+      await derive(password, newSalt(), cost);
+      return false;
+    }
+    const expected = new Uint8Array(Buffer.from(key, "base64"));
+    const options = { N: Number(N), r: Number(r), p: Number(p) };
+    const given = await derive(password, salt, options);
+    return expected.length === given.length && timingSafeEqual(expected, given);
+  });
+}
