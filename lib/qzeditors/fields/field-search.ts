@@ -6,7 +6,7 @@ import type { Title } from "../title.ts";
 import { type AnyField, Field, type FieldInput, type FormattedValue } from "./field.ts";
 
 /** What the search bar gives back for a field: an item of a code list, a person, a section or a template. */
-export interface SearchItem {
+export interface SearchItem extends FormattedValue {
   classId?: string;
   /** Source and code: "diagnoza/I10". */
   itemId?: string;
@@ -14,8 +14,6 @@ export interface SearchItem {
   displayCode1?: string;
   displayCode2?: string;
   payloadSlim?: { ids?: FieldValue["ids"]; props?: FieldValue["props"] | null };
-  /** Display HTML of an item that brings its own. */
-  value?: string;
   [key: string]: unknown;
 }
 
@@ -101,10 +99,9 @@ export class FieldSearch extends Field {
 
   override _formatValue(value: FieldInput): FormattedValue {
     if (typeof value !== "object" || value === null) return { value: String(value ?? "") };
-    const item = value as SearchItem;
-    const merged = item.payloadSlim ? deepMerge(item, item.payloadSlim) : item;
-    if (merged.value) return merged as FormattedValue;
-    return { ...merged, value: textToValue(this.#displayText(merged)) } as FormattedValue;
+    const item: SearchItem = value;
+    const merged = deepMerge(item, item.payloadSlim ?? {});
+    return merged.value ? merged : { ...merged, value: textToValue(this.#displayText(merged)) };
   }
 }
 

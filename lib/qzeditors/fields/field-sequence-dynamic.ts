@@ -66,7 +66,8 @@ export class FieldSequenceDynamic extends FieldModalDialog {
   }
 
   #reportChange(value: FormattedValue): void {
-    if (this._commingFromCustomEditor || !this.editor || value.props?.["p"] !== true) return;
+    const isPatchable = String(value.props?.["p"]) === "true";
+    if (this._commingFromCustomEditor || !this.editor || !isPatchable) return;
     fireEditorEvent(this.editor, "dispatch-sequence-change", { field: this, value });
   }
 }
