@@ -16,6 +16,8 @@ export interface GitHosts {
   githubApi?: string;
   gitlab?: string;
   bitbucket?: string;
+  /** How long an answer may take, in milliseconds. */
+  timeout?: number;
 }
 
 /** "[site:]owner/repo#[branch or tag][/folder in the repository]" */
@@ -26,8 +28,9 @@ export interface ParsedSource {
   dir: string;
 }
 
-const apiTimeout = 15_000;
-const archiveTimeout = 120_000;
+const defaultTimeout = 15_000;
+// A price list of many megabytes over a slow line.
+const archiveTimes = 8;
 const syncFile = ".olvasync";
 
 let archives: string | undefined;
@@ -82,10 +85,14 @@ export class Source<Ref = unknown> {
     return join(this.target, syncFile);
   }
 
-  #host(name: keyof GitHosts): string {
+  #host(name: Exclude<keyof GitHosts, "timeout">): string {
     const address = this.#hosts[name];
     if (!address) throw new Error(`No address is configured for '${name}'`);
     return address.replace(/\/$/, "");
+  }
+
+  #timeout(times = 1): AbortSignal {
+    return AbortSignal.timeout((this.#hosts.timeout ?? defaultTimeout) * times);
   }
 
   getTarUrl(): string {
@@ -112,7 +119,7 @@ export class Source<Ref = unknown> {
     const { site, repo, branchOrTag } = this.parsed;
     if (site !== "github") return this.getTarUrl();
     const answer = await fetch(`${this.#host("githubApi")}/repos/${repo}/commits/${branchOrTag}`, {
-      signal: AbortSignal.timeout(apiTimeout),
+      signal: this.#timeout(),
     });
     if (!answer.ok) return null;
     const { sha } = (await answer.json()) as { sha?: string };
@@ -144,7 +151,7 @@ export class Source<Ref = unknown> {
   }
 
   async #fetchArchive(archive: string): Promise<void> {
-    const answer = await fetch(this.getTarUrl(), { signal: AbortSignal.timeout(archiveTimeout) });
+    const answer = await fetch(this.getTarUrl(), { signal: this.#timeout(archiveTimes) });
     if (!answer.ok || !answer.body) throw new Error(`${this.getTarUrl()} answers ${answer.status}`);
     await mkdir(dirname(archive), { recursive: true });
     const partial = `${archive}.${process.pid}.part`;

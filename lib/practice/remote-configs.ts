@@ -26,10 +26,8 @@ export interface LoadedTable<T> {
 
 type Row = { [column: string]: string };
 
-const downloadTimeout = 20_000;
-
-async function download(url: string): Promise<string> {
-  const answer = await fetch(url, { signal: AbortSignal.timeout(downloadTimeout) });
+async function download(url: string, timeout: number): Promise<string> {
+  const answer = await fetch(url, { signal: AbortSignal.timeout(timeout) });
   if (!answer.ok) throw new Error(`${url} answers ${answer.status}`);
   return answer.text();
 }
@@ -56,9 +54,11 @@ const isToday = (date: Date): boolean => date.toDateString() === new Date().toDa
 export class RemoteConfigs {
   readonly #folder: string;
   readonly #urls: { [name: string]: string | undefined };
+  readonly #timeout: number;
   readonly #log = createLogger("remote-configs");
 
-  constructor(folder = "/tmp", urls: { [name: string]: string | undefined } = {}) {
+  constructor(folder = "/tmp", urls: { [name: string]: string | undefined } = {}, timeout = 20_000) {
+    this.#timeout = timeout;
     this.#folder = folder;
     this.#urls = urls;
   }
@@ -85,7 +85,7 @@ export class RemoteConfigs {
     }
     try {
       if (!fromUrl) throw new Error(`No address is configured for the table '${name}'`);
-      return { csv: await download(fromUrl) };
+      return { csv: await download(fromUrl, this.#timeout) };
     } catch (error) {
       if (old.data !== undefined) return old;
       throw error;
@@ -188,7 +188,5 @@ export class RemoteConfigs {
   }
 }
 
-export const createInstance = (
-  tmpFolder?: string,
-  urls?: { [name: string]: string | undefined },
-): RemoteConfigs => new RemoteConfigs(tmpFolder, urls);
+export const createInstance = (...options: ConstructorParameters<typeof RemoteConfigs>): RemoteConfigs =>
+  new RemoteConfigs(...options);
