@@ -148,8 +148,8 @@ export class StoredModel<T> implements Model<T> {
   async #removeAll(where: Where | undefined, options: CallOptions): Promise<number> {
     if (!options.textValues) return this.#connector.removeAll(this.#source, where);
     const matches = await this.find(where ? { where } : {}, options);
-    const removed = await Promise.all(matches.map(({ id }) => this.#connector.remove(this.#source, id)));
-    return removed.filter(Boolean).length;
+    if (matches.length === 0) return 0;
+    return this.#connector.removeAll(this.#source, { id: matches.map(({ id }) => id) });
   }
 
   async #replace(current: Instance<T>, data: Data<T>, options: CallOptions): Promise<Instance<T>> {

@@ -5,7 +5,7 @@ import type { Connector } from "../db/types.ts";
 import { createLogger } from "../logger.ts";
 import { maskUrl } from "../mask-url.ts";
 import { type Accounts, type Caller, checkIdentity, type Guard, guardOf } from "./access.ts";
-import { type Args, readArgs } from "./args.ts";
+import { type Arg, type Args, readArgs } from "./args.ts";
 import { errorAnswer, RestError } from "./errors.ts";
 import { FileAnswer, sendFile } from "./file-answer.ts";
 import { genericMethods, relationMethods } from "./generic.ts";
@@ -32,15 +32,11 @@ export interface RestApp {
 
 // An imported patient brings everything that a practice knows about him.
 const BODY_LIMIT = 256 * 1024 * 1024;
+const STRANGERS_BODY_LIMIT = 1024 * 1024;
 
 const headerOf = (request: FastifyRequest, name: string): string | undefined => {
   const value = request.headers[name];
   return (Array.isArray(value) ? value[0] : value) || undefined;
-};
-
-const queryOf = (url: string): { [key: string]: unknown } => {
-  const mark = url.indexOf("?");
-  return mark < 0 ? {} : parseQuery(url.slice(mark + 1));
 };
 
 /** The token of a call: header `authorization` (with or without "Bearer"), or the query `access_token`. */
@@ -56,13 +52,15 @@ interface Prepared {
   options: CallOptions;
 }
 
+const takesFiles = (method: RemoteMethod): boolean =>
+  Object.values<Arg<unknown>>(method.accepts ?? {}).some(({ source }) => source === "files");
+
 /** Makes the models, puts them into `app.models` and serves them below "/api". */
 export function createRestApp(app: ServerApp, { connector, models, ...options }: RestAppOptions): RestApp {
   const log = createLogger("rest");
   let isGuarded = false;
 
   const fastify = Fastify({
-    bodyLimit: BODY_LIMIT,
     exposeHeadRoutes: false,
     routerOptions: {
       ignoreTrailingSlash: true,
@@ -71,6 +69,8 @@ export function createRestApp(app: ServerApp, { connector, models, ...options }:
       querystringParser: parseQuery,
     },
   });
+  // The program's own child processes send the arguments of a GET in its body.
+  fastify.addHttpMethod("GET", { hasBody: true, overrideExisting: true });
   // Callers send the JSON content type with an empty body too.
   const parseJson = fastify.getDefaultJsonParser("remove", "ignore");
   fastify.removeContentTypeParser("application/json");
@@ -98,7 +98,7 @@ export function createRestApp(app: ServerApp, { connector, models, ...options }:
   const prepared = new WeakMap<FastifyRequest, Prepared>();
 
   async function prepare(request: FastifyRequest, guard: Guard, method: RemoteMethod): Promise<void> {
-    const query = queryOf(request.url);
+    const query = request.query as Prepared["query"];
     const token = accounts && tokenOf(request, query);
     const caller: Caller | undefined = token ? await accounts.findCaller(token) : undefined;
     const identity = method.ignoresIdentity ? undefined : headerOf(request, "identity");
@@ -126,9 +126,10 @@ export function createRestApp(app: ServerApp, { connector, models, ...options }:
   ): Promise<void> {
     const { query, options } = prepared.get(request) as Prepared;
     const params = request.params as { [key: string]: string };
-    const form = request.isMultipart()
-      ? await receiveForm(request, method.uploadLimit ?? defaultUploadLimit)
-      : undefined;
+    const isForm = request.isMultipart();
+    if (isForm && !takesFiles(method))
+      throw new RestError(415, `${name} takes no files`, "UnsupportedMediaType");
+    const form = isForm ? await receiveForm(request, method.uploadLimit ?? defaultUploadLimit) : undefined;
     const body = form ? form.fields : request.body;
     const req: Request = Object.assign(request.raw, { query, params, body });
     if (options.accessToken) req.accessToken = options.accessToken;
@@ -213,6 +214,7 @@ export function createRestApp(app: ServerApp, { connector, models, ...options }:
         taken.add(key);
         fastify.route({
           method: verb as "GET",
+          bodyLimit: method.access === "$everyone" ? STRANGERS_BODY_LIMIT : BODY_LIMIT,
           url: `/api/${plural}${path}`,
           onRequest: (request) => prepare(request, guard, method),
           handler: (request, reply) => call(definition, name, method, request, reply),
