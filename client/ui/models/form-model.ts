@@ -1,0 +1,140 @@
+import { shallowReactive } from "vue";
+import { Store } from "../features/store-adaptor.ts";
+import { redStoreChangeSave, sagaStoreForceProcessing } from "../reducers/redux-store-changes.ts";
+
+type Fields = { [name: string]: unknown };
+
+/** After the last edit, before the change is queued. */
+const queueDelay = 800;
+
+const isSame = (a: unknown, b: unknown): boolean =>
+  a === b || (a instanceof Date && b instanceof Date && a.getTime() === b.getTime());
+
+/**
+ * What a form edits: a working copy of one slice of the store. Views bind to its fields; an edit queues the
+ * slice's reference key for saving. Only what differs from the slice is ever written back, so that a value the
+ * server changed meanwhile is not undone by a form that merely showed it.
+ */
+export abstract class FormModel<F extends Fields, S extends object> {
+  /** Id on the server; none until the first save. */
+  id: string | null = null;
+  _storePatientId: string | null = null;
+  _modified = false;
+
+  /** The fields, for templates and watchers. */
+  readonly values: F;
+
+  private readonly names: readonly (keyof F & string)[];
+  private readonly empty: F;
+  private frozen = false;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  /** The slice as it was pulled last. */
+  private base: S | undefined;
+
+  protected constructor(empty: F) {
+    this.empty = empty;
+    this.names = Object.keys(empty);
+    this.values = shallowReactive({ ...empty }) as F;
+    for (const name of this.names) {
+      Object.defineProperty(this, name, {
+        enumerable: true,
+        get: () => this.values[name],
+        set: (value: F[typeof name]) => this.edit(name, value),
+      });
+    }
+  }
+
+  /** The reference key under which the slice is saved; none while the model is bound to nothing. */
+  abstract get refKey(): string | null;
+  /** The slice as the store holds it now. */
+  abstract get slice(): S | undefined;
+
+  private edit(name: keyof F & string, value: F[keyof F & string]): void {
+    if (isSame(this.values[name], value)) return;
+    this.values[name] = value;
+    this._modified = true;
+    this.schedule();
+  }
+
+  private schedule(): void {
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => {
+      this.timer = undefined;
+      this.signalPushModelToHX();
+    }, queueDelay);
+  }
+
+  /** While frozen, nothing is queued: a workflow replaces the content. */
+  freeze(): void {
+    this.frozen = true;
+  }
+
+  /** What was typed while the model was frozen is queued now. */
+  unfreeze(): void {
+    if (!this.frozen) return;
+    this.frozen = false;
+    if (this.refKey && this.slice && Object.keys(this.changes()).length > 0) this.signalPushModelToHX();
+  }
+
+  isFrozen(): boolean {
+    return this.frozen;
+  }
+
+  /** Queues the slice for saving; with `force` even while frozen, and at once. */
+  signalPushModelToHX(force = false): void {
+    const id = this.refKey;
+    if (!id || (this.frozen && !force)) return;
+    this.onQueued();
+    Store.instance.dispatch(redStoreChangeSave({ id }));
+    if (force) Store.instance.dispatch(sagaStoreForceProcessing());
+  }
+
+  protected onQueued(): void {}
+
+  /** Fields whose value is not the one that was pulled. */
+  protected changes(): Partial<F> {
+    const base = this.base as F | undefined;
+    const changed = this.names.filter((name) => !isSame(this.values[name], base?.[name] ?? this.empty[name]));
+    return Object.fromEntries(changed.map((name) => [name, this.values[name]])) as Partial<F>;
+  }
+
+  /** Takes the slice's values, but keeps what was typed into fields that the slice did not change. */
+  protected pull(slice: S, isSameBinding: boolean): boolean {
+    if (isSameBinding && slice === this.base) return false;
+    const old = this.base as F | undefined;
+    const next = slice as unknown as F;
+    const typed = isSameBinding ? this.changes() : {};
+    for (const name of this.names) {
+      const isKept = name in typed && isSame(old?.[name], next[name]);
+      if (!isKept) this.values[name] = next[name] ?? this.empty[name];
+    }
+    if (!isSameBinding) clearTimeout(this.timer);
+    this.base = slice;
+    this.id = (slice as { id?: string }).id ?? null;
+    this._modified = Object.keys(this.changes()).length > 0;
+    return true;
+  }
+
+  /** The slice with the form's changes laid over it, as it is saved. */
+  mergeWithStore(slice: S): S {
+    return { ...slice, ...this.changes() };
+  }
+
+  /** The same for the slice that the store holds now; nothing when it holds none. */
+  dataToState(): S | undefined {
+    const { slice } = this;
+    return slice && this.mergeWithStore(slice);
+  }
+
+  /** Unbinds the model and empties its fields. */
+  destroy(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    this.base = undefined;
+    this.id = null;
+    this._storePatientId = null;
+    this._modified = false;
+    this.frozen = false;
+    Object.assign(this.values, this.empty);
+  }
+}

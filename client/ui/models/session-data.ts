@@ -1,0 +1,164 @@
+import { hrStates } from "../../../shared/cs.ts";
+import type { DekurzHTML, DekurzJSON, Hr } from "../../../shared/types/record.ts";
+import { Store } from "../features/store-adaptor.ts";
+import { buildRefKey } from "../libs/ref-key.ts";
+import { selSession, selSessionReportingItem } from "../reducers/patient.ts";
+import { FormModel } from "./form-model.ts";
+
+export type SessionFields = {
+  time: string | null;
+  type: string;
+  summary: string;
+  billTo: string | number;
+  state: number;
+  code: string | null;
+  ownerId: string;
+  owner: string;
+  force: boolean;
+  timeReportProper: string | null;
+  timeReportAmended: string | null;
+  /** The record as the editor shows it; none until something was edited. */
+  content: DekurzHTML | null;
+};
+
+const empty: SessionFields = {
+  time: null,
+  type: "default",
+  summary: "",
+  billTo: "0",
+  state: hrStates.open,
+  code: null,
+  ownerId: "",
+  owner: "",
+  force: false,
+  timeReportProper: null,
+  timeReportAmended: null,
+  content: null,
+};
+
+let contentToData: ((content: DekurzHTML) => DekurzJSON) | undefined;
+
+/** The record editor brings its conversion along when it is loaded: a page without it has no use for it. */
+export function useContentConverter(convert: (content: DekurzHTML) => DekurzJSON): void {
+  contentToData = convert;
+}
+
+abstract class RecordModel extends FormModel<SessionFields, Hr> {
+  /** What the content was last converted to: converting takes time, and the store may hold the result by now. */
+  private converted: { content: DekurzHTML; data: DekurzJSON } | undefined;
+
+  private get isContentSaved(): boolean {
+    return this.converted?.content === this.values.content && this.converted?.data === this.slice?.data;
+  }
+
+  protected override changes(): Partial<SessionFields> {
+    const { content, ...changes } = super.changes();
+    return typeof content === "string" && !this.isContentSaved ? { ...changes, content } : changes;
+  }
+
+  protected override pull(slice: Hr, isSameBinding: boolean): boolean {
+    // Other content than the one written here, and nothing typed since: the editor has to show the new one.
+    const { converted } = this;
+    const isForeign = slice.data !== this.lastData && slice.data !== converted?.data;
+    if (isSameBinding && isForeign && converted?.content === this.values.content) this.values.content = null;
+    this.lastData = slice.data;
+    return super.pull(slice, isSameBinding);
+  }
+  private lastData: DekurzJSON | undefined;
+
+  /** Stored records have no `content`: it becomes their `data`. */
+  override mergeWithStore(slice: Hr): Hr {
+    const { content, ...merged } = super.mergeWithStore(slice) as Hr & { content?: DekurzHTML | null };
+    if (typeof content !== "string") return merged;
+    if (this.converted?.content !== content) {
+      if (!contentToData) throw new Error("RecordModel: edited content, but no converter is loaded");
+      this.converted = { content, data: contentToData(content) };
+    }
+    return { ...merged, data: this.converted.data };
+  }
+
+  override destroy(): void {
+    super.destroy();
+    this.converted = undefined;
+    this.lastData = undefined;
+  }
+}
+
+class SessionDataModel extends RecordModel {
+  _storeSessionId: string | null = null;
+  /** The next post asks the server to save a closed record. */
+  _grantSave = false;
+  /** The next post is a closing without questions. */
+  _isSilent = false;
+
+  constructor() {
+    super(empty);
+  }
+
+  get refKey(): string | null {
+    if (!this._storePatientId || !this._storeSessionId) return null;
+    return buildRefKey("session", this._storePatientId, this._storeSessionId);
+  }
+
+  get slice(): Hr | undefined {
+    return selSession(Store.instance.getState(), this._storePatientId, this._storeSessionId);
+  }
+
+  pullFromStore(slice: Hr, patientId: string, sessionId: string): boolean {
+    const isSameBinding = patientId === this._storePatientId && sessionId === this._storeSessionId;
+    this._storePatientId = patientId;
+    this._storeSessionId = sessionId;
+    const hasChanged = this.pull(slice, isSameBinding);
+    if (hasChanged) this._grantSave = slice.state === hrStates.closed;
+    return hasChanged;
+  }
+
+  override destroy(): void {
+    super.destroy();
+    this._storeSessionId = null;
+    this._grantSave = false;
+    this._isSilent = false;
+  }
+}
+
+class SessionReportingDataModel extends RecordModel {
+  _storeSessionReportingId: string | null = null;
+
+  constructor() {
+    super(empty);
+  }
+
+  get refKey(): string | null {
+    if (!this._storePatientId || !this._storeSessionReportingId) return null;
+    return buildRefKey("reporting", this._storePatientId, this._storeSessionReportingId);
+  }
+
+  get slice(): Hr | undefined {
+    return selSessionReportingItem(
+      Store.instance.getState(),
+      this._storePatientId,
+      this._storeSessionReportingId,
+    );
+  }
+
+  pullFromStore(slice: Hr, patientId: string, reportingId: string): boolean {
+    const isSameBinding = patientId === this._storePatientId && reportingId === this._storeSessionReportingId;
+    this._storePatientId = patientId;
+    this._storeSessionReportingId = reportingId;
+    return this.pull(slice, isSameBinding);
+  }
+
+  override destroy(): void {
+    super.destroy();
+    this._storeSessionReportingId = null;
+  }
+}
+
+/** A visit record in the editor. */
+export type SessionData = SessionDataModel & SessionFields;
+export const newSessionData = (): SessionData => new SessionDataModel() as SessionData;
+
+/** A record's reporting copy in the editor. */
+export type SessionReportingData = SessionReportingDataModel & SessionFields;
+export const newSessionReportingData = (): SessionReportingData =>
+  new SessionReportingDataModel() as SessionReportingData;

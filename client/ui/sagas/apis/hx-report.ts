@@ -1,0 +1,106 @@
+import { handleErrorFromApi } from "../../libs/errors.ts";
+import { orErr } from "./api-helpers.ts";
+import { apiS, type Query } from "./endpoint.ts";
+
+async function orReport<T>(scope: string, request: () => Promise<T>): Promise<T | undefined> {
+  try {
+    return await request();
+  } catch (error) {
+    await handleErrorFromApi(scope, error);
+    return undefined;
+  }
+}
+
+const closing = "uzavierka";
+
+export const postRemoteDavka = (zp: string, refDate: string, action: string, config?: object) =>
+  orReport("postRemoteDavka", () =>
+    apiS.post(["months", "remoteDavka"], { zp, refDate, action, config, speakToUi: true }),
+  );
+
+export const fetchMonthContext = (
+  contextId: string,
+  refDate: string,
+  close?: boolean,
+  reset?: boolean,
+  faOpts?: object,
+  serveBundle?: boolean,
+  debugSessionIds?: readonly string[],
+): Promise<{ davka: unknown } | undefined> =>
+  orReport(closing, async () => ({
+    davka: await apiS.post(["months", close ? "finishContext" : "makeContext"], {
+      contextId,
+      refDate,
+      reset,
+      serveBundle,
+      close,
+      config: { faOpts, debugSessionIds },
+    }),
+  }));
+
+export const fetchConfigPzsUsers = () =>
+  orReport(closing, async () => ({ "config-pzs": await apiS.get(["customs", "config-pzs-users"]) }));
+
+export const fetchTestHr = ({
+  examinedFrom,
+  examinedUntil,
+  procedure,
+  billTo,
+  patientId,
+  allowWrite = 0,
+}: Query) =>
+  orReport(closing, () =>
+    apiS.get(["hrs", "test"], { examinedFrom, examinedUntil, procedure, billTo, patientId, allowWrite }),
+  );
+
+export const fetchPatientQuery = (query: Query) => {
+  const { examinedFrom, examinedUntil, bornFrom, bornUntil, billTo, kapit, nonsk } = query;
+  return orReport(closing, async () => ({
+    patients: await apiS.get(["patients", "query"], {
+      examinedFrom,
+      examinedUntil,
+      bornFrom,
+      bornUntil,
+      billTo,
+      kapit,
+      nonsk,
+    }),
+  }));
+};
+
+export const fetchCodesystemBulk = (
+  entities: readonly string[],
+): Promise<{ [codeSystem: string]: { [code: string]: unknown } } | undefined> =>
+  orReport(closing, async () => {
+    const entity = [...new Set(entities)];
+    return entity.length ? apiS.get(["terminology", "codesystem", "entities"], { entity }) : {};
+  });
+
+export const fetchAmbulantnaKniha = (query: Query) => {
+  const { examinedFrom, examinedUntil, filterSections, billTo, hrState, patientId, ownerId } = query;
+  return orReport("fetchPatient", async () => ({
+    hrs: await apiS.get(["hrs", "query"], {
+      examinedFrom,
+      examinedUntil,
+      filterSections,
+      billTo,
+      hrState,
+      patientId,
+      ownerId,
+      enrich: 1,
+    }),
+  }));
+};
+
+export const fetchPrehladyAmbulancie = (query: Query) =>
+  orReport("fetchPrehladyAmbulancie", () => apiS.get(["dashboard", "xlsx-report"], query));
+
+export const hxBuildPatientInfo = () =>
+  orErr(() => apiS.post(["patientInfos", "build-all"], { speakToUi: true }));
+
+export const hxPatchSequenceChangeVars = (sequenceName: string, pattern: string, sequenceResult: string) =>
+  orErr(() =>
+    apiS.patch<{ result: string; next: string }>("sequences", {
+      query: { sequenceName, sequenceResult, pattern, date: new Date().toISOString() },
+    }),
+  );

@@ -1,0 +1,54 @@
+import type { CurrentUser } from "../../reducers/current-user.ts";
+import type { SearchItem, SearchSource } from "../../reducers/search.ts";
+import { apiS, type Query } from "./endpoint.ts";
+
+export interface SearchResult {
+  items: SearchItem[];
+  sources: SearchSource[];
+  queryInfo?: string | string[];
+  error?: string;
+  errorDetail?: string;
+}
+
+/** The search bar shows the text in place of results. */
+const failed = (error: unknown): SearchResult => ({
+  items: [],
+  sources: [],
+  error: "Nastal problém so serverom, prosím kontaktujte správcu.",
+  errorDetail: String(error),
+});
+
+export const searchInCodesystem = (query: unknown): Promise<SearchResult> =>
+  apiS.get<SearchResult>("search", { query }).catch(failed);
+
+export const searchOnHxMulti = (queries: readonly unknown[], opts?: Query): Promise<SearchResult> =>
+  apiS.get<SearchResult>(["search", "multi"], { queries, opts }).catch(failed);
+
+async function sign(text: string, key: string): Promise<string> {
+  const encoder = new TextEncoder();
+  const algorithm = { name: "HMAC", hash: "SHA-256" };
+  const secret = await crypto.subtle.importKey("raw", encoder.encode(key), algorithm, false, ["sign"]);
+  const signature = new Uint8Array(await crypto.subtle.sign("HMAC", secret, encoder.encode(text)));
+  return Array.from(signature, (byte) => byte.toString(16).padStart(2, "0")).join("");
+}
+
+/** Address of the maker's knowledge base: scheme, host and port. Empty until an installation sets it. */
+export const knowledgeBase = {
+  url: (import.meta as { env?: { VITE_KB_URL?: string } }).env?.VITE_KB_URL ?? "",
+};
+
+/** Searches the maker's knowledge base, which knows an installation by its id. */
+export async function searchOnSpecial(query: string, currentUser: CurrentUser): Promise<SearchResult> {
+  try {
+    if (!knowledgeBase.url) throw new Error("no address of the knowledge base is set");
+    const text = new URLSearchParams({ query }).toString();
+    const installation = currentUser.customerInst ?? "";
+    const response = await fetch(`${knowledgeBase.url}/kb?${text}`, {
+      headers: { Authorization: await sign(text, installation), "X-Olva-Info": installation },
+    });
+    return await response.json();
+  } catch (error) {
+    console.error(error);
+    return failed(error);
+  }
+}

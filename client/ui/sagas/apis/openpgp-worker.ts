@@ -1,0 +1,9 @@
+import { type OpenPgpTask, runOpenPgp } from "./openpgp-task.ts";
+
+self.onmessage = async ({ data }: MessageEvent<OpenPgpTask>) => {
+  try {
+    self.postMessage({ text: await runOpenPgp(data) });
+  } catch (error) {
+    self.postMessage({ error: error instanceof Error ? error.message : String(error) });
+  }
+};
