@@ -96,7 +96,10 @@ export function loader(overrides?: unknown): Partial<Configuration> & { qz: QzSe
   return configuration;
 }
 
+/** The file that the environment names, which lets several servers run from one program; else one beside the server. */
 async function loadOverrides(folder: string): Promise<unknown> {
+  const named = process.env["OLVA_CONFIG_OVERRIDE"];
+  if (named) return JSON5.parse(readFileSync(named, "utf8"));
   for (const extension of ["ts", "js", "json"]) {
     const path = join(folder, `config.local.override.${extension}`);
     try {

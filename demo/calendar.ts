@@ -1,0 +1,43 @@
+const two = (value: number) => String(value).padStart(2, "0");
+
+/** The day so many days from another, at midnight. */
+export const addDays = (day: Date, days: number): Date =>
+  new Date(day.getFullYear(), day.getMonth(), day.getDate() + days);
+
+/** The next day on which a surgery is open. */
+export function workday(day: Date): Date {
+  const weekday = day.getDay();
+  return weekday === 6 ? addDays(day, 2) : weekday === 0 ? addDays(day, 1) : addDays(day, 0);
+}
+
+export const at = (day: Date, hours: number, minutes = 0): Date =>
+  new Date(day.getFullYear(), day.getMonth(), day.getDate(), hours, minutes);
+
+/** "2024-03-05" */
+export const isoDay = (day: Date): string =>
+  `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`;
+
+/** "05.03.2024" */
+export const slovakDay = (day: Date): string =>
+  `${two(day.getDate())}.${two(day.getMonth() + 1)}.${day.getFullYear()}`;
+
+/** Local time with its offset from UTC: "2024-03-05T08:10:00+01:00". */
+export function localIso(time: Date): string {
+  const offset = -time.getTimezoneOffset();
+  const sign = offset < 0 ? "-" : "+";
+  const zone = `${sign}${two(Math.floor(Math.abs(offset) / 60))}:${two(Math.abs(offset) % 60)}`;
+  return `${isoDay(time)}T${two(time.getHours())}:${two(time.getMinutes())}:00${zone}`;
+}
+
+/**
+ * A birth number with a right check digit (none for people born before 1954). The serial is moved on where the
+ * nine digits leave a remainder of 10, which real numbers avoid.
+ */
+export function birthNumber(born: Date, gender: "male" | "female", serial: number): string {
+  const month = born.getMonth() + 1 + (gender === "female" ? 50 : 0);
+  const day = `${two(born.getFullYear() % 100)}${two(month)}${two(born.getDate())}`;
+  const three = String(serial).padStart(3, "0");
+  if (born.getFullYear() < 1954) return `${day}/${three}`;
+  const check = Number(day + three) % 11;
+  return check === 10 ? birthNumber(born, gender, serial + 1) : `${day}/${three}${check}`;
+}

@@ -1,0 +1,52 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { describe, expect, it } from "vitest";
+import { readPzsFiles } from "../lib/practice/pzs-data.ts";
+import { verifyRC } from "../shared/clever-utils.ts";
+import { isoDay } from "./calendar.ts";
+import { buildCast } from "./cast.ts";
+import { demoLogins, installDemo } from "./install.ts";
+
+const configFolder = join(import.meta.dirname, "config-pzs");
+const defaults = join(import.meta.dirname, "../server/demo");
+
+describe("the cast", () => {
+  it.each([new Date(2024, 1, 29, 12), new Date(2027, 0, 1, 0, 5)])("is right on %s", (today) => {
+    const { entries } = readPzsFiles(configFolder, defaults);
+    const cast = buildCast(today);
+    expect(cast.length).toBeGreaterThanOrEqual(30);
+    expect(new Set(cast.map(({ code }) => code)).size).toBe(cast.length);
+    for (const patient of cast) {
+      if (patient["rc"]) {
+        const { isValid, isChecked, isOld, birthDate, gender } = verifyRC(patient["rc"] as string);
+        expect([patient.lastName, isValid, isChecked || isOld]).toEqual([patient.lastName, true, true]);
+        expect([isoDay(birthDate as Date), gender]).toEqual([patient["birthDate"], patient["gender"]]);
+      }
+      for (const hr of patient.__.hrs.data) {
+        expect(entries).toHaveProperty([hr["ownerId"] as string]);
+        expect(Date.parse(hr["time"] as string)).toBeLessThan(today.getTime() + 3 * 86_400_000);
+      }
+    }
+    const changed = cast.find(({ lastName }) => lastName === "Breza")?.__.hrs.data.slice(1) ?? [];
+    expect(changed.map((hr) => hr["billTo"])).toEqual(["25", "24"]);
+    expect(new Set(changed.map((hr) => (hr["time"] as string).slice(0, 7))).size).toBe(1);
+  });
+});
+
+it("goes into an empty data folder only, with a login for everybody", () => {
+  const root = mkdtempSync(join(tmpdir(), "olva-demo-"));
+  mkdirSync(join(root, "log"));
+  expect(installDemo(root)).toBe(true);
+  const { accountMap } = readPzsFiles(join(root, "config-pzs"), defaults);
+  const names = demoLogins(root).map(({ username }) => username);
+  expect(names.sort()).toEqual(Object.keys(accountMap).sort());
+  expect(new Set(demoLogins(root).map(({ password }) => password)).size).toBe(names.length);
+  expect(installDemo(root)).toBe(false);
+
+  const own = mkdtempSync(join(tmpdir(), "olva-demo-"));
+  writeFileSync(join(own, "olva-hx.config"), "{}");
+  expect(installDemo(own)).toBe(false);
+  expect(readdirSync(own)).toEqual(["olva-hx.config"]);
+  expect(readFileSync(join(own, "olva-hx.config"), "utf8")).toBe("{}");
+});

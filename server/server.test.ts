@@ -1,0 +1,102 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { startServer, type TestServer } from "../test/server.ts";
+
+describe("a server over an empty data folder", () => {
+  let server: TestServer;
+  beforeAll(async () => {
+    server = await startServer({ demo: true });
+  });
+  afterAll(() => server.remove());
+
+  it("lets every account of the list in, and none with another password", async () => {
+    expect(server.logins.length).toBeGreaterThan(4);
+    for (const { username } of server.logins) expect((await server.login(username)).id).toBeTruthy();
+    const refused = await fetch(`${server.url}/api/accounts/login`, {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({ username: "admin", password: "Heslo" }),
+    });
+    expect(refused.status).toBe(401);
+  });
+
+  it("asks for a login before it shows accounts, and keeps tokens out of its logs", async () => {
+    expect((await fetch(`${server.url}/api/accounts`)).status).toBe(401);
+    const { id } = await server.login("admin");
+    const listed = await fetch(`${server.url}/api/accounts?access_token=${id}`);
+    expect(listed.status).toBe(200);
+    const accounts = (await listed.json()) as { username: string }[];
+    expect(accounts.map(({ username }) => username)).toContain("plugin");
+    const log = readFileSync(join(server.root, "log/access.log"), "utf8");
+    expect(log).toMatch(/^\S+Z 127\.0\.0\.1 200 \d+ [\d.]+ GET \/api\/accounts\?access_token=\*\*\*$/m);
+    expect(log + server.output()).not.toContain(id);
+  });
+
+  it("keeps no password in its files, and accounts and passwords over a restart", async () => {
+    const file = join(server.root, "config-pzs/_init-accounts.json");
+    expect(readFileSync(file, "utf8")).toContain("doktor");
+    expect(readFileSync(file, "utf8")).not.toContain("heslo");
+    await server.stop("SIGKILL");
+
+    const items: object[] = JSON.parse(readFileSync(file, "utf8"));
+    const added = [
+      { username: "sestra", __delete: 0 },
+      { username: "doktor", email: "doktor@example.com", display: "Nové meno", __update: false },
+    ];
+    writeFileSync(file, JSON.stringify([...items, ...added]));
+    server = await startServer({ root: server.root });
+    await expect(server.login("sestra")).rejects.toThrow("401");
+    const { id, userId } = await server.login("doktor");
+    const own = await fetch(`${server.url}/api/accounts/${userId}?access_token=${id}`);
+    expect(await own.json()).toMatchObject({ username: "doktor", display: "Nové meno" });
+    expect(JSON.parse(readFileSync(file, "utf8")).slice(-2)).toEqual([
+      { username: "sestra", __delete: 0 },
+      { username: "doktor", email: "doktor@example.com", display: "Nové meno" },
+    ]);
+  });
+});
+
+describe("a server that can't start ends", () => {
+  it.each([
+    ["a configuration that says nothing of the e-health system", { ezdravie: null }, "ezdravie"],
+    ["a port that another program has", {}, "EADDRINUSE"],
+  ])("%s", async (_name, settings, complaint) => {
+    const taken = createServer().listen(0, "127.0.0.1");
+    await once(taken, "listening");
+    const { port } = taken.address() as { port: number };
+    try {
+      const start = startServer({ settings: complaint === "EADDRINUSE" ? { port } : settings });
+      await expect(start).rejects.toThrow(new RegExp(`ended with 1:[^]*${complaint}`));
+    } finally {
+      taken.close();
+    }
+  });
+});
+
+it("an error that nobody caught is logged and does not end the process", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "olva-uncaught-"));
+  const script = join(folder, "main.mjs");
+  const server = pathToFileURL(join(import.meta.dirname, "server.ts")).href;
+  writeFileSync(
+    script,
+    `import { surviveUncaughtErrors } from "${server}";
+    surviveUncaughtErrors();
+    setTimeout(() => { throw new Error("thrown"); }, 1);
+    setTimeout(() => Promise.reject(new Error("rejected")), 2);
+    setTimeout(() => { console.log("still here"); process.exit(0); }, 200);`,
+  );
+  const child = spawn(process.execPath, ["--import", import.meta.resolve("tsx"), script]);
+  let output = "";
+  child.stdout.on("data", (chunk) => {
+    output += chunk;
+  });
+  const [code] = await once(child, "close");
+  expect(code).toBe(0);
+  expect(output).toMatch(/thrown[^]*rejected[^]*still here/);
+});

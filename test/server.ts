@@ -1,0 +1,126 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { demoLogins, demoSettings, installDemo, type Login } from "../demo/install.ts";
+
+const entry = join(import.meta.dirname, "../server/server.ts");
+const tsx = import.meta.resolve("tsx");
+
+export interface TestServer {
+  /** "http://127.0.0.1:<port>" */
+  url: string;
+  /** The address of the document databases. */
+  dbUrl: string;
+  /** The data root. Start another server with it to see what a restart finds. */
+  root: string;
+  logins: Login[];
+  process: ChildProcess;
+  /** All that the server wrote so far. */
+  output(): string;
+  login(username: string): Promise<{ id: string; userId: string }>;
+  /** Ends the server: asked by default, "SIGKILL" as a power cut would. */
+  stop(signal?: NodeJS.Signals): Promise<void>;
+  /** Ends it and removes its data. */
+  remove(): Promise<void>;
+}
+
+export interface TestServerOptions {
+  /** A data root from an earlier run; else an empty one is made. */
+  root?: string;
+  /** Start with the demo practice; its password is "heslo" for everybody. */
+  demo?: boolean;
+  /** Server settings. */
+  settings?: { [key: string]: unknown; qz?: { [key: string]: unknown } };
+  env?: { [name: string]: string };
+}
+
+export async function freePort(): Promise<number> {
+  const server = createServer().listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as { port: number };
+  server.close();
+  await once(server, "close");
+  return port;
+}
+
+/** A data server as a process of its own, on free ports and over a data folder of its own. */
+export async function startServer({
+  root,
+  demo,
+  settings,
+  env,
+}: TestServerOptions = {}): Promise<TestServer> {
+  const data = root ?? join(mkdtempSync(join(tmpdir(), "olva-server-")), "data");
+  if (demo) installDemo(data, { password: "heslo" });
+  mkdirSync(data, { recursive: true });
+  const [port, dbPort] = [await freePort(), await freePort()];
+  const overrides = join(data, "..", `settings-${port}.json`);
+  const configuration = {
+    host: "127.0.0.1",
+    port,
+    pouchdb: { port: dbPort },
+    mdns: { interface: "127.0.0.1", bind: "0.0.0.0" },
+    ...settings,
+    qz: { olvaPathMap: { root: data }, ...demoSettings(data).qz, ...settings?.qz },
+  };
+  writeFileSync(overrides, JSON.stringify(configuration));
+
+  const { NODE_ENV: _, OLVA_DB_REMOTE: _remote, VITEST: _vitest, ...inherited } = process.env;
+  const child = spawn(process.execPath, ["--import", tsx, entry], {
+    env: {
+      ...inherited,
+      HOME: join(data, ".."),
+      programdata: join(data, ".."),
+      OLVA_CONFIG_OVERRIDE: overrides,
+      ...env,
+    },
+    stdio: ["ignore", "pipe", "pipe", "ipc"],
+  });
+  let output = "";
+  for (const stream of [child.stdout, child.stderr])
+    stream?.on("data", (chunk: Buffer) => {
+      output += chunk;
+    });
+  const closed = once(child, "close");
+  const url = await new Promise<string>((resolve, reject) => {
+    child.on("message", (message: { msg: string; url?: string }) => {
+      if (message.msg === "started" && message.url) resolve(message.url);
+    });
+    child.once("close", (code) => reject(new Error(`The server ended with ${code}:\n${output}`)));
+  });
+
+  const logins = demoLogins(data);
+  const stop = async (signal?: NodeJS.Signals) => {
+    if (child.exitCode === null && child.signalCode === null) {
+      if (signal || !child.connected) child.kill(signal);
+      else child.send({ action: "stop" });
+    }
+    await closed;
+  };
+  return {
+    url,
+    dbUrl: `http://127.0.0.1:${dbPort}`,
+    root: data,
+    logins,
+    process: child,
+    output: () => output,
+    stop,
+    async login(username) {
+      const password = logins.find((login) => login.username === username)?.password;
+      const answer = await fetch(`${url}/api/accounts/login`, {
+        method: "POST",
+        headers: { "content-type": "application/json" },
+        body: JSON.stringify({ username, password }),
+      });
+      if (!answer.ok) throw new Error(`${username} can't log in: ${answer.status}\n${output}`);
+      return answer.json() as Promise<{ id: string; userId: string }>;
+    },
+    async remove() {
+      await stop();
+      rmSync(join(data, ".."), { recursive: true, force: true });
+    },
+  };
+}
