@@ -19,8 +19,9 @@ export interface EditElement extends DomElement, EventTarget {}
 
 export interface UiMessage {
   id: string;
-  text?: string;
-  severity?: string;
+  /** True takes the message of that id back. */
+  text?: string | true;
+  severity?: number;
   [key: string]: unknown;
 }
 

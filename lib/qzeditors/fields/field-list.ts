@@ -5,7 +5,8 @@ import { Field, type FieldInput, type FormattedValue } from "./field.ts";
 import { typedText } from "./typed-text.ts";
 
 export interface ListItem {
-  id: string | number | null;
+  /** An object is stored member by member. */
+  id: string | number | null | { [member: string]: string };
   /** Plain text. */
   label: string;
   /** A search field that opens when the item is chosen. */

@@ -442,7 +442,10 @@ export class Field {
   }
 
   #registerCalc(section: Section, basedOn: string[], calcFn: CalcFn): void {
-    section.addCalc(basedOn, (_section, sectionElement) => this._evalCalc(calcFn, sectionElement, false));
+    section.addCalc(basedOn, (_section, sectionElement) => {
+      // A section that was made from another one may have replaced this field.
+      if (section.fields.includes(this)) this._evalCalc(calcFn, sectionElement, false);
+    });
   }
 
   _evalCalc(calcFn: CalcFn, section: DomElement, force: boolean): void {

@@ -1,0 +1,25 @@
+/** The section catalogue: what doctors write, section by section. */
+export { getOlvaSectionsForAccountingDocument } from "./accounting-document.ts";
+export { getOlvaSections } from "./catalogue.ts";
+export { IndexedSections } from "./indexed-sections.ts";
+export { SectionAudiogram } from "./sections/audiogram.ts";
+export { SectionKapitovany } from "./sections/kp.ts";
+export { SectionLabratoryRequest, SectionLabratoryResult } from "./sections/lv.ts";
+export { SectionObjednanie } from "./sections/obj.ts";
+export { SectionOckovanie } from "./sections/oc.ts";
+export { SectionOckovaciaLatka } from "./sections/ol.ts";
+export { SectionPoznamka } from "./sections/p.ts";
+export { SectionAplikovanyLiek } from "./sections/pl.ts";
+export { SectionPraceNeschopnost } from "./sections/pn.ts";
+export { SectionPredpisanaPomocka } from "./sections/pp.ts";
+export { SectionRecept, SectionReceptVlastnaUhrada } from "./sections/r.ts";
+export { SectionReceptMagistraliter } from "./sections/r-ml.ts";
+export { SectionPreukazTrvaniaDpn } from "./sections/t-preukaz-trvania-dpn.ts";
+export { SectionVV } from "./sections/vv.ts";
+export { SectionKapitovanyCanceled } from "./sections/xkp.ts";
+export { SectionPraceNeschopnostEnd } from "./sections/xpn.ts";
+export { SectionReceptX } from "./sections/xr.ts";
+export { SectionCtRequest } from "./sections/z-ct-vysetrenie.ts";
+export { SectionMrRequest } from "./sections/z-mr-vysetrenie.ts";
+export { SectionZakazanaPomocka, SectionZakazanyLiek } from "./sections/zakazane.ts";
+export { getOlvaSectionsForTemplates } from "./templates.ts";

@@ -1,0 +1,36 @@
+import { Field, FieldDateTime, FieldLabel, FieldSwitchX } from "../../fields/index.ts";
+import { Section } from "../../sections/index.ts";
+
+export const tPoranenieZvieratom = () =>
+  new Section("t-poranenie-zvieratom", "Hlásenie o poranení zvieraťom", "", [
+    new FieldDateTime("datetime_poranenia", "Dátum a čas poranenia"),
+    new FieldLabel("sposob", "Spôsob poranenia").onNextLine(),
+    new FieldSwitchX("pohryzenie", "pohryzenie").onNextLine(),
+    new FieldSwitchX("poskriabanie", "poškriabanie"),
+    new FieldSwitchX("poslintanie", "poslintanie"),
+    new FieldSwitchX("infekcny_material", "manipulácia s infekč. materiálom"),
+    new FieldLabel("lokalizacia", "Lokalizácia poranenia").onNextLine(),
+    new FieldSwitchX("vlasata", "vlasatá časť hlavy").onNextLine(),
+    new FieldSwitchX("tvar", "tvár"),
+    new FieldSwitchX("krk", "krk"),
+    new FieldSwitchX("trup", "trup"),
+    new FieldSwitchX("brucho", "brucho"),
+    new FieldSwitchX("predlaktie", "predlaktie"),
+    new FieldSwitchX("rameno", "rameno"),
+    new FieldSwitchX("predkolenie", "predkolenie"),
+    new FieldSwitchX("stehno", "stehno"),
+    new Field("druh", "Druh zvieraťa, ktoré poranenie spôsobilo").onNextLine(),
+    new Field("druh_farba", "Farba").onNextLine(),
+    new Field("druh_rasa", "Rasa"),
+    new Field("druh_velkost", "Veľkosť"),
+    new Field("druh_identifikacne_znaky", "Identifikačné znaky"),
+    new FieldLabel("zviera_status", "Zviera - ").onNextLine(),
+    new FieldSwitchX("uhynulo", "uhynulo").onNextLine(),
+    new FieldSwitchX("utratene", "bolo utratené"),
+    new FieldSwitchX("zije", "žije"),
+    new FieldSwitchX("nezistene", "nezistené"),
+    new Field("majitel_meno", "Meno majiteľa zvieraťa").onNextLine(),
+    new Field("majitel_adresa", "Adresa majiteľa zvieraťa").onNextLine(),
+    new Field("rvps", "Sídlo RVPS", "Napíšte mesto sídla úradu").onNextLine(),
+    new Field("ruvz", "Sídlo RÚVZ", "Napíšte mesto sídla úradu"),
+  ]);

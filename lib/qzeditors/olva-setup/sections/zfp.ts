@@ -1,0 +1,41 @@
+import { sameText } from "../../../../shared/scalar.ts";
+import type { SectionData } from "../../data/index.ts";
+import { type Field, FieldN, FieldR } from "../../fields/index.ts";
+import { Section } from "../../sections/index.ts";
+import { identityInfo } from "../app-data.ts";
+import { shownNumber } from "../rules.ts";
+
+/** Children grow: their doctors measure anew. */
+const PEDIATRICS = "008";
+
+/** The last measurement that the patient's summary knows. */
+function measuredBefore(field: Field) {
+  if (sameText(identityInfo(field).specialization, PEDIATRICS)) return undefined;
+  const measurements: { data?: { [name: string]: unknown } }[] | undefined =
+    field.getAppData("currentPatientSummary")()?.zfp;
+  return measurements?.map(({ data }) => data?.[field.name]).find(Boolean) as string | number | undefined;
+}
+
+function bodyMassIndex(data: SectionData): number | undefined {
+  const metres = shownNumber(data, "height") / 100;
+  const weight = shownNumber(data, "weight");
+  return metres && weight ? weight / metres ** 2 : undefined;
+}
+
+export const zfp = () =>
+  new Section("zfp", "Základné fyzikálne parametre", "", [
+    new FieldN("sys", "tlak sys. (mmHg)"),
+    new FieldN("diast", "tlak diast. (mmHg)"),
+    new FieldN("pulse", "pulz"),
+    new FieldN("sf", "SF (/min)", "srdcová frekvencia").minor(),
+    new FieldN("df", "DF (/min)", "dychová frekvencia").minor(),
+    new FieldN("weight", "hmotnosť (kg)").onNextLine(),
+    new FieldN("height", "výška (cm)").setDefault(measuredBefore),
+    new FieldR("bmi", "BMI").setLock().setCalc(["height", "weight"], bodyMassIndex),
+    new FieldN("oh", "Obvod pásu (cm)").minor(),
+    new FieldN("op", "Obvod hlavy (cm)").setDefault(measuredBefore).minor(),
+    new FieldN("o2", "sat. O2 (%)").minor(),
+    new FieldR("temp", "teplota (°C)").minor(),
+  ])
+    .once()
+    .useLastValue();

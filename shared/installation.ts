@@ -1,0 +1,6 @@
+/** Addresses that an installation may set to its own before the interface starts. */
+export const installation = {
+  supportEmail: "podpora@olva.example",
+  /** The regulation whose annex lists the codes of driving licences. */
+  driverCodesUrl: "https://www.slov-lex.sk/pravne-predpisy/SK/ZZ/2009/9/",
+};
