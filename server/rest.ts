@@ -1,4 +1,5 @@
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
+import { join } from "node:path";
 import fastifyStatic from "@fastify/static";
 import * as models from "../common/models/index.ts";
 import { createConnector } from "../lib/db/connector.ts";
@@ -11,7 +12,9 @@ declare module "../lib/application.ts" {
   }
 }
 
-/** Makes the models and lets the server answer by them; everything else comes from the folder of static content. */
+const builtUserInterface = join(import.meta.dirname, "../dist/ui");
+
+/** Makes the models and lets the server answer by them; everything else is static content or the user interface. */
 export function setUpRest(app: Application): void {
   const rest = createRestApp(app, {
     connector: createConnector(),
@@ -21,7 +24,8 @@ export function setUpRest(app: Application): void {
   app.set("rest", rest);
   app.handler = rest.handler;
 
-  const root = app.get("olvaPublicPath");
-  mkdirSync(root, { recursive: true });
+  const publicFolder = app.get("olvaPublicPath");
+  mkdirSync(publicFolder, { recursive: true });
+  const root = [publicFolder, builtUserInterface].filter((folder) => existsSync(folder));
   rest.fastify.register(fastifyStatic, { root });
 }

@@ -72,7 +72,7 @@ describe("a server that can't start ends", () => {
     const { port } = taken.address() as { port: number };
     try {
       const start = startServer({ settings: complaint === "EADDRINUSE" ? { port } : settings });
-      await expect(start).rejects.toThrow(new RegExp(`ended with 1:[^]*${complaint}`));
+      await expect(start).rejects.toThrow(new RegExp(`ended with 1:[\\s\\S]*${complaint}`));
     } finally {
       taken.close();
     }
@@ -98,5 +98,5 @@ it("an error that nobody caught is logged and does not end the process", async (
   });
   const [code] = await once(child, "close");
   expect(code).toBe(0);
-  expect(output).toMatch(/thrown[^]*rejected[^]*still here/);
+  expect(output).toMatch(/thrown[\s\S]*rejected[\s\S]*still here/);
 });

@@ -50,7 +50,10 @@ async function boot(app: Application, listen: boolean): Promise<Server | undefin
   return new Promise((resolve, reject) => {
     const server = app.start();
     server.once("error", reject);
-    server.once("listening", () => resolve(server));
+    server.once("listening", () => {
+      server.off("error", reject);
+      resolve(server);
+    });
   });
 }
 

@@ -168,7 +168,7 @@ export async function loadPzsData(sources: PzsSources): Promise<PzsData> {
   try {
     cfgSumar = (await sources.tables.loadCfgSumar()).data;
   } catch (error) {
-    log.error({ err: error }, "loadCfgSumar");
+    log.error("loadCfgSumar: %s", (error as Error).message);
   }
 
   let cfgLabDef: LabTables | false = false;
@@ -178,7 +178,7 @@ export async function loadPzsData(sources: PzsSources): Promise<PzsData> {
       const medirex = await sources.tables.loadCfgLabMap(undefined, true);
       cfgLabDef = { def: def.data, map: { medirex: medirex.data } };
     } catch (error) {
-      log.error({ err: error }, "loadCfgLabDef");
+      log.error("loadCfgLabDef: %s", (error as Error).message);
     }
   }
 
