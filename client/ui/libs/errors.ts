@@ -62,7 +62,8 @@ export async function normalizeError(error: unknown): Promise<UiError> {
 }
 
 /** The texts with which browsers, and Node in tests, say that the server can't be reached. */
-const lostConnection = /^(Failed to fetch|fetch failed|Load failed|NetworkError|Network request failed)/i;
+const lostConnection =
+  /^(Failed to fetch|fetch failed|Load failed|NetworkError|Network request failed|signal timed out)|aborted due to timeout/i;
 
 export const isLostConnection = (error: unknown): boolean =>
   error instanceof Error && lostConnection.test(error.message);

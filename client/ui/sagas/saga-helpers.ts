@@ -140,7 +140,10 @@ export function* takeSerialSagas(
 ) {
   const isSerial = (action: UiAction): boolean =>
     action.type.startsWith("SER_") || predicate?.(action) === true;
-  const channel = (yield* actionChannel(isSerial as never, buffers.expanding(16))) as Channel<UiAction>;
+  const channel = (yield* actionChannel(
+    isSerial as never,
+    buffers.expanding<UiAction>(16) as never,
+  )) as Channel<UiAction>;
   return yield* fork(function* () {
     while (true) {
       const action = yield* take(channel);

@@ -64,6 +64,12 @@ export function configureEndpoint(patch: Partial<Session>): void {
   if (session.server && !session.server.endsWith("/")) session.server += "/";
 }
 
+/** Called when the server no longer knows the token. */
+let onUnauthorized = (): void => {};
+export const whenUnauthorized = (listener: () => void): void => {
+  onUnauthorized = listener;
+};
+
 export const accessToken = (): string | null => session.token;
 
 /** One side of the data server's API: calls with the user's access token, or without. */
@@ -107,6 +113,7 @@ export class Endpoint {
       ...(body === undefined ? {} : { body: JSON.stringify(body) }),
       ...(signal ? { signal } : {}),
     });
+    if (response.status === 401 && this.isSecured && session.token) onUnauthorized();
     if (response.status < 200 || response.status >= 400) throw await normalizeError(response);
     const text = await response.text();
     return (text ? JSON.parse(text) : null) as T;

@@ -1,0 +1,372 @@
+/**
+ * The one place that writes a patient, a visit record, a reporting copy or the waiting room to the data server.
+ */
+import { call, put, select } from "typed-redux-saga";
+import { isTempPatientId, isTempSessionId } from "../../../../shared/clever-data.ts";
+import type { Hr, HrReporting } from "../../../../shared/types/record.ts";
+import { createError, normalizeError, type UiError } from "../../libs/errors.ts";
+import {
+  analyzeTrace,
+  commitStory,
+  getStackTrace,
+  logStory,
+  qzSafeNet,
+  restartStory,
+} from "../../libs/journal.ts";
+import { buildRefKey, type RefKey, reduxChangeKeyToRef } from "../../libs/ref-key.ts";
+import {
+  adoptServerId,
+  type PatientData,
+  patientDataModel,
+  type SessionData,
+  type SessionReportingData,
+  StoreModel,
+  sessionDataModel,
+  sessionReportingDataModel,
+} from "../../models/index.ts";
+import type { RootState } from "../../reducers/index.ts";
+import { redAddUiMessage } from "../../reducers/messages.ts";
+import {
+  reservedPrefix,
+  type StorePatient,
+  selPatient,
+  selSession,
+  selSessionReportingItem,
+} from "../../reducers/patient.ts";
+import {
+  redStackClearChanges,
+  redStackRestoreChanges,
+  sagaStackLoad,
+  selStack,
+} from "../../reducers/stack.ts";
+import { logSaga } from "../saga-helpers.ts";
+import { hasErr, hxFieldErrors, valuesToApi } from "./api-helpers.ts";
+import { apiS, type Path } from "./endpoint.ts";
+import { hxPostStack } from "./hx-stack.ts";
+
+export type PostModel = PatientData | SessionData | SessionReportingData | StoreModel;
+type Slice = StorePatient & Hr;
+export type PostResult = true | { err: unknown } | object | null | undefined;
+
+interface ModelHandler {
+  instance: PostModel;
+  /** Nothing: nothing is to be posted. */
+  data?: Slice;
+  /** The queue found the slice in no form, so it posts what the store holds. */
+  isUnbound?: boolean;
+}
+
+interface ApiHandler {
+  url: Path;
+  checkForError(): UiError | undefined;
+  afterCreated(id: string): void;
+  theModelIsStore: boolean;
+}
+
+const sectionCodes = (data: Hr["data"]): string[] =>
+  Object.entries(data ?? {})
+    .filter(([code, sections]) => code !== "_" && Array.isArray(sections) && sections.length > 0)
+    .map(([code]) => code);
+
+const isEmptyRecord = ({ data, summary }: Hr): boolean => sectionCodes(data).length === 0 && !summary;
+
+/** The form that holds the slice, or the slice alone. */
+function handlerFor<M extends PatientData | SessionData | SessionReportingData>(
+  slice: Slice | undefined,
+  model: PostModel | undefined,
+  formModel: M,
+  isBound: (form: M) => boolean,
+): ModelHandler {
+  if (model instanceof StoreModel) return { instance: model, data: { ...model.slice } as Slice };
+  const form = (model as M | undefined) ?? formModel;
+  if (!slice) return { instance: form };
+  if (isBound(form)) {
+    return { instance: form, data: (form.mergeWithStore as (slice: Slice) => Slice)(slice) };
+  }
+  return { instance: new StoreModel(slice), data: { ...slice }, isUnbound: true };
+}
+
+export function getHxModelHandler(state: RootState, ref: RefKey, model?: PostModel): ModelHandler | false {
+  const { type, primId, secId = null } = ref;
+  if (type === "patient") {
+    const slice = selPatient(state, primId) as Slice | undefined;
+    return handlerFor(slice, model, patientDataModel, (form) => form._storePatientId === primId);
+  }
+  if (type === "reporting") {
+    const slice = selSessionReportingItem(state, primId, secId) as Slice | undefined;
+    return handlerFor(
+      slice,
+      model,
+      sessionReportingDataModel,
+      (form) => form._storePatientId === primId && form._storeSessionReportingId === secId,
+    );
+  }
+  if (type !== "session") return false;
+
+  const slice = selSession(state, primId, secId) as Slice | undefined;
+  const handler = handlerFor(
+    slice,
+    model,
+    sessionDataModel,
+    (form) => form._storePatientId === primId && form._storeSessionId === secId,
+  );
+  const { instance, data } = handler;
+  if (!data) {
+    logStory({ method: "getHxModelHandler", err: "slice of state is null." });
+  } else if (!(instance instanceof StoreModel)) {
+    const keysOk = sectionCodes(data.data).length > 0;
+    const entry = {
+      method: "getHxModelHandler",
+      keysOk,
+      trace: analyzeTrace(getStackTrace(getHxModelHandler, 10)),
+      ...(keysOk ? {} : { modelData: slice, afterMerge: data.data }),
+    };
+    if (!keysOk) qzSafeNet("err-getHxModelHandler", entry, data.id ?? null);
+    logStory(entry);
+    const form = instance as SessionData;
+    if (form._isSilent) data["silent"] = 1;
+    if (form._grantSave) data["grantSave"] = 1;
+  }
+  return handler;
+}
+
+export function getHxApiHandler(
+  ref: RefKey,
+  { instance, data, isUnbound }: ModelHandler,
+  _mode: "create" | "update" | "delete",
+  force = false,
+): ApiHandler {
+  const { type, primId, secId } = ref;
+  const theModelIsStore = instance instanceof StoreModel;
+  const afterCreated = (id: string): void => {
+    renamed.set(secId ?? primId, id);
+    instance.id = id;
+    adoptServerId(type as "patient" | "session" | "reporting", primId, secId ?? primId, id);
+  };
+  const handler = { afterCreated, theModelIsStore };
+
+  if (type === "patient") {
+    const codes = { code: [hxFieldErrors.presence] };
+    return {
+      ...handler,
+      url: "patients",
+      checkForError: () => (data?.code ? undefined : createError("no code!", { context: "patient", codes })),
+    };
+  }
+  if (type === "reporting") return { ...handler, url: "hrReportings", checkForError: () => undefined };
+  if (type !== "session") {
+    const codes = { content: [hxFieldErrors.presence] };
+    throw createError(`unknown type '${type}'`, { context: type, codes });
+  }
+  return {
+    ...handler,
+    url: ["patients", data?.patientId ?? "", "hrs"],
+    checkForError: () => {
+      if (!data?.patientId) {
+        const codes = { patientId: [hxFieldErrors.presence] };
+        return createError("no patientId!", { context: "session", codes });
+      }
+      const isChecked = !instance.id && !force && (!theModelIsStore || isUnbound);
+      if (!isChecked || !isEmptyRecord(data)) return undefined;
+      const codes = { content: [hxFieldErrors.emptyHr] };
+      return createError("no content!", { context: "session", codes, mute: true });
+    },
+  };
+}
+
+/** Creates that got no answer: the server may have stored them all the same. */
+const unanswered = new Set<string>();
+
+const isUnanswered = ({ details: { statusCode } }: UiError): boolean =>
+  statusCode === undefined || statusCode === 408 || statusCode >= 500;
+
+/** The document that an unanswered create left on the server, told by what only that one can have. */
+async function findCreated(
+  type: string,
+  url: Path,
+  body: { [name: string]: unknown },
+): Promise<string | undefined> {
+  if (type === "patient") {
+    const found = await apiS.get<StorePatient[]>(url, { filter: { where: { code: body["code"] } } });
+    const isSame = ({ code, firstName, lastName }: StorePatient): boolean =>
+      code === body["code"] &&
+      lastName === body["lastName"] &&
+      (firstName ?? "") === (body["firstName"] ?? "");
+    return found.find(isSame)?.id;
+  }
+  if (type === "session") {
+    const found = await apiS.get<Hr[]>(url);
+    return found.find(({ time, u }) => time === body["time"] && u === body["u"])?.id;
+  }
+  const originHrId = body["originHrId"];
+  const found = await apiS.get<HrReporting[]>(url, { filter: { where: { originHrId } } });
+  return found.find((copy) => copy.originHrId === originHrId && copy.mode === body["mode"])?.id;
+}
+
+/** A network that swallows a request must not hold the queue for ever. Closing a record may take 40 s. */
+const postTimeout = 90_000;
+
+async function send(method: string, path: Path, body: unknown): Promise<{ id?: string } | null> {
+  return apiS.call(method, path, { body, signal: AbortSignal.timeout(postTimeout) });
+}
+
+const below = (url: Path, id: string): string[] => [...(typeof url === "string" ? [url] : url), id];
+
+async function create(
+  key: string,
+  type: string,
+  url: Path,
+  body: { [name: string]: unknown },
+): Promise<string> {
+  const existing = unanswered.has(key) ? await findCreated(type, url, body) : undefined;
+  if (existing) {
+    await send("PUT", below(url, existing), body);
+    unanswered.delete(key);
+    return existing;
+  }
+  try {
+    const answer = await send("POST", url, body);
+    if (!answer?.id) throw createError("Server neuložil záznam.");
+    unanswered.delete(key);
+    return String(answer.id);
+  } catch (error) {
+    const normalized = await normalizeError(error);
+    if (isUnanswered(normalized)) unanswered.add(key);
+    throw normalized;
+  }
+}
+
+export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
+  try {
+    const state = (yield* select()) as RootState;
+    const handler = getHxModelHandler(state, ref, model);
+    if (handler === false || !handler.data) return true;
+    const { instance, data, isUnbound } = handler;
+    const id = data.id ?? instance.id;
+    const api = getHxApiHandler(ref, handler, id ? "update" : "create", force);
+    const error = api.checkForError();
+    // Nobody can write into it any more, so there is nothing to wait for.
+    if (error && isUnbound && error.details.mute) return true;
+    if (error) throw error;
+
+    const body = Object.fromEntries(
+      Object.entries(valuesToApi(data)).filter(([name]) => name !== "id" && !name.startsWith(reservedPrefix)),
+    );
+    const isRecord = ref.type === "session";
+    if (instance instanceof StoreModel === false && isRecord) (instance as SessionData)._isSilent = false;
+    if (id) {
+      if (isRecord) {
+        qzSafeNet("u", { modelData: body, trace: analyzeTrace(getStackTrace(postStoreModel, 20)) }, id);
+        if (sectionCodes(data.data).length === 0) {
+          commitStory();
+          restartStory();
+        }
+      }
+      yield* call(send, "PUT", below(api.url, id), body);
+    } else {
+      const key = buildRefKey(ref.type, ref.primId, ref.secId);
+      const newId = yield* call(create, key, ref.type, api.url, body);
+      if (isRecord) qzSafeNet("i", body, newId);
+      if (ref.type === "patient") qzSafeNet("pi", body, newId);
+      api.afterCreated(newId);
+    }
+    if (instance instanceof StoreModel === false && isRecord) (instance as SessionData)._grantSave = false;
+    return true;
+  } catch (err) {
+    return { err };
+  }
+}
+
+function* postStack() {
+  const changes = selStack((yield* select()) as RootState).get("_changes");
+  if (changes.length === 0) return undefined;
+  yield* put(redStackClearChanges());
+  const answer = yield* call(hxPostStack, changes);
+  if (!hasErr(answer)) return answer as object | null;
+  const error = yield* call(normalizeError, answer.err);
+  if (error.details.statusCode !== 422) {
+    yield* put(redStackRestoreChanges(changes));
+    return { err: error };
+  }
+  // Posting them again would be refused again: what the server holds is what counts.
+  yield* put(
+    redAddUiMessage({
+      id: "stack-refused",
+      text: "Zmenu čakárne server odmietol, čakáreň sa načíta znova.",
+      severity: 5,
+    }),
+  );
+  yield* put(sagaStackLoad());
+  return undefined;
+}
+
+function* post(key: string, model: PostModel | undefined, force: boolean) {
+  const ref = reduxChangeKeyToRef(key);
+  if (ref.type === "stack") return yield* call(postStack);
+  if (!["patient", "session", "reporting"].includes(ref.type)) {
+    return { err: createError(`unknown change type '${ref.type}'`) };
+  }
+  if (!ref.primId || (ref.type !== "patient" && !ref.secId)) {
+    yield* logSaga("no valid postToHx", ref);
+    return true;
+  }
+  return yield* call(postStoreModel, ref, model, force && ref.type === "session");
+}
+
+/** Posts that run, by reference key. */
+const running = new Map<string, { done: Promise<PostResult>; posted: unknown }>();
+export const isPosting = (key: string): boolean => running.has(currentKey(key));
+
+/** Keys of documents that were stored meanwhile: who holds the old key still finds them. */
+const renamed = new Map<string, string>();
+
+/** The reference key under which a slice stands now; a temporary id in it may have given way to the server's. */
+export function currentKey(key: string): string {
+  const { type, primId, secId } = reduxChangeKeyToRef(key);
+  const patientId = isTempPatientId(primId) ? (renamed.get(primId) ?? primId) : primId;
+  const recordId = secId && isTempSessionId(secId) ? (renamed.get(secId) ?? secId) : secId;
+  return buildRefKey(type, patientId, recordId);
+}
+
+/** What a post of the key would send now, to tell whether a running one still sends the latest. */
+function* contentOf(key: string, model: PostModel | undefined) {
+  const state = (yield* select()) as RootState;
+  if (key.startsWith("stack_")) return JSON.stringify(selStack(state).get("_changes"));
+  const handler = getHxModelHandler(state, reduxChangeKeyToRef(key), model);
+  if (handler === false || !handler.data) return undefined;
+  const { id: _, patientId: __, silent: ___, grantSave: ____, ...content } = handler.data;
+  return JSON.stringify(content);
+}
+
+/**
+ * Saves what stands behind a reference key. True when it is saved or when there is nothing to save; {`err`} when
+ * it failed; for the waiting room the server's answer. Never throws. A save of the same key that runs already is
+ * waited for, and followed by another when it failed or when the content changed since it began.
+ */
+export function* postToHx(givenKey: string, model?: PostModel, force = false) {
+  let key = currentKey(givenKey);
+  for (let other = running.get(key); other; other = running.get(key)) {
+    yield* logSaga("concurrent postToHx waits", { key });
+    const result = (yield* call(() => other?.done)) as PostResult;
+    key = currentKey(key);
+    const isLatest = (yield* call(contentOf, key, model)) === other.posted;
+    if (!hasErr(result) && isLatest && !running.has(key)) return result;
+  }
+
+  let finish: (result: PostResult) => void = () => {};
+  const done = new Promise<PostResult>((resolve) => {
+    finish = resolve;
+  });
+  const posted = yield* call(contentOf, key, model);
+  running.set(key, { done, posted });
+  let result: PostResult = { err: createError("Ukladanie bolo prerušené.") };
+  try {
+    result = (yield* call(post, key, model, force)) as PostResult;
+  } catch (err) {
+    result = { err };
+  } finally {
+    running.delete(key);
+    finish(result);
+  }
+  return result;
+}

@@ -1,0 +1,84 @@
+/** The day's waiting room: loading it, starting a new day, and queueing what was changed. */
+import { call, put, select } from "typed-redux-saga";
+import { buildRefKey } from "../libs/ref-key.ts";
+import { primusOpen } from "../reducers/app.ts";
+import { cuLoaded } from "../reducers/current-user.ts";
+import type { RootState } from "../reducers/index.ts";
+import { redStoreChangeSave } from "../reducers/redux-store-changes.ts";
+import {
+  FILTER_ALL,
+  redStackAddPatient,
+  redStackDeletePatient,
+  redStackForceSync,
+  redStackMoveToList,
+  redStackReorderPatients,
+  redStackSetData,
+  redStackSetFilter,
+  redUpdateStackPatients,
+  type StackData,
+  sagaStackForceSave,
+  sagaStackLoad,
+  sagaStackStartNew,
+  selStack,
+} from "../reducers/stack.ts";
+import { hasErr } from "./apis/api-helpers.ts";
+import { hxFetchStack, hxStartNewStack } from "./apis/hx-stack.ts";
+import {
+  debounceWorkerLeading,
+  handleErrorFromSaga,
+  logSaga,
+  takeEvery,
+  type UiAction,
+} from "./saga-helpers.ts";
+
+export function* workSagaStackLoad() {
+  const answer = yield* call(hxFetchStack);
+  if (hasErr(answer)) {
+    yield* call(handleErrorFromSaga, buildRefKey("workSagaStackLoad"), answer.err);
+    return;
+  }
+  yield* put(redStackSetFilter(Number(localStorage.getItem("stackFilter") ?? FILTER_ALL)));
+  yield* put(redStackSetData(answer));
+}
+
+export function* workSagaStackStartNew({ payload: keep }: { payload?: boolean }) {
+  const stack = selStack((yield* select()) as RootState);
+  const patientsList = keep ? stack.get("patientsList") : [];
+  const patients = Object.fromEntries(patientsList.map((key) => [key, stack.get("patients")[key] ?? {}]));
+  const day: StackData = { pastPatientsList: [], patientsList, patients };
+  const answer = yield* call(hxStartNewStack, day);
+  if (hasErr(answer)) {
+    yield* call(handleErrorFromSaga, buildRefKey("workSagaStackStartNew"), answer.err);
+    return;
+  }
+  yield* put(redStackSetData(day));
+}
+
+export function* workStackPushToHx() {
+  yield* logSaga("workStackPushToHx");
+  yield* put(redStoreChangeSave({ id: buildRefKey("stack") }));
+  return true;
+}
+
+const saves = [
+  sagaStackForceSave,
+  redStackAddPatient,
+  redStackReorderPatients,
+  redStackMoveToList,
+  redUpdateStackPatients,
+  redStackDeletePatient,
+];
+
+export default function* stackSagas() {
+  yield* takeEvery([cuLoaded, sagaStackLoad], workSagaStackLoad);
+  yield* takeEvery(sagaStackStartNew, workSagaStackStartNew);
+  yield* takeEvery(
+    primusOpen,
+    function* markForReload({ payload }: { payload?: { firstConnect?: boolean } }) {
+      if (!payload?.firstConnect) yield* put(redStackForceSync());
+    },
+  );
+  yield* debounceWorkerLeading(saves, workStackPushToHx, null, (action: UiAction) =>
+    sagaStackForceSave.match(action) ? 0 : 1000,
+  );
+}

@@ -1,0 +1,121 @@
+/** Posts what was edited: every 10 seconds, or at once when somebody asks for it. */
+import { all, call, delay, fork, put, race, select, take } from "typed-redux-saga";
+import { isTempPatientId } from "../../../shared/clever-data.ts";
+import { buildRefKey } from "../libs/ref-key.ts";
+import type { RootState } from "../reducers/index.ts";
+import {
+  redCleanPatientData,
+  sagaCreatePatient,
+  sagaCreatePatientDone,
+  selAllLoadedPatients,
+  selCurrentPatientId,
+  selPatientSessions,
+} from "../reducers/patient.ts";
+import {
+  redStoreChangeProcessed,
+  sagaDisposePatientNow,
+  sagaStoreForceProcessing,
+  selReduxStoreChanges,
+} from "../reducers/redux-store-changes.ts";
+import { sagaStackLoad, selStackForceSync } from "../reducers/stack.ts";
+import { hasErr } from "./apis/api-helpers.ts";
+import { currentKey, isPosting, postToHx } from "./apis/hx-post.ts";
+import {
+  workPushModelsToHx,
+  workPushModelsToStore,
+  workSagaSwitchCurrentPatient,
+} from "./patient-switching.ts";
+import {
+  dispatchErrorMessage2Ui,
+  guarded,
+  handlePostToHxErrorResponse,
+  takeEvery,
+  workPushEditorsToModel,
+} from "./saga-helpers.ts";
+
+const processingInterval = 10_000;
+const cleanInterval = 60_000;
+
+/** While a patient is being created, his slice is neither posted nor dropped: both would take it apart. */
+let isCreatingPatient = false;
+
+const state = function* () {
+  return (yield* select()) as RootState;
+};
+
+export function* workProcessReduxStoreChanges() {
+  const queued = selReduxStoreChanges(yield* state()).filter(({ stored, changed }) => stored < changed);
+  for (const [queuedKey, { changed }] of queued) {
+    try {
+      // A direct save of the key runs: its entry stays and is looked at again in the next run.
+      if (isPosting(queuedKey)) continue;
+      const result = yield* call(postToHx, queuedKey);
+      const key = currentKey(queuedKey);
+      if (hasErr(result)) {
+        yield* call(handlePostToHxErrorResponse, key, result.err);
+        continue;
+      }
+      yield* call(dispatchErrorMessage2Ui, key);
+      yield* put(redStoreChangeProcessed({ id: key, changed }));
+    } catch (error) {
+      console.error(error);
+    }
+  }
+}
+
+function* processLoop() {
+  while (true) {
+    yield* race([take(sagaStoreForceProcessing.type), delay(processingInterval)]);
+    if (isCreatingPatient) continue;
+    yield* call(guarded, workProcessReduxStoreChanges);
+    if (selStackForceSync(yield* state())) yield* put(sagaStackLoad());
+  }
+}
+
+/** Drops loaded patients that nothing refers to. */
+export function* workCleanPatientStore() {
+  const now = yield* state();
+  const current = selCurrentPatientId(now);
+  const queue = selReduxStoreChanges(now);
+  for (const id of selAllLoadedPatients(now).keys()) {
+    if (id === current || isTempPatientId(id)) continue;
+    const reportings = now.get("patient").get("reportings").get(id)?.storeKeys ?? [];
+    const isUsed =
+      queue.has(buildRefKey("patient", id)) ||
+      selPatientSessions(now, id).storeKeys.some((key) => queue.has(buildRefKey("session", id, key))) ||
+      reportings.some((key) => queue.has(buildRefKey("reporting", id, key)));
+    if (!isUsed) yield* put(redCleanPatientData(id));
+  }
+}
+
+function* cleanLoop() {
+  while (true) {
+    yield* delay(cleanInterval);
+    if (!isCreatingPatient) yield* call(guarded, workCleanPatientStore);
+  }
+}
+
+export function* workSagaDisposePatientNow() {
+  yield* call(workPushEditorsToModel);
+  yield* call(workSagaSwitchCurrentPatient, { patientId: null });
+  if (!isCreatingPatient) {
+    yield* call(workPushModelsToStore);
+    yield* call(workPushModelsToHx, true);
+  }
+  yield* call(workCleanPatientStore);
+}
+
+export default function* storeChangesSaga() {
+  isCreatingPatient = false;
+  yield* all([
+    fork(processLoop),
+    fork(cleanLoop),
+    takeEvery(sagaCreatePatient, () => {
+      isCreatingPatient = true;
+    }),
+    takeEvery(sagaCreatePatientDone, () => {
+      isCreatingPatient = false;
+    }),
+    takeEvery(sagaDisposePatientNow, workSagaDisposePatientNow),
+  ] as never);
+}

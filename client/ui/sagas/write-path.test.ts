@@ -1,0 +1,268 @@
+import { applyMiddleware, legacy_createStore } from "redux";
+import createSagaMiddleware, { type Saga } from "redux-saga";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { Hr } from "../../../shared/types/record.ts";
+import { FakeDataServer } from "../../../test/fake-data-server.ts";
+import { environment } from "../environment.ts";
+import { Store } from "../features/store-adaptor.ts";
+import {
+  destroyModel,
+  patientDataModel,
+  sessionDataModel,
+  sessionReportingDataModel,
+  useContentConverter,
+} from "../models/index.ts";
+import { cuLoaded } from "../reducers/current-user.ts";
+import { rootReducer } from "../reducers/index.ts";
+import { selMessagesItems } from "../reducers/messages.ts";
+import * as patient from "../reducers/patient.ts";
+import {
+  redStoreChangeSave,
+  sagaStoreForceProcessing,
+  selReduxStoreChanges,
+} from "../reducers/redux-store-changes.ts";
+import { redStackAddPatient, selStack } from "../reducers/stack.ts";
+import { configureEndpoint } from "./apis/endpoint.ts";
+import { postToHx } from "./apis/hx-post.ts";
+import stackSagas from "./stack-sagas.ts";
+import storeChangesSaga, { workCleanPatientStore } from "./store-changes-saga.ts";
+
+environment.debug = false;
+
+let server: FakeDataServer;
+let run: (saga: Saga, ...args: never[]) => Promise<unknown>;
+let tasks: { cancel(): void }[];
+
+const state = () => Store.instance.getState();
+const dispatch = (...actions: { type: string }[]) => {
+  for (const action of actions) Store.instance.dispatch(action);
+};
+const queue = () => [...selReduxStoreChanges(state()).keys()];
+const messages = () => [...selMessagesItems(state()).values()].map(({ text }) => text);
+/** Lets real requests and the workflows behind them go on until the condition holds. */
+const until = (check: () => boolean) => vi.waitFor(() => expect(check()).toBe(true), { timeout: 5000 });
+const processQueue = async () => {
+  const before = server.requests.length;
+  dispatch(sagaStoreForceProcessing());
+  await until(() => server.requests.length > before || queue().length === 0);
+};
+
+const user = {
+  id: "a",
+  userName: "doktor",
+  identities: { "A@P": { roles: [], info: {} } },
+  prefs: {},
+  ci: "A@P",
+};
+const section = (code: string) => ({
+  [code]: [{ id: 1, order: 0, props: { type: code }, value: {} }],
+  _: {},
+});
+const open = (sessions: Hr[] = [], id = "p1") =>
+  dispatch(
+    patient.redSwitchCurrentPatient({ patientId: id }),
+    patient.redUpsertPatient({ id, data: { id, code: "7602161234", lastName: "Žiak" }, sessions }),
+  );
+const record = (id: string, changes: Partial<Hr> = {}): Hr => ({
+  id,
+  patientId: "p1",
+  state: 0,
+  u: "doktor",
+  time: "2026-03-05T08:00:00.000Z",
+  data: section("z"),
+  ...changes,
+});
+const bindSession = (key: string) =>
+  sessionDataModel.pullFromStore(patient.selSession(state(), "p1", key) as Hr, "p1", key);
+/** A new record, open in the editor. */
+const newRecord = (): string => {
+  dispatch(patient.redPrepareNewHr({ switch: true }));
+  const key = patient.selCurrentPatientSessionId(state()) as string;
+  bindSession(key);
+  return key;
+};
+
+beforeEach(async () => {
+  server = new FakeDataServer();
+  configureEndpoint({ server: await server.start(), token: "t", identity: "A@P", spark: "w1" });
+  const middleware = createSagaMiddleware();
+  const store = legacy_createStore(rootReducer as never, applyMiddleware(middleware));
+  Store.configure({ store: store as never });
+  tasks = [storeChangesSaga, stackSagas].map((saga) => middleware.run(saga));
+  run = (saga, ...args) => middleware.run(saga, ...args).toPromise();
+  vi.stubGlobal("localStorage", { getItem: () => null });
+  useContentConverter((content) => section(content));
+  dispatch(cuLoaded({ user }));
+});
+
+afterEach(async () => {
+  for (const task of tasks) task.cancel();
+  for (const model of [patientDataModel, sessionDataModel, sessionReportingDataModel]) destroyModel(model);
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+  await server.stop();
+});
+
+describe("what an edited form saves", () => {
+  it("queues the record 800 ms after the last key, and saves one with a single kind of section", async () => {
+    open();
+    const key = newRecord();
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    sessionDataModel.content = "z";
+    vi.advanceTimersByTime(700);
+    sessionDataModel.summary = "Kontrola";
+    vi.advanceTimersByTime(700);
+    expect(queue()).toEqual([]);
+    vi.advanceTimersByTime(100);
+    expect(queue()).toEqual([`session_p1|${key}`]);
+    vi.useRealTimers();
+
+    await processQueue();
+    await until(() => queue().length === 0);
+    expect(server.collections.get("patients/p1/hrs")).toMatchObject([
+      { summary: "Kontrola", data: section("z") },
+    ]);
+    expect(patient.selCurrentPatientSessionId(state())).toBe("s1");
+    expect(sessionDataModel).toMatchObject({ id: "s1", _storeSessionId: "s1" });
+
+    sessionDataModel.summary = "Kontrola 2";
+    sessionDataModel.signalPushModelToHX(true);
+    await until(() => queue().length === 0);
+    expect(server.requests.at(-1)).toMatchObject({ method: "PUT", path: "patients/p1/hrs/s1" });
+  });
+
+  it("holds back an empty new record, and forgets it when no form holds it", async () => {
+    open();
+    const key = newRecord();
+    dispatch(redStoreChangeSave({ id: `session_p1|${key}` }), sagaStoreForceProcessing());
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    expect(queue()).toEqual([`session_p1|${key}`]);
+    destroyModel(sessionDataModel);
+    await processQueue();
+    await until(() => queue().length === 0);
+    expect(server.writesTo("patients")).toEqual([]);
+    expect(messages()).toEqual([]);
+  });
+
+  it("keeps a patient's dates, and what belongs to this window alone stays here", async () => {
+    const birthDate = new Date("1976-02-16");
+    const data = { id: "p1", code: "7602161234", birthDate, "@last": 1 };
+    dispatch(patient.redUpsertPatient({ id: "p1", data }), redStoreChangeSave({ id: "patient_p1" }));
+    await processQueue();
+    await until(() => queue().length === 0);
+    expect(server.requests.at(-1)?.body).toEqual({ code: "7602161234", birthDate: "1976-02-16" });
+  });
+
+  it("says which field a refused patient lacks", async () => {
+    dispatch(patient.redUpsertPatient({ id: "p1", data: { id: "p1", lastName: "<i>" } }));
+    dispatch(redStoreChangeSave({ id: "patient_p1" }), sagaStoreForceProcessing());
+    await until(() => messages().length === 1);
+    expect(messages()[0]).toBe(
+      'Chyba pri ukladaní pacienta. <span class="reference">Identifikátor pacienta/IČP</span> je povinný údaj.',
+    );
+    expect(queue()).toEqual(["patient_p1"]);
+  });
+});
+
+describe("when the connection fails", () => {
+  it("saves what is no longer open in any form", async () => {
+    open([record("h1")]);
+    bindSession("h1");
+    sessionDataModel.summary = "typed";
+    server.writes = "cut";
+    sessionDataModel.signalPushModelToHX(true);
+    await until(() => messages().length === 1);
+    expect(messages()).toEqual(["spojenie so serverom prerušené..."]);
+    dispatch(
+      patient.redPushModelsToStore({
+        session: { patientKey: "p1", storeKey: "h1", data: sessionDataModel.dataToState() as Hr },
+      }),
+    );
+    destroyModel(sessionDataModel);
+    open([], "p2");
+    await run(workCleanPatientStore);
+    server.writes = "normal";
+    await processQueue();
+    await until(() => queue().length === 0);
+    expect(server.collections.get("patients/p1/hrs")).toMatchObject([{ id: "h1", summary: "typed" }]);
+    expect(messages()).toEqual([]);
+  });
+
+  it("makes one record of a create whose answer was lost", async () => {
+    open();
+    newRecord();
+    sessionDataModel.summary = "first";
+    server.writes = "cut after storing";
+    sessionDataModel.signalPushModelToHX(true);
+    await until(() => messages().length === 1);
+    sessionDataModel.summary = "second";
+    server.writes = "normal";
+    await processQueue();
+    await until(() => queue().length === 0);
+    expect(server.collections.get("patients/p1/hrs")).toMatchObject([{ id: "s1", summary: "second" }]);
+    expect(sessionDataModel.id).toBe("s1");
+  });
+
+  it("puts waiting-room changes back before newer ones", async () => {
+    server.answers.set("POST stacks/data", { ok: true });
+    server.writes = "cut";
+    dispatch(redStackAddPatient({ query: "A", person: {} }), redStoreChangeSave({ id: "stack_" }));
+    await processQueue();
+    dispatch(redStackAddPatient({ query: "B", person: {} }));
+    await until(() => selStack(state()).get("_changes").length === 2);
+    server.writes = "normal";
+    await processQueue();
+    await until(() => queue().length === 0);
+    const body = server.writesTo("stacks/data").at(-1)?.body;
+    expect(body).toMatchObject([{ path: "/patients/A" }, { path: "/patients/B" }]);
+  });
+
+  it("drops waiting-room changes that the server refuses, and loads the stack anew", async () => {
+    server.writes = { status: 422, error: { message: "no" } };
+    server.answers.set("GET stacks/data", { patients: { C: { order: 0, past: false } } });
+    dispatch(redStackAddPatient({ query: "A", person: {} }), redStoreChangeSave({ id: "stack_" }));
+    await processQueue();
+    await until(() => selStack(state()).get("patientsList").join() === "C");
+    expect(selStack(state()).get("_changes")).toEqual([]);
+    expect(messages()).toHaveLength(1);
+  });
+});
+
+describe("two saves of one record", () => {
+  it("waits for the running one, and saves again what changed since", async () => {
+    open([record("h1")]);
+    bindSession("h1");
+    let release = () => {};
+    server.hold = new Promise((resolve) => {
+      release = resolve;
+    });
+    sessionDataModel.summary = "1";
+    const first = run(postToHx as Saga, ...(["session_p1|h1", sessionDataModel] as never[]));
+    await until(() => server.writesTo("patients").length === 1);
+    const same = run(postToHx as Saga, ...(["session_p1|h1", sessionDataModel] as never[]));
+    // The queue passes the key over and keeps its entry.
+    dispatch(redStoreChangeSave({ id: "session_p1|h1" }), sagaStoreForceProcessing());
+    release();
+    expect(await Promise.all([first, same])).toEqual([true, true]);
+    expect(server.writesTo("patients")).toHaveLength(1);
+    expect(queue()).toEqual(["session_p1|h1"]);
+
+    server.hold = new Promise((resolve) => {
+      release = resolve;
+    });
+    const third = run(postToHx as Saga, ...(["session_p1|h1", sessionDataModel] as never[]));
+    await until(() => server.writesTo("patients").length === 2);
+    sessionDataModel.summary = "2";
+    const fourth = run(postToHx as Saga, ...(["session_p1|h1", sessionDataModel] as never[]));
+    release();
+    expect(await Promise.all([third, fourth])).toEqual([true, true]);
+    expect(server.collections.get("patients/p1/hrs")).toMatchObject([{ id: "h1", summary: "2" }]);
+  });
+});
+
+it("keeps loaded patients for whom something waits", async () => {
+  for (const id of ["p1", "p2", "p3", "p4"]) open([record(`h${id}`)], id);
+  dispatch(redStoreChangeSave({ id: "session_p1|hp1" }), redStoreChangeSave({ id: "patient_p2" }));
+  await run(workCleanPatientStore);
+  expect([...patient.selAllLoadedPatients(state()).keys()].sort()).toEqual(["p1", "p2", "p4"]);
+});

@@ -1,0 +1,102 @@
+/**
+ * A data server in memory, on a real port, for tests of what the user interface sends: it stores patients, records
+ * and the day's stack, and can refuse, stall, or store and then cut the connection.
+ */
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+
+type Document = { id: string; [name: string]: unknown };
+export interface SeenRequest {
+  method: string;
+  path: string;
+  headers: IncomingMessage["headers"];
+  body: unknown;
+}
+type Behaviour =
+  | "normal"
+  /** The connection breaks before anything is stored. */
+  | "cut"
+  /** Everything is stored, but no answer comes back. */
+  | "cut after storing"
+  | { status: number; error: object };
+
+const readBody = async (request: IncomingMessage): Promise<unknown> => {
+  const chunks: Buffer[] = [];
+  for await (const chunk of request) chunks.push(chunk as Buffer);
+  const text = Buffer.concat(chunks).toString();
+  return text && request.headers["content-type"]?.includes("json") ? JSON.parse(text) : text || undefined;
+};
+
+export class FakeDataServer {
+  readonly requests: SeenRequest[] = [];
+  readonly collections = new Map<string, Document[]>();
+  /** How requests that write are treated. */
+  writes: Behaviour = "normal";
+  /** While set, answers to writes wait for it. */
+  hold: Promise<void> | undefined;
+  /** Answers of single paths, such as "GET hello". */
+  readonly answers = new Map<string, unknown>();
+  private server: Server | undefined;
+  private lastId = 0;
+
+  async start(port = 0): Promise<string> {
+    this.server = createServer((request, response) => void this.handle(request, response));
+    await new Promise<void>((resolve) => this.server?.listen(port, "127.0.0.1", resolve));
+    return `http://127.0.0.1:${(this.server.address() as AddressInfo).port}/`;
+  }
+
+  async stop(): Promise<void> {
+    this.server?.closeAllConnections();
+    await new Promise<void>((resolve) => (this.server ? this.server.close(() => resolve()) : resolve()));
+  }
+
+  writesTo(path: string): SeenRequest[] {
+    return this.requests.filter((request) => request.method !== "GET" && request.path.startsWith(path));
+  }
+
+  private async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const method = request.method ?? "GET";
+    const url = new URL(request.url ?? "/", "http://localhost");
+    const path = url.pathname.replace(/^\/api\//, "");
+    const body = await readBody(request);
+    this.requests.push({ method, path: path + url.search, headers: request.headers, body });
+
+    const isWrite = method !== "GET";
+    if (isWrite) await this.hold;
+    if (isWrite && this.writes === "cut") return void request.socket.destroy();
+    if (isWrite && typeof this.writes === "object") {
+      response.writeHead(this.writes.status, { "Content-Type": "application/json" });
+      return void response.end(JSON.stringify({ error: this.writes.error }));
+    }
+    const named = this.answers.get(`${method} ${path}`);
+    const answer =
+      named === undefined ? this.store(method, path.split("/").map(decodeURIComponent), body) : named;
+    if (isWrite && this.writes === "cut after storing") return void request.socket.destroy();
+    response.writeHead(200, { "Content-Type": "application/json" });
+    response.end(JSON.stringify(answer ?? null));
+  }
+
+  /** "patients/1/hrs/2" is document 2 of "patients/1/hrs". */
+  private store(method: string, parts: string[], body: unknown): unknown {
+    const isCollection = parts.length % 2 === 1;
+    const name = (isCollection ? parts : parts.slice(0, -1)).join("/");
+    const documents = this.collections.get(name) ?? [];
+    this.collections.set(name, documents);
+    if (isCollection && method === "POST") {
+      const created = { ...(body as object), id: `s${++this.lastId}` };
+      documents.push(created);
+      return created;
+    }
+    if (isCollection) return documents;
+    const index = documents.findIndex(({ id }) => id === parts.at(-1));
+    if (method === "GET") return documents[index];
+    if (method === "DELETE") return documents.splice(index, 1).length;
+    const id = parts.at(-1) as string;
+    documents.splice(index < 0 ? documents.length : index, 1, {
+      ...documents[index],
+      ...(body as object),
+      id,
+    });
+    return { id };
+  }
+}
