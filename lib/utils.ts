@@ -49,11 +49,12 @@ export const getIdentityFromContext = (ctx: { options?: { identity?: string } })
 export const getSparkFromContext = (ctx: { req: WithHeaders }): string | undefined =>
   getSparkFromReq(ctx.req);
 
+/** Without a mode, or with false, every window receives the frame. */
 export type HxToUI = (
   type: string,
-  payload: unknown,
-  emitter: Emitter | undefined,
-  mode?: DeliveryMode,
+  payload?: unknown,
+  emitter?: Emitter | null,
+  mode?: DeliveryMode | false,
 ) => void;
 
 /** Shows a message in the user interfaces; only one for all of them needs no request to say whose it is. */

@@ -1,0 +1,71 @@
+import { hostname } from "node:os";
+import type { ServerApp } from "../../../lib/application.ts";
+import { serverVersion } from "../../../lib/package-info.ts";
+import { arg, type Instance, method } from "../../../lib/rest/index.ts";
+import type { Account } from "../account/model.ts";
+import { type Agreement, type NewsItem, newsFor } from "./news.ts";
+
+/** None so far: windows ask all the same, and forget what they keep. */
+const news: { [key: string]: NewsItem } = {};
+
+export const infoForClient = method({
+  route: ["GET /", "POST /"],
+  access: "$everyone",
+  ignoresIdentity: true,
+  accepts: {
+    uiVer: arg.string().optional(),
+    ci: arg.string().optional(),
+    agreements: arg.object<{ [key: string]: Agreement | null }>().optional(),
+  },
+  handler: async ({ ci, agreements }, { app, options }) => {
+    const server = {
+      serverName: `${app.get("qz").server_name || hostname()} (OlvaHX)`,
+      serverVersion,
+      apiVersions: "1",
+    };
+    const updates = { ...(app.get("updManifest") as object | null | undefined | false) };
+    const newsAnswer = agreements ? newsFor(news, agreements) : null;
+    if (!options.accessToken) return { ...server, updates, user: null, news: newsAnswer };
+
+    const account = await findAccount(app, options.accessToken.userId);
+    if (!account) return { ...server, updates: null };
+    const user = await describeUser(app, account, ci);
+    const sources = app.get("qzSources") as { loadClassOptions(): object } | undefined;
+    return { ...server, updates, user, news: newsAnswer, classOptions: sources?.loadClassOptions() ?? {} };
+  },
+});
+
+async function findAccount(app: ServerApp, id: string): Promise<Instance<Account> | undefined> {
+  try {
+    return await app.models.account.findById(id);
+  } catch (error) {
+    console.error(error);
+    return undefined;
+  }
+}
+
+async function describeUser(app: ServerApp, account: Instance<Account>, wanted: string | undefined) {
+  const { id, username, display, code, email, emailSupport, telephone, prefs } = account;
+  const identities = await app.models.account.getAccountIdentities(username);
+  const ci = wanted && Object.hasOwn(identities, wanted) ? wanted : Object.keys(identities)[0];
+  if (!ci && username !== "plugin")
+    throw new Error(
+      `User ${username} has no identity assigned. He is able to login, but can't use the system.`,
+    );
+  const eZdravie = app.get("eZdravie") as { ispzsInstallId: string } | null | undefined;
+  // Members that are not set leave the answer with its JSON.
+  return {
+    id,
+    customerInst: app.get("qz").installId,
+    userName: username,
+    display: display || username,
+    code,
+    email,
+    emailSupport,
+    telephone,
+    identities,
+    prefs: prefs ?? {},
+    ispzsInstallId: eZdravie?.ispzsInstallId,
+    ci,
+  };
+}
