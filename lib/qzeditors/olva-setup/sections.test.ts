@@ -1,0 +1,259 @@
+import { afterEach, describe, expect, it, vi } from "vitest";
+import { parseSequenceParts } from "../../../shared/clever-sequence.ts";
+import { editSections } from "../../../test/edited-section.ts";
+import { fakeEditor } from "../../../test/fake-editor.ts";
+import type { FieldInput, FieldSearchHistory, SearchItem } from "../fields/index.ts";
+import { getOlvaSectionsForAccountingDocument, getOlvaSectionsForTemplates } from "./index.ts";
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+function fresh(code: string) {
+  const all = [
+    ...getOlvaSectionsForTemplates(null, null, true),
+    ...getOlvaSectionsForAccountingDocument(null, true),
+  ];
+  return all.find((section) => section.code === code)!;
+}
+
+describe("fields depend on others", () => {
+  it.each<[string, { [name: string]: FieldInput }, string[], string[]]>([
+    ["td", {}, [], ["lekar", "ok", "frekvencia", "dlzka"]],
+    ["td", { dispenzarizacia: 0 }, ["lekar"], ["ok", "frekvencia", "dlzka"]],
+    ["td", { dispenzarizacia: 1 }, ["ok", "frekvencia", "dlzka"], ["lekar"]],
+    ["ab", { fajciar: "1" }, ["cigariet", "fajciarpoznamka"], ["fajciarexdate"]],
+    ["ab", { fajciar: "2" }, ["cigariet", "fajciarexdate"], ["alkpoznamka"]],
+    ["ab", { alkohol: "3" }, ["alkpoznamka"], ["alkdavka", "alkdlzka", "alkexdate"]],
+    ["od", { reason: "V" }, ["id"], ["datum"]],
+    ["t-zdravotny-preukaz", { doba_urcita: 0 }, [], ["platny_do"]],
+    ["t-sposobilost-vodica", { zdravotny_stav: 2 }, ["choroby"], ["navykove_latky"]],
+    ["t-prikaz-na-prepravu", { so_sprievodcom: 1 }, ["odovodnenie"], []],
+    ["t-prikaz-na-prepravu", { so_sprievodcom: null }, [], ["odovodnenie"]],
+    ["u-umrtie", { policia: "1", dieta_1rok: 0 }, ["policia_meno"], ["dieta_kde"]],
+    ["premenna", {}, ["value"], ["valueLong"]],
+    ["premenna", { type: "fn-score" }, [], ["value", "valueLong"]],
+    ["riadok", { dph: 20 }, ["spolu"], ["dph"]],
+  ])("%s with %j", (code, values, shown, hidden) => {
+    const section = editSections(fresh(code));
+    section.set(values);
+    const visible = section.shown();
+    expect(visible).toEqual(expect.arrayContaining(shown));
+    expect(hidden.filter((name) => visible.includes(name))).toEqual([]);
+  });
+});
+
+describe("fields are calculated", () => {
+  it.each<[string, { [name: string]: FieldInput }[], string, string]>([
+    ["zfp", [{ height: 180, weight: 75 }], "bmi", "23,15"],
+    ["zfp", [{ height: 180, weight: 81 }, { weight: "" }], "bmi", "25"],
+    ["zfp", [{ height: 0, weight: 81 }], "bmi", ""],
+    ["h-score", [{ score: 4, x: 1.5 }], "risk", "6"],
+    ["h-score", [{ score: 10, x: 1.1 }], "risk", "11"],
+    ["h-score", [{ score: 4 }, { score: "" }], "risk", ""],
+    ["t-stratifikacia-cmp", [{ vek: 2, pohlavie: 1, prekonana_cmp: 2, diabet: 1 }], "pocet", "6"],
+    ["riadok", [{ ks: 3, cenaj: "2,50" }], "spolu", "7,5"],
+    ["riadok", [{ ks: 3, cenaj: "2,50" }, { cenaj: "" }], "spolu", "0"],
+  ])("%s %j: %s = %s", (code, steps, name, expected) => {
+    const section = editSections(fresh(code));
+    for (const values of steps) section.set(values);
+    expect(section.text(name)).toBe(expected);
+  });
+
+  it("in the section that was changed, whichever else there is", () => {
+    const section = editSections(fresh("riadok"), {}, 2);
+    section.set({ cenaj: 5 }, 1);
+    section.set({ cenaj: 2 }, 0);
+    section.set({ ks: 3 }, 1);
+    expect([section.text("spolu", 0), section.text("spolu", 1)]).toEqual(["2", "15"]);
+  });
+});
+
+describe("defaults from the patient", () => {
+  const summary = {
+    zfp: [{ data: { height: "" } }, { data: { height: 172 } }, { data: { height: 170, op: 55 } }],
+  };
+
+  it.each([
+    ["020", "172", "55"],
+    ["008", "", ""],
+  ])("take measurements over for the specialisation %s", (specialization, height, op) => {
+    const section = editSections(fresh("zfp"), {
+      currentUserIdentity: { info: { specialization } },
+      currentPatientSummary: summary,
+    });
+    expect([section.text("height"), section.text("op")]).toEqual([height, op]);
+  });
+
+  it.each([
+    [{ birthDate: "1954-03-01", gender: "female" }, ">= 65r", "Žena", "2"],
+    [{ birthDate: "1949-03-02", gender: "male" }, ">= 65r", "Muž", "1"],
+    [{ birthDate: "1949-03-01" }, ">= 75r", "", "2"],
+    [null, "", "", "0"],
+  ])("count the risk of %j", (currentPatient, vek, pohlavie, pocet) => {
+    vi.useFakeTimers({ toFake: ["Date"], now: new Date(2024, 2, 1, 12) });
+    const section = editSections(fresh("t-stratifikacia-cmp"), { currentPatient });
+    expect([section.text("vek"), section.text("pohlavie"), section.text("pocet")]).toEqual([
+      vek,
+      pohlavie,
+      pocet,
+    ]);
+  });
+});
+
+it("ends a permanent diagnosis with the note that it had, in its own section", () => {
+  const section = fresh("xtd");
+  const edited = editSections(section, {}, 2);
+  const id = section.byName<FieldSearchHistory>("id");
+  const choose = (item: SearchItem) => {
+    edited.editor.enter(edited.element(0));
+    id.node = edited.element(0).getElementsByTagName("div")[0];
+    // The choice has moved the caret on to the next section.
+    edited.editor.enter(edited.element(1));
+    id._onSearchSelect!(item, id);
+  };
+  choose({ payloadSlim: { props: { section: { value: { text: { value: "na penicilín &amp; iné" } } } } } });
+  expect([edited.text("text", 0), edited.text("text", 1)]).toEqual(["na penicilín & iné", ""]);
+  choose({ payloadSlim: { ids: { id: "I10" } } });
+  expect(edited.text("text", 0)).toBe("");
+});
+
+it("offers receipts of the practice, else the one for emergency service, and stores the amounts", () => {
+  const own = [
+    { label: "Výpis", id: { price: "5", priceWithVat: "6", vat: "20", currency: "Eur", byWord: "šesť" } },
+  ];
+  const section = editSections(fresh("b-pd"), {
+    currentUserIdentity: { info: { config: { receiptDocument: own } } },
+  });
+  section.set({ ucel: own[0]! });
+  expect([section.text("ucel"), section.attribute("ucel", "data-prop-value_price-with-vat")]).toEqual([
+    "Výpis",
+    "6",
+  ]);
+  section.set({ ucel: "iné" });
+  expect([section.text("ucel"), section.attribute("ucel", "data-prop-value_price-with-vat")]).toEqual([
+    "iné",
+    null,
+  ]);
+  expect(fresh("b-pd").byName("ucel").values).toMatchObject([{ label: "Úhrada za poskytnutie LSPP" }]);
+});
+
+it("locks a link that a service made, and no other", () => {
+  const link = fresh("link");
+  expect(
+    link
+      .setProp("sys", true)
+      .toHtml(1)
+      .match(/readonly/g),
+  ).toHaveLength(2);
+  expect(link.reset().toHtml(1)).not.toContain("readonly");
+});
+
+describe("an appointment", () => {
+  const types = [
+    { id: "O", label: "Objednanie", duration: 5, display: 1, style: 0 },
+    { id: "L", label: "Lekár neprítomný", duration: 120, display: 0 },
+  ];
+  const edit = (appointmentCals: object, count = 1) =>
+    editSections(fresh("obj"), { appointmentTypes: types, appointmentCals }, count);
+  const values = (section: ReturnType<typeof edit>) =>
+    ["type", "cal", "duration", "display", "style"].map((name) => section.text(name));
+
+  it("takes the settings of its type; one that the type lacks stays", () => {
+    const section = edit({ b: { label: "Ambulancia" }, a: { label: "Sála" } });
+    expect(values(section)).toEqual(["Objednanie", "Ambulancia", "5", "1", "0"]);
+    section.set({ style: 3, type: "L" });
+    expect(values(section)).toEqual(["Lekár neprítomný", "Ambulancia", "120", "0", "3"]);
+    section.set({ type: "niečo iné" });
+    expect(values(section)).toEqual(["niečo iné", "Ambulancia", "120", "0", "3"]);
+  });
+
+  it("asks for the calendar only when there are several", () => {
+    expect(edit({ a: { label: "A" } }).shown()).not.toContain("cal");
+    expect(edit({ a: { label: "A" }, b: { label: "B" } }).shown()).toContain("cal");
+  });
+
+  it("is linked by an id of its own, which a stored one keeps", () => {
+    const section = edit({}, 2);
+    const ids = [0, 1].map((at) => section.element(at).getAttribute("data-obj-id"));
+    expect(ids[0]).toMatch(/^\w{20,}$/);
+    expect(ids[1]).not.toBe(ids[0]);
+    expect(fresh("obj").setProp("objId", "x").toHtml(1)).toContain('data-obj-id="x"');
+  });
+
+  it.each([
+    ["07:00", {}],
+    ["08:30", { prefs: { calendar_prefs: { minTime: "08:30" } } }],
+  ])("begins at %s on a chosen day of a user with %j", (time, currentUser) => {
+    const section = fresh("obj");
+    section.setContext({ appData: { currentUser: () => currentUser } });
+    expect(section.byName("time")._defaultTime()).toBe(time);
+  });
+});
+
+describe("the end of a sick leave", () => {
+  const pn = (number: string, order: number) => ({ order, value: { id: { value: number } } });
+
+  it.each([
+    [[pn("B000002", 3), pn("A000001", 1)], "A000001"],
+    [undefined, ""],
+  ])("starts with the first certificate of the record", (certificates, expected) => {
+    const section = fresh("xpn");
+    const editor = fakeEditor([section]);
+    editor.toJSON = () => ({ pn: certificates }) as unknown as ReturnType<typeof editor.toJSON>;
+    expect(/data-name="id"[^>]*>([^<]*)</.exec(section.toHtml(1))?.[1]).toBe(expected);
+  });
+});
+
+describe("an accounting document", () => {
+  const sequences = {
+    fa0: { label: "Faktúra", pattern: '"fa0"{RRRR}{NNN}' },
+    iné: { label: "Iné", pattern: "{NN}" },
+    fa1: { label: "Dobropis", pattern: "`pref;D;[A-Z]`{NNN}", accountingDoc: true },
+  };
+  const appData = {
+    currentUserIdentity: { info: { pzs: { sequences } } },
+    editorHelpers: { sequenceParser: parseSequenceParts },
+    sessionModel: { time: "2024-03-01T09:00:00" },
+  };
+
+  it("is numbered by the sequence of its type", () => {
+    const definition = fresh("doklad");
+    const section = editSections(definition, appData, 2);
+    expect(definition.byName("typ").values.map(({ id }: { id: string }) => id)).toEqual(["fa0", "fa1"]);
+    const sequence = (at: number) =>
+      ["name", "pattern", "p"].map((prop) => section.attribute("cs", `data-prop-${prop}`, at));
+    section.set({ typ: "fa1" }, 1);
+    expect([sequence(0), sequence(1)]).toEqual([
+      [null, null, null],
+      ["fa1", "`pref;D;[A-Z]`{NNN}", "true"],
+    ]);
+    section.set({ typ: "fa0" }, 1);
+    expect(sequence(1)).toEqual(["fa0", "{RRRR}{NNN}", "false"]);
+    section.set({ typ: { value: "Zrušený", props: { value: "zrušený" } } }, 1);
+    expect(sequence(1)).toEqual([null, null, "false"]);
+  });
+
+  it("is due after the given days, or ten", () => {
+    const section = editSections(fresh("doklad"), appData);
+    const due = ["14", "", "0"].map((dni) => {
+      section.set({ dni });
+      return section.text("splatnost");
+    });
+    expect(due).toEqual(["15.03.2024", "11.03.2024", "01.03.2024"]);
+  });
+});
+
+it("asks the history for the results of the same laboratory test", () => {
+  const lv = fresh("lv");
+  const mask = (value: FieldInput) => {
+    const section = editSections(lv);
+    section.set({ id: value });
+    return lv.getHistoryActions()[0]!.payload!({}, section.element(0));
+  };
+  expect(mask({ value: "[GLU] glukóza" })).toEqual({
+    "*": { hide: true },
+    lv: { hide: true, cond: { hide: { typ: "GLU" } } },
+  });
+  expect(mask("glukóza")).toEqual({ "*": { hide: true }, lv: { hide: true } });
+});
