@@ -95,6 +95,9 @@ export async function del(
   userId?: string,
   identity?: string,
 ): Promise<unknown> {
+  const empty = Object.keys(filter ?? {}).find((name) => filter?.[name] === undefined);
+  // Left out, it would delete more than was meant.
+  if (empty) throw new TypeError(`DELETE ${path}: "${empty}" has no value`);
   return parse(await send("DELETE", path, queryOf(token, userId, filter), undefined, identity));
 }
 
