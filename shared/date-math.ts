@@ -1,4 +1,4 @@
-import { type DateValue, toDate } from "./time-helper.ts";
+import { type DateValue, toDate, twoDigitMonth } from "./time-helper.ts";
 
 /** Moves a date by calendar months; 31 March less one month is the last day of February. */
 export function addMonths(value: DateValue, months: number): Date {
@@ -16,4 +16,31 @@ export function startOfDay(value: DateValue): Date {
   const date = new Date(toDate(value));
   date.setHours(0, 0, 0, 0);
   return date;
+}
+
+/** "05.03.2019" */
+export function formatDay(value: DateValue): string {
+  const date = toDate(value);
+  return `${String(date.getDate()).padStart(2, "0")}.${twoDigitMonth(date)}.${date.getFullYear()}`;
+}
+
+/** Reads "5.3.2019", "05/03/19" or "050319" as local midnight; what is no day gives an invalid date. */
+export function readDay(text: string): Date {
+  const match =
+    /^\s*(\d{1,2})\D+(\d{1,2})\D+(\d{4}|\d\d)\s*$/.exec(text) ??
+    /^\s*(\d\d)(\d\d)(\d{4}|\d\d)\s*$/.exec(text);
+  if (!match) return new Date(Number.NaN);
+  const [day, month, year] = match.slice(1).map(Number) as [number, number, number];
+  // A birth date of 1969 is more likely than a day in 2069.
+  const fullYear = year > 99 ? year : year + (year > 68 ? 1900 : 2000);
+  const date = new Date(fullYear, month - 1, day);
+  return date.getMonth() === month - 1 && date.getDate() === day ? date : new Date(Number.NaN);
+}
+
+/** Whole days by the local calendar: a day of 23 or 25 hours is one too. */
+export function daysBetween(from: DateValue, to: DateValue): number {
+  const [first, last] = [toDate(from), toDate(to)].map((date) =>
+    Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()),
+  ) as [number, number];
+  return (last - first) / 86_400_000;
 }
