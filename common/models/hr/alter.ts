@@ -1,0 +1,172 @@
+import { createLogger } from "../../../lib/logger.ts";
+import type { OneAfterAnother } from "../../../lib/one-after-another.ts";
+import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
+import type { CallOptions, Instance, Model } from "../../../lib/rest/index.ts";
+import { deliverTo, makeHxError } from "../../../lib/utils.ts";
+import { asText, sameText } from "../../../shared/scalar.ts";
+import { toDate } from "../../../shared/time-helper.ts";
+import type { DekurzJSON, Hr, SectionEntry, StoredField } from "../../../shared/types/record.ts";
+
+export interface AlterTask {
+  hrId: string;
+  /** A name of `hrAlterOperations`; "bulk/" before it means every record of the same patient. */
+  action: string;
+  payload?: { [name: string]: unknown };
+  sectionId?: string | number;
+}
+
+type Payload = { [name: string]: unknown };
+/** Changes a copy of the record's content in place; false when there is nothing to change. */
+type Alteration = (data: DekurzJSON, payload: Payload, sectionId: string) => boolean;
+
+const log = createLogger("hr");
+const BULK = "bulk/";
+
+/** Codes with their sections, without the record's own extras. */
+const listsOf = (data: DekurzJSON): [code: string, sections: SectionEntry[]][] =>
+  Object.entries(data).filter((entry): entry is [string, SectionEntry[]] => Array.isArray(entry[1]));
+const sectionsOf = (data: DekurzJSON): SectionEntry[] => listsOf(data).flatMap(([, sections]) => sections);
+
+const onSection =
+  (change: (section: SectionEntry, payload: Payload) => void, code?: string): Alteration =>
+  (data, payload, sectionId) => {
+    const sections = code === undefined ? sectionsOf(data) : (data[code] ?? []);
+    const section = sections.find(({ id }) => sameText(id, sectionId));
+    if (section) change(section, payload);
+    return section !== undefined;
+  };
+
+/** An empty value takes the property away. */
+function setProp(section: SectionEntry, name: "priority" | "comment", value: unknown): void {
+  section.props ??= {} as SectionEntry["props"];
+  if (value) Object.assign(section.props, { [name]: value });
+  else delete section.props[name];
+}
+
+function setDone(section: SectionEntry, done: unknown): void {
+  section.value ??= {};
+  const field = { value: null, props: { propValue: null } } as unknown as StoredField;
+  if (done !== false) {
+    const date = toDate((done ?? new Date()) as string);
+    if (Number.isNaN(date.getTime())) throw makeHxError(`"${done}" is not a date`);
+    field.value = formatDateTime(date, "DD.MM.YYYY");
+    field.props = { propValue: date.toISOString() };
+  }
+  section.value.done = field;
+}
+
+const isDone = (section: SectionEntry): boolean => Boolean(section.value?.done?.props?.propValue);
+
+/** Numbers that pages and laboratories have used, as numbers or as text. */
+const largest = (values: unknown[]): number => Math.max(-1, ...values.map(Number).filter(Number.isFinite));
+
+/**
+ * New sections go behind all others, in their own order, with ids that the record doesn't hold yet. What belongs
+ * to one of them (results below their header) follows it to its new id.
+ */
+function appendSections(data: DekurzJSON, payload: Payload): boolean {
+  const added = structuredClone(payload["data"] ?? {}) as DekurzJSON;
+  const known = sectionsOf(data);
+  const sections = sectionsOf(added).sort((a, b) => Number(a.order) - Number(b.order));
+  let id = largest(known.map((section) => section.id));
+  let order = largest(known.map((section) => section.order));
+  const newIds = new Map<string, number>();
+  for (const section of sections) {
+    newIds.set(asText(section.id), ++id);
+    section.id = id;
+    section.order = ++order;
+  }
+  for (const { props } of sections) {
+    const parent = newIds.get(asText(props?.parent));
+    if (parent !== undefined) props.parent = parent;
+  }
+  for (const [code, list] of listsOf(added)) data[code] = [...(data[code] ?? []), ...list];
+  return sections.length > 0;
+}
+
+const setPriority = onSection((section, { priority }) => setProp(section, "priority", priority));
+
+const alterations = new Map<string, Alteration>([
+  [
+    "test",
+    (data) => {
+      data._ = { ...data._, test: Number(data._?.["test"] ?? 0) + 1 };
+      return true;
+    },
+  ],
+  ["sectionsAppend", appendSections],
+  ["sectionPriority", setPriority],
+  ["sectionPriorityBulk", setPriority],
+  ["sectionComment", onSection((section, { text }) => setProp(section, "comment", text))],
+  ["sectionPToggleDone", onSection((section) => setDone(section, isDone(section) ? false : undefined), "p")],
+  ["sectionPSet", onSection((section, { done }) => setDone(section, done), "p")],
+]);
+const wholeRecord = new Set(["test", "sectionsAppend"]);
+
+/** Applies one alteration to the record as it is stored at its turn. */
+export function alterRecord(
+  hr: Model<Hr>,
+  turns: OneAfterAnother,
+  { hrId, action, payload = {}, sectionId }: AlterTask,
+  options?: CallOptions,
+): Promise<Instance<Hr>> {
+  const alter = alterations.get(action);
+  if (!alter) throw makeHxError(`unsupported alter action '${action}'`);
+  const section = asText(sectionId);
+  if (!section && !wholeRecord.has(action)) {
+    throw makeHxError(`sectionId is required for alter action '${action}'`);
+  }
+  return turns.run(hrId, async () => {
+    const record = await findRecord(hr, hrId);
+    const data: DekurzJSON = structuredClone(record.data ?? {});
+    return alter(data, payload, section) ? hr.updateAttributes(hrId, { data }, options) : record;
+  });
+}
+
+async function findRecord(hr: Model<Hr>, id: string): Promise<Instance<Hr>> {
+  const record = await hr.findById(id);
+  if (!record) throw makeHxError(`hr '${id}' not found`);
+  return record;
+}
+
+/** Runs the tasks one after another up to the first failure. */
+export async function alterRecords(
+  hr: Model<Hr>,
+  turns: OneAfterAnother,
+  tasks: AlterTask[],
+  speakToUi: boolean,
+  options: CallOptions,
+): Promise<void> {
+  const tell = async (record: Instance<Hr>): Promise<void> => {
+    const patient = record.patientId && (await hr.app.models.patient.findById(record.patientId));
+    if (!patient) throw makeHxError("neznámy pacient!");
+    if (!speakToUi) return;
+    const payload = { patientId: patient.id, patientCode: patient.code, hr: record };
+    hr.app.get("hxToUI")("PATIENT_HR_ALTERED", payload, null, deliverTo.toAll);
+  };
+  for (const task of tasks) {
+    if (task.action.startsWith(BULK)) await alterAllOfPatient(hr, turns, task, tell, options);
+    else await tell(await alterRecord(hr, turns, task, options));
+  }
+}
+
+async function alterAllOfPatient(
+  hr: Model<Hr>,
+  turns: OneAfterAnother,
+  task: AlterTask,
+  tell: (record: Instance<Hr>) => Promise<void>,
+  options: CallOptions,
+): Promise<void> {
+  const { patientId } = await findRecord(hr, task.hrId);
+  if (!patientId) throw makeHxError("neznámy pacient!");
+  const records = await hr.find({ where: { patientId }, fields: ["patientId"] });
+  const action = task.action.slice(BULK.length);
+  for (const { id, _rev } of records) {
+    try {
+      const altered = await alterRecord(hr, turns, { ...task, action, hrId: id }, options);
+      if (altered._rev !== _rev) await tell(altered);
+    } catch (error) {
+      log.warn({ err: error }, "%s was not applied to %s", task.action, id);
+    }
+  }
+}

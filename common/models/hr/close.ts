@@ -1,0 +1,188 @@
+import type { ServerApp } from "../../../lib/application.ts";
+import { createLogger } from "../../../lib/logger.ts";
+import type { Changeset, HookContext, Instance } from "../../../lib/rest/index.ts";
+import { deliverTo } from "../../../lib/utils.ts";
+import { hrStates } from "../../../shared/cs.ts";
+import { sameText } from "../../../shared/scalar.ts";
+import type { PluginAnswer, PredpisResult } from "../../../shared/types/plugin.ts";
+import type { DekurzJSON, Hr } from "../../../shared/types/record.ts";
+
+/** What windows are told once the record is stored. */
+export interface SessionCloseResult {
+  _msg: "DATA_SESSION_CLOSE" | "DATA_SESSION_CANCEL";
+  /** The plugins refused: the record is open again. Their own messages tell why. */
+  error?: true;
+  patientStoreKey: string;
+  session: Instance<Hr>;
+  wasSilent?: boolean;
+}
+
+/** A close on its way, from the question to the plugins until the record is stored. */
+interface RunningClose {
+  state?: number;
+  results: PredpisResult[];
+}
+
+const log = createLogger("hr");
+
+/** Record id to its close. */
+const running = new Map<string, RunningClose>();
+
+/** Sections that an insurer registers and gives a barcode. */
+const registered = ["r", "r-p", "pp", "r-ml"];
+
+const RESULT_INSURER_UNREACHABLE = 2;
+
+/** Hears of every save that changes the state of a stored record, before it is written. */
+export function onChanged(change: Changeset<Hr>, ctx: HookContext<Hr>): Promise<SessionCloseResult> {
+  const [session] = Object.values(change.newRecord);
+  if (session?.state === hrStates.closed) return closeRecord(session, change, ctx);
+  if (session?.state === hrStates.canceled) return cancelRecord(session, change, ctx);
+  throw new Error("nothing to do ");
+}
+
+/**
+ * Hands the record's prescriptions to the plugins and writes their answers into the sections that are being saved.
+ * When they refuse, the record is stored open.
+ */
+async function closeRecord(
+  session: Instance<Hr>,
+  change: Changeset<Hr>,
+  ctx: HookContext<Hr>,
+): Promise<SessionCloseResult> {
+  const close: RunningClose = { results: [] };
+  running.set(session.id, close);
+  const wasSilent = Boolean(session["silent"]);
+  delete session["silent"];
+  delete session["grantSave"];
+
+  const answers = await askPlugins("DATA_SESSION_CLOSE", session, change, ctx.app);
+  close.results = answers.flatMap(({ data }) => (Array.isArray(data) ? (data as PredpisResult[]) : []));
+  const saved: Partial<Hr> = ctx.instance ?? ctx.data ?? {};
+  if (session.data && close.results.length > 0) {
+    writeResults(session.data, close.results);
+    saved.data = session.data;
+  }
+
+  const statuses = close.results.map(({ result }) => result.status);
+  const isRefused = answers.some(({ error }) => error) || statuses.some((status) => status < 0);
+  const isExcused = Boolean(session["force"]) || statuses.includes(RESULT_INSURER_UNREACHABLE);
+  close.state = isRefused && !isExcused ? hrStates.open : hrStates.closed;
+  session.state = close.state;
+  saved.state = close.state;
+
+  if (close.state === hrStates.closed && ctx.app.get("dbgState") === "true") {
+    const entry = { uiId: change.sparkId, ci: change.identity, dataAtClose: session.data };
+    saved["logClose"] = [...((session["logClose"] as object[] | undefined) ?? []), structuredClone(entry)];
+  }
+  return {
+    _msg: "DATA_SESSION_CLOSE",
+    ...(close.state === hrStates.open && { error: true }),
+    patientStoreKey: session.id,
+    session,
+    wasSilent,
+  };
+}
+
+async function cancelRecord(
+  session: Instance<Hr>,
+  change: Changeset<Hr>,
+  ctx: HookContext<Hr>,
+): Promise<SessionCloseResult> {
+  await askPlugins("DATA_SESSION_CANCEL", session, change, ctx.app);
+  return { _msg: "DATA_SESSION_CANCEL", patientStoreKey: session.id, session };
+}
+
+/** Waits until all plugins have answered; the plugin host sees to it that this ends. */
+async function askPlugins(
+  msg: SessionCloseResult["_msg"],
+  session: Instance<Hr>,
+  { oldValues, identity, sparkId }: Changeset<Hr>,
+  app: ServerApp,
+): Promise<PluginAnswer[]> {
+  const old = oldValues[session.id] ?? {};
+  const message = { msg, identity, payload: { session, oldValues: old, changed: Object.keys(old) } };
+  try {
+    const answers = await new Promise<PluginAnswer[] | false>((resolve, reject) => {
+      app.get("msgToHx")(message, { uiId: sparkId, ci: identity }, resolve).catch(reject);
+    });
+    return answers || [];
+  } catch (error) {
+    // Nobody knows what became of the prescriptions, so the record may not look closed.
+    log.error({ err: error }, "%s of %s did not reach the plugins", msg, session.id);
+    return [{ error }];
+  }
+}
+
+function writeResults(data: DekurzJSON, results: PredpisResult[]): void {
+  for (const { sectionCode, sectionId, result } of results) {
+    const sections = Object.hasOwn(data, sectionCode) ? data[sectionCode] : undefined;
+    const section = sections?.find(({ id }) => sameText(id, sectionId));
+    if (!section) continue;
+    const { status, barcode = null, note_zp = null } = result;
+    section.value ??= {};
+    for (const [name, value] of Object.entries({ status, barcode, note_zp })) {
+      section.value[name] = { ...section.value[name], value: value as string };
+    }
+  }
+}
+
+/** The close that is on its way while a save of the same record arrives. */
+export const closeUnderWay = (id: string): RunningClose | undefined => running.get(id);
+
+export const endClose = (id: string): boolean => running.delete(id);
+
+/**
+ * A save that was sent while the insurer was still being asked knows nothing of the answer: it takes over what the
+ * close came to, or the barcodes would be lost and the prescriptions sent again.
+ */
+export function takeOverClose<D extends Partial<Hr>>(data: D, { state, results }: RunningClose): D {
+  if (data.data) writeResults(data.data, results);
+  const isDecision = data.state === hrStates.canceled || (data.state === hrStates.closed && data["force"]);
+  return state === undefined || data.state === undefined || isDecision ? data : { ...data, state };
+}
+
+/** Tells plugins and windows of a close or a cancel that is stored. */
+export function announceState({ app, options, state, instance }: HookContext<Hr>): void {
+  const told = state["dataForAfterSave"] as SessionCloseResult | undefined;
+  if (!told || !instance) return;
+  const { identity, sparkId } = options;
+  const dataForAfterSave = { ...told, session: instance };
+  if (told._msg === "DATA_SESSION_CLOSE" && !told.error) {
+    const message = { msg: "DATA_SESSION_CLOSE_SUCCESS", identity, payload: { session: instance } };
+    app
+      .get("msgToHx")(message, { uiId: sparkId, ci: identity })
+      .catch((error) => log.error({ err: error }, "%s of %s", message.msg, instance.id));
+  }
+  if (app.get("hoooked") === false) return;
+  if (told._msg === "DATA_SESSION_CLOSE") doSessionClosed(dataForAfterSave, identity, sparkId, app);
+  else doSessionCanceled(dataForAfterSave, identity, sparkId, app);
+}
+
+function doSessionClosed(
+  dataForAfterSave: SessionCloseResult,
+  emitterIdentity: string | undefined,
+  emitterSparkId: string | undefined,
+  app: ServerApp,
+): void {
+  const { session, wasSilent } = dataForAfterSave;
+  const emitter = { spark: emitterSparkId, identity: emitterIdentity };
+  const payload = { dataForAfterSave, wasSilent, emitterIdentity, emitterSparkId };
+  app.get("hxToUI")("SAGA_SESSION_CLOSED", payload, emitter, deliverTo.toAll);
+
+  const sections = registered.flatMap((code) => session.data?.[code] ?? []);
+  if (session.state === hrStates.closed && sections.some(({ value }) => !value?.barcode?.value)) {
+    app.get("hxToUI")("SAGA_SESSION_R_WARNING", {}, emitter, deliverTo.onlyForEmitter);
+  }
+}
+
+function doSessionCanceled(
+  dataForAfterSave: SessionCloseResult,
+  emitterIdentity: string | undefined,
+  emitterSparkId: string | undefined,
+  app: ServerApp,
+): void {
+  const payload = { dataForAfterSave, emitterIdentity, emitterSparkId };
+  const emitter = { spark: emitterSparkId, identity: emitterIdentity };
+  app.get("hxToUI")("SAGA_SESSION_CANCELED", payload, emitter, deliverTo.toAll);
+}

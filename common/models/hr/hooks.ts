@@ -1,0 +1,49 @@
+import { type HookContext, invalid } from "../../../lib/rest/index.ts";
+import { toDate } from "../../../shared/time-helper.ts";
+import type { Hr } from "../../../shared/types/record.ts";
+import { announceState } from "./close.ts";
+import { rebuildInfo } from "./info.ts";
+
+type Context = HookContext<Hr>;
+
+export function beforeSave(ctx: Context): void {
+  const record: Partial<Hr> = ctx.instance ?? ctx.data ?? {};
+  dropMarks(record);
+  if ("time" in record) record.time = storedTime(ctx, record.time);
+  keepSafetyCopy(ctx, record);
+}
+
+export function afterSave(ctx: Context): void {
+  announceState(ctx);
+  rebuildInfo(ctx);
+}
+
+export async function afterDelete(ctx: Context): Promise<void> {
+  if (ctx.where?.["id"]) await ctx.app.models.deleteLog.logDeletion(ctx);
+  rebuildInfo(ctx);
+}
+
+/** What windows add to a record for the server alone, or got with it. */
+function dropMarks(record: Partial<Hr>): void {
+  for (const mark of ["silent", "grantSave", "@my"]) delete record[mark];
+}
+
+/** Views and claims compare the times of visits as texts, so all have one form. */
+function storedTime({ model }: Context, value: unknown): string {
+  const time = toDate(value as string | Date);
+  if (Number.isNaN(time.getTime())) throw invalid(model.name, { time: "presence" });
+  return time.toISOString();
+}
+
+const holdsContent = (record: Partial<Hr> | undefined): boolean => Object.keys(record?.data ?? {}).length > 1;
+
+/** A record that comes back emptied by mistake can be restored from the last content that was sent. */
+function keepSafetyCopy({ instance, currentInstance }: Context, record: Partial<Hr>): void {
+  if (!currentInstance) return;
+  if (instance) {
+    for (const kept of ["bak_data", "logClose"]) {
+      if (!(kept in instance) && kept in currentInstance) instance[kept] = currentInstance[kept];
+    }
+  }
+  if (holdsContent(currentInstance) && holdsContent(record)) record["bak_data"] = record.data;
+}

@@ -1,0 +1,398 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import type { PzsConfig } from "../../../lib/practice/types.ts";
+import { defineModel } from "../../../lib/rest/index.ts";
+import type { Hr, SectionEntry } from "../../../shared/types/record.ts";
+import { content, r, hr as record, section, vd } from "../../../test/builders.ts";
+import { type FakeInsurer, startFakeInsurer } from "../../../test/fake-insurer.ts";
+import { startRestApp, type TestRestApp } from "../../../test/rest-app.ts";
+import { startWindows, type WorkingWindow } from "../../../test/windows.ts";
+import { hrReporting } from "../hr-reporting/model.ts";
+import { hr } from "./model.ts";
+
+const doctor = "A11111020@P22222333444";
+const colleague = "B55555008@P22222333444";
+const pzsConfig = { [doctor]: { name: "MUDr. Eva Prvá" }, [colleague]: {} } as unknown as PzsConfig;
+
+let rest: TestRestApp;
+let windows: Awaited<ReturnType<typeof startWindows>>;
+let insurer: FakeInsurer;
+/** Where the doctor works, and a colleague at another desk. */
+let own: WorkingWindow;
+let other: WorkingWindow;
+const rebuilds = vi.fn();
+const deletions = vi.fn();
+
+beforeAll(async () => {
+  const patient = defineModel({
+    name: "patient",
+    plural: "patients",
+    database: "ambdata",
+    tag: "patient",
+    relations: { hrs: { type: "hasMany", model: "hr", foreignKey: "patientId" } },
+  });
+  rest = await startRestApp({
+    models: [patient, hr, hrReporting],
+    withAccounts: true,
+    settings: {
+      pzsConfig,
+      pzsAccount: { lekar: { [doctor]: { roles: ["lekar"] }, [colleague]: { roles: ["lekar"] } } },
+      configHelper: { getAllLekarIdentities: () => pzsConfig },
+    },
+  });
+  Object.assign(rest.models, {
+    patientInfo: { debouncedRebuildInfo: rebuilds },
+    deleteLog: { logDeletion: deletions },
+  });
+  await rest.loginAs("lekar");
+  windows = await startWindows(rest);
+  await rest.models.patient.create({ id: "p1", code: "7602161237", lastName: "Novák" } as object);
+});
+afterAll(async () => {
+  await windows.close();
+  await rest.close();
+});
+beforeEach(async () => {
+  insurer = startFakeInsurer(rest.app);
+  [own, other] = [await windows.open(doctor), await windows.open(colleague)];
+  rebuilds.mockClear();
+  deletions.mockClear();
+});
+afterEach(async () => {
+  rest.app.set("dbgState", null);
+  insurer.close();
+  await Promise.all([own.close(), other.close()]);
+});
+
+/** Stores an open record with its two prescriptions and gives it as the window holds it. */
+async function openRecord(extra: Partial<Hr> = {}): Promise<Hr & { id: string }> {
+  const { id: _id, ...draft } = record(vd("I10"), r("Paralen"), r("Ibalgin"));
+  const { status, body } = await own.post("/patients/p1/hrs", { ...draft, ...extra });
+  expect(status).toBe(200);
+  return body;
+}
+const put = (from: WorkingWindow, hr: Hr, changes: Partial<Hr> = {}) =>
+  from.put(`/patients/p1/hrs/${hr.id}`, { ...hr, ...changes });
+const stored = async (hr: Hr): Promise<Hr> => (await own.get(`/hrs/${hr.id}`)).body;
+const field = (hr: Hr, name: string, code = "r") => hr.data?.[code]?.map(({ value }) => value[name]?.value);
+const closes = () => insurer.told.filter(({ msg }) => msg === "DATA_SESSION_CLOSE");
+const told = async () => {
+  // A job may still be on its way to the plugin.
+  await wait(30);
+  return insurer.told.map(({ msg }) => msg);
+};
+
+describe("closing a record", () => {
+  it("stores what the insurer answers and tells every window", async () => {
+    insurer.answer = (_code, id) => ({ status: 1, barcode: `B-${id}`, note_zp: "schválené" });
+    const hr = await openRecord();
+    const answer = await put(own, hr, { state: 1, silent: 1, grantSave: 1 });
+    expect(answer).toMatchObject({ status: 200, body: { state: 1 } });
+
+    const saved = await stored(hr);
+    expect(saved.state).toBe(1);
+    expect(field(saved, "barcode")).toEqual(["B-s1", "B-s2"]);
+    expect(field(saved, "status")).toEqual([1, 1]);
+    expect(field(saved, "note_zp")).toEqual(["schválené", "schválené"]);
+    expect(saved).not.toHaveProperty("silent");
+    expect(saved).not.toHaveProperty("grantSave");
+
+    const { payload } = await own.next("SAGA_SESSION_CLOSED");
+    expect(payload).toMatchObject({
+      wasSilent: true,
+      emitterIdentity: doctor,
+      emitterSparkId: own.spark,
+      dataForAfterSave: { _msg: "DATA_SESSION_CLOSE", patientStoreKey: hr.id, wasSilent: true },
+    });
+    expect(payload.dataForAfterSave.session).toEqual(saved);
+    expect(payload.dataForAfterSave).not.toHaveProperty("error");
+    expect((await other.next("SAGA_SESSION_CLOSED")).payload).toEqual(payload);
+    expect(await told()).toEqual(["DATA_SESSION_CLOSE", "DATA_SESSION_CLOSE_SUCCESS"]);
+    expect(own.frames.map(({ type }) => type)).not.toContain("SAGA_SESSION_R_WARNING");
+  });
+
+  it("writes the answers into the stored sections when only the state was sent", async () => {
+    const hr = await openRecord();
+    await own.patch("/hrs", { id: hr.id, state: 1 });
+    expect(field(await stored(hr), "barcode")).toEqual(["Bs1", "Bs2"]);
+  });
+
+  const refused = { status: -1, note_zp: "zlá diagnóza" };
+  const unreachable = { status: 2 };
+  it.each<[string, FakeInsurer["answer"], Partial<Hr>, number, { delay?: number }?]>([
+    ["is refused when one prescription is", (_c, id) => (id === "s1" ? refused : { status: 1 }), {}, 0],
+    ["is refused when the insurer's service fails", () => new Error("spadla"), {}, 0],
+    ["is refused when the insurer does not answer", () => "never", {}, 0],
+    ["is refused when the answer comes too late", () => ({ status: 1, barcode: "B" }), {}, 0, { delay: 400 }],
+    ["goes through when it is forced", () => refused, { force: true }, 1],
+    [
+      "goes through when the insurer can't be reached",
+      (_c, id) => (id === "s1" ? refused : unreachable),
+      {},
+      1,
+    ],
+  ])("%s", async (_what, answer, extra, state, { delay = 0 } = {}) => {
+    Object.assign(insurer, { answer, delay });
+    const hr = await openRecord();
+    expect((await put(own, hr, { state: 1, ...extra })).status).toBe(200);
+    const { payload } = await own.next("SAGA_SESSION_CLOSED");
+    expect(payload.dataForAfterSave.error).toBe(state === 0 ? true : undefined);
+    expect(payload.dataForAfterSave.session).toMatchObject({ id: hr.id, patientId: "p1", state });
+    await wait(delay);
+    // Also for a window that went away before the answer came.
+    expect(await stored(hr)).toEqual(payload.dataForAfterSave.session);
+    expect((await told()).includes("DATA_SESSION_CLOSE_SUCCESS")).toBe(state === 1);
+  });
+
+  it("asks the closing window alone to print what has no barcode", async () => {
+    insurer.answer = (_code, id) => (id === "s1" ? { status: 1, barcode: "B" } : { status: 2 });
+    await put(own, await openRecord(), { state: 1 });
+    expect((await own.next("SAGA_SESSION_R_WARNING")).payload).toEqual({});
+    await other.next("SAGA_SESSION_CLOSED");
+    await other.settled();
+    expect(other.frames.map(({ type }) => type)).not.toContain("SAGA_SESSION_R_WARNING");
+  });
+
+  it("closes when no plugin is waited for, and passes over answers about sections that are gone", async () => {
+    insurer.answer = () => ({ status: 1, barcode: "B" });
+    rest.app.set("msgToHx", async (_message, _info, callback) => {
+      const result = { sectionCode: "r", sectionId: "s99", result: { status: 1, barcode: "B" } };
+      if (callback) callback([{ error: false, data: [result] }]);
+    });
+    const first = await openRecord();
+    await put(own, first, { state: 1 });
+    expect(await stored(first)).toMatchObject({ state: 1, data: first.data });
+
+    rest.app.set("msgToHx", async (_message, _info, callback) => {
+      if (callback) callback(false);
+    });
+    const second = await openRecord();
+    await put(own, second, { state: 1 });
+    expect((await stored(second)).state).toBe(1);
+  });
+
+  it("keeps the record open when the plugins can't be asked", async () => {
+    rest.app.set("msgToHx", () => Promise.reject(new Error("queue is full")));
+    const hr = await openRecord();
+    await put(own, hr, { state: 1 });
+    expect((await own.next("SAGA_SESSION_CLOSED")).payload.dataForAfterSave.error).toBe(true);
+    expect((await stored(hr)).state).toBe(0);
+  });
+
+  it("keeps a log while closing is being examined", async () => {
+    rest.app.set("dbgState", "true");
+    const hr = await openRecord();
+    await put(own, hr, { state: 1 });
+    const [entry] = (await stored(hr))["logClose"] as object[];
+    expect(entry).toMatchObject({ uiId: own.spark, ci: doctor, dataAtClose: { vd: [{ id: "s0" }] } });
+    await own.put(`/hrs/${hr.id}`, { ...hr, state: 1 });
+    expect((await stored(hr))["logClose"]).toHaveLength(1);
+  });
+});
+
+describe("while the insurer is being asked", () => {
+  beforeEach(() => {
+    insurer.delay = 100;
+  });
+
+  it("a second save waits, sends nothing again and loses no barcode", async () => {
+    const hr = await openRecord();
+    const answers = await Promise.all([
+      put(own, hr, { state: 1 }),
+      wait(30).then(() => put(own, hr, { state: 1 })),
+      // Another window still holds the record open.
+      wait(40).then(() => put(other, hr, { summary: "kontrola" })),
+    ]);
+    expect(answers.map(({ body }) => body.state)).toEqual([1, 1, 1]);
+    const saved = await stored(hr);
+    expect(saved).toMatchObject({ state: 1, summary: "kontrola" });
+    expect(field(saved, "barcode")).toEqual(["Bs1", "Bs2"]);
+    await told();
+    expect(closes()).toHaveLength(1);
+  });
+
+  it("a second save shares a refusal, unless it is forced", async () => {
+    insurer.answer = () => ({ status: -1 });
+    const hr = await openRecord();
+    await Promise.all([put(own, hr, { state: 1 }), wait(30).then(() => put(own, hr, { state: 1 }))]);
+    expect((await stored(hr)).state).toBe(0);
+    expect(closes()).toHaveLength(1);
+
+    await Promise.all([
+      put(own, hr, { state: 1 }),
+      wait(30).then(() => put(own, hr, { state: 1, force: true })),
+    ]);
+    expect((await stored(hr)).state).toBe(1);
+    expect(closes()).toHaveLength(3);
+  });
+
+  it("an alteration is kept, and a cancel follows", async () => {
+    const hr = await openRecord();
+    const task = { hrId: hr.id, action: "sectionComment", sectionId: "s0", payload: { text: "overiť" } };
+    await Promise.all([
+      put(own, hr, { state: 1 }),
+      wait(30).then(() => other.post("/hrs/alter", { bulkPayload: [task] })),
+      wait(40).then(() => other.patch("/hrs", { id: hr.id, state: 2 })),
+    ]);
+    const saved = await stored(hr);
+    expect(saved.state).toBe(2);
+    expect(saved.data?.vd[0].props.comment).toBe("overiť");
+    expect(field(saved, "barcode")).toEqual(["Bs1", "Bs2"]);
+  });
+});
+
+describe("other saves", () => {
+  it("a cancel waits for the plugins and reaches every window", async () => {
+    const hr = await openRecord({ state: 1 });
+    await put(own, hr, { state: 2 });
+    const { payload } = await other.next("SAGA_SESSION_CANCELED");
+    expect(payload).toMatchObject({
+      emitterIdentity: doctor,
+      emitterSparkId: own.spark,
+      dataForAfterSave: {
+        _msg: "DATA_SESSION_CANCEL",
+        patientStoreKey: hr.id,
+        session: { id: hr.id, state: 2 },
+      },
+    });
+    expect(await told()).toEqual(["DATA_SESSION_CANCEL"]);
+  });
+
+  it("ask and announce nothing when the state stays, opens or was there from the start", async () => {
+    const hr = await openRecord({ state: 1 });
+    await put(own, hr, { summary: "doplnené" });
+    await put(own, hr, { state: 0 });
+    expect(await told()).toEqual([]);
+    await own.settled();
+    expect(own.frames).toEqual([]);
+  });
+
+  it("announce nothing while the hooks are off", async () => {
+    const hr = await openRecord();
+    rest.app.set("hoooked", false);
+    try {
+      await put(own, hr, { state: 1 });
+    } finally {
+      rest.app.set("hoooked", true);
+    }
+    await own.settled();
+    expect(own.frames.filter(({ type }) => type.startsWith("SAGA"))).toEqual([]);
+    expect(rebuilds).toHaveBeenCalledOnce();
+  });
+
+  it("keep the last content when the record comes back empty", async () => {
+    const hr = await openRecord();
+    const fuller = content(vd("I10"), r("Paralen"), r("Ibalgin"), vd("E11"));
+    await put(own, hr, { data: fuller });
+    await own.put(`/hrs/${hr.id}`, { ...hr, data: {} });
+    expect(await stored(hr)).toMatchObject({ data: {}, bak_data: fuller });
+  });
+
+  it("need a time that can be read, and store it in UTC", async () => {
+    const { body } = await own.post("/hrs", { ...record(), time: "kedysi" });
+    expect(body.error.details.codes).toEqual({ time: ["presence"] });
+    expect((await openRecord({ time: "2026-01-15T08:30:00+01:00" })).time).toBe("2026-01-15T07:30:00.000Z");
+  });
+});
+
+describe("patient summaries after a stored change", () => {
+  const kp = { kp: [{ id: 1, order: 0 } as SectionEntry] };
+
+  it("are built for the caller, and for all doctors when the record holds or held a capitation", async () => {
+    const hr = await openRecord();
+    const alteration = { hrId: hr.id, action: "test" };
+    await own.post("/hrs/alter", { bulkPayload: [alteration], speakToUi: false });
+    expect(rebuilds.mock.calls).toEqual([
+      ["p1", doctor, true],
+      ["p1", doctor, true],
+    ]);
+    rebuilds.mockClear();
+
+    await put(own, hr, { data: { ...hr.data, ...kp } as Hr["data"] });
+    await put(own, hr, { data: hr.data });
+    await put(own, hr, { data: hr.data });
+    await rest.models.hr.create(record());
+    expect(rebuilds.mock.calls.map(([, identity]) => identity)).toEqual([null, null, doctor, null]);
+  });
+
+  it("follow a deletion, which is logged once", async () => {
+    const { id } = await openRecord();
+    rebuilds.mockClear();
+    await own.delete(`/patients/p1/hrs/${id}`);
+    expect(rebuilds.mock.calls).toEqual([["p1", doctor, true]]);
+    expect(deletions).toHaveBeenCalledOnce();
+    await own.delete("/patients/p1/hrs");
+    expect(rebuilds.mock.calls).toContainEqual(["p1", null, true]);
+    expect(deletions).toHaveBeenCalledOnce();
+  });
+});
+
+describe("alterations", () => {
+  const alter = (hrId: string, action: string, payload?: object, sectionId?: string | number) =>
+    own.post("/hrs/alter", { bulkPayload: [{ hrId, action, payload, sectionId }] });
+  const lab = (id: number, order: number, parent?: number) =>
+    ({ id, order, props: { type: "lv", parent }, value: {} }) as SectionEntry;
+
+  it("append sections behind the others, results below their own header", async () => {
+    const old = { id: 12, order: 7, props: { type: "vd" }, value: {} } as SectionEntry;
+    const hr = await openRecord({ data: { vd: [old] } as Hr["data"] });
+    const data = { "b-lv": [lab(0, 0)], lv: [lab(2, 2, 0), lab(1, 1, 0)], _: { test: 1 } };
+    await alter(hr.id, "sectionsAppend", { data });
+    const saved = (await stored(hr)).data;
+    expect(saved).toEqual({
+      vd: [old],
+      "b-lv": [lab(13, 8)],
+      lv: [lab(15, 10, 13), lab(14, 9, 13)],
+    });
+    expect((await other.next("PATIENT_HR_ALTERED")).payload).toMatchObject({
+      patientId: "p1",
+      patientCode: "7602161237",
+      hr: { id: hr.id, data: saved },
+    });
+  });
+
+  it("set and take away priorities and comments, and mark planned items as done", async () => {
+    const hr = await openRecord({ data: content(vd("I10"), section("p", { text: "odber" })) });
+    const p = async () => (await stored(hr)).data?.p[0].value.done;
+    await alter(hr.id, "sectionPriority", { priority: 20 }, "s0");
+    await alter(hr.id, "sectionComment", { text: "volať" }, "s0");
+    expect((await stored(hr)).data?.vd[0].props).toMatchObject({ priority: 20, comment: "volať" });
+    await alter(hr.id, "sectionPriorityBulk", { priority: 0 }, "s0");
+    await alter(hr.id, "sectionComment", { text: "" }, "s0");
+    expect((await stored(hr)).data?.vd[0].props).toEqual({ type: "vd" });
+
+    await alter(hr.id, "sectionPSet", { done: "2026-03-05T10:00:00.000Z" }, "s1");
+    expect(await p()).toEqual({ value: "05.03.2026", props: { propValue: "2026-03-05T10:00:00.000Z" } });
+    await alter(hr.id, "sectionPToggleDone", undefined, "s1");
+    expect(await p()).toEqual({ value: null, props: { propValue: null } });
+    await alter(hr.id, "sectionPToggleDone", undefined, "s1");
+    expect(Date.parse((await p())?.props?.propValue as string)).toBeCloseTo(Date.now(), -4);
+    await alter(hr.id, "sectionPSet", { done: false }, "s1");
+    expect(await p()).toEqual({ value: null, props: { propValue: null } });
+    await alter(hr.id, "sectionPToggleDone", undefined, "s0");
+    expect((await stored(hr)).data?.vd[0].value).not.toHaveProperty("done");
+  });
+
+  it("reach every record of the patient", async () => {
+    const [first, second] = [await openRecord(), await openRecord()];
+    await alter(first.id, "bulk/test");
+    await alter(second.id, "bulk/test");
+    for (const hr of [first, second]) expect((await stored(hr)).data?._).toEqual({ test: 2 });
+  });
+
+  it.each([
+    ["an unknown action", "other", undefined, "unsupported alter action 'other'"],
+    ["no section", "sectionPSet", undefined, "sectionId is required for alter action 'sectionPSet'"],
+    ["no such record", "test", "gone", "hr 'gone' not found"],
+  ])("fail with %s, and what follows is not done", async (_what, action, id, message) => {
+    const hr = await openRecord();
+    const bulkPayload = [
+      { hrId: hr.id, action: "test" },
+      { hrId: id ?? hr.id, action },
+      { hrId: hr.id, action: "test" },
+    ];
+    const { status, body } = await own.post("/hrs/alter", { bulkPayload });
+    expect([status, body.error.message]).toEqual([422, message]);
+    expect((await stored(hr)).data?._).toEqual({ test: 1 });
+  });
+});

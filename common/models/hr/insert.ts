@@ -1,0 +1,74 @@
+import type { ServerApp } from "../../../lib/application.ts";
+import { OneAfterAnother } from "../../../lib/one-after-another.ts";
+import type { CallOptions, Instance } from "../../../lib/rest/index.ts";
+import { makeHxError } from "../../../lib/utils.ts";
+import { hrStates } from "../../../shared/cs.ts";
+import { toDate } from "../../../shared/time-helper.ts";
+import type { Hr } from "../../../shared/types/record.ts";
+
+export interface IncomingHr {
+  patientCode: string;
+  data: Hr;
+  /** Laboratories often know only the birth number. */
+  fallbackToRc: boolean;
+  /** The day's results of one patient go into one record. */
+  pushToExisting: boolean;
+}
+
+interface PatientOwner {
+  patientId: string;
+  code: string;
+  owner?: string;
+  ownerId?: string;
+}
+
+/** By patient id. Two services deliver results of one patient at the same moment. */
+const deliveries = new OneAfterAnother();
+
+/** Stores a record that comes from outside with its patient; null when it was joined to the day's record. */
+export async function insertHrByPatientCode(
+  app: ServerApp,
+  { patientCode, data, fallbackToRc, pushToExisting }: IncomingHr,
+  options: CallOptions,
+): Promise<Instance<Hr> | null> {
+  const { patientId, code, owner, ownerId } = await findOwner(app, patientCode, fallbackToRc);
+  const record: Hr = {
+    ...data,
+    patientId,
+    code,
+    owner: owner || options.identity,
+    ownerId: ownerId || options.identity,
+  };
+  return deliveries.run(patientId, async () => {
+    const existing = pushToExisting && (await findSameDay(app, record));
+    if (!existing) return app.models.hr.create(record, options);
+    const task = { hrId: existing.id, action: "sectionsAppend", payload: { data: data.data } };
+    await app.models.hr.doAlter(task, options);
+    return null;
+  });
+}
+
+async function findOwner(app: ServerApp, patientCode: string, fallbackToRc: boolean): Promise<PatientOwner> {
+  const { patient } = app.models;
+  try {
+    return await patient.getPatientOwnerByPatientCode(patientCode).catch((error) => {
+      if (!fallbackToRc) throw error;
+      return patient.getPatientOwnerByPatientRc(patientCode.replace(/[\s/]/g, ""));
+    });
+  } catch (error) {
+    // Several patients with one code or birth number are told apart from none.
+    if (!/^nezn[aá]my pacient/i.test((error as Error).message)) throw error;
+    throw makeHxError(`neznamy patientCode '${patientCode}'`);
+  }
+}
+
+const localDay = (time: string | undefined): string => toDate(time).toDateString();
+
+/** Nobody looks for new results in a cancelled record. */
+async function findSameDay(app: ServerApp, record: Hr): Promise<Instance<Hr> | undefined> {
+  const records = await app.models.hr.find({ where: { patientId: record.patientId } });
+  return records.find(
+    ({ type, time, state }) =>
+      type === record.type && localDay(time) === localDay(record.time) && state !== hrStates.canceled,
+  );
+}

@@ -1,0 +1,106 @@
+import type { Readable } from "node:stream";
+import { streamModels } from "../../../lib/model-helper.ts";
+import { OneAfterAnother, writesInTurn } from "../../../lib/one-after-another.ts";
+import {
+  type CallOptions,
+  defineModel,
+  type FindOptions,
+  type Instance,
+  type Model,
+} from "../../../lib/rest/index.ts";
+import type { Hr } from "../../../shared/types/record.ts";
+import { type AlterTask, alterRecord, alterRecords } from "./alter.ts";
+import { closeUnderWay, endClose, onChanged, takeOverClose } from "./close.ts";
+import { applyCmd, type HrCommand } from "./commands.ts";
+import { afterDelete, afterSave, beforeSave } from "./hooks.ts";
+import * as methods from "./methods.ts";
+import { type HrQuery, type QueriedHr, queryHrs } from "./query.ts";
+import { batchLoadHrReporting, type StreamedHr, streamFind } from "./streams.ts";
+
+export interface HrOperations {
+  queryHrs(query: HrQuery): Promise<QueriedHr[]>;
+  /** One alteration of one record; gives the record as it is stored then. */
+  doAlter(task: AlterTask, options?: CallOptions): Promise<Instance<Hr>>;
+  /** Alterations one after another, up to the first failure. */
+  alterHr(tasks: AlterTask[], speakToUi: boolean, options: CallOptions): Promise<void>;
+  /** Alters many whole records for the bulk procedures. */
+  applyCmd(command: HrCommand, options?: CallOptions): Promise<void>;
+  /** Every record as `StreamedDoc`, one by one or a list for each `limit` documents that were read. */
+  streamAllHrs(docIds?: null, limit?: number, inBatch?: boolean): Readable;
+  /** `StreamedHr` items of one query, one by one or in lists. */
+  streamFind(filter: FindOptions, chunkSize?: number | false): Readable;
+  batchLoadHrReporting(chunk: StreamedHr[]): Promise<StreamedHr[]>;
+  /** Two records with the same key are the same visit: an import stores it once. */
+  makeImportKey(record: Hr): string;
+}
+
+declare module "../../../lib/application.ts" {
+  interface Models {
+    hr: Model<Hr> & HrOperations;
+  }
+}
+
+/** A visit record. Closing it hands its prescriptions to the plugins: `close.ts`. */
+export const hr = defineModel<Hr, HrOperations>({
+  name: "hr",
+  plural: "hrs",
+  database: "ambdata",
+  tag: "hr",
+  required: ["time", "ownerId", "type"],
+  timeStampOnChange: true,
+  changed: { properties: ["state"], when: "before", onChanged },
+  designDocs: {
+    hr: {
+      views: {
+        byPatientId: {
+          map: "function (doc) { if (doc.loopbackModel === 'hr') emit(doc.patientId, null); }",
+        },
+        byDate: {
+          map: "function (doc) { if (doc.loopbackModel === 'hr') emit(doc.time, doc.patientId); }",
+        },
+      },
+    },
+  },
+  hooks: { beforeSave, afterSave, afterDelete },
+  methods,
+  operations: (model) => {
+    const turns = new OneAfterAnother();
+    return {
+      ...writesOfRecords(model, turns),
+      queryHrs: (query) => queryHrs(model, query),
+      doAlter: (task, options) => alterRecord(model, turns, task, options),
+      alterHr: (tasks, speakToUi, options) => alterRecords(model, turns, tasks, speakToUi, options),
+      applyCmd: (command, options) => applyCmd(model, command, options),
+      streamAllHrs: (_docIds, limit = 5000, inBatch = false) => streamModels<Hr>(model, limit, inBatch),
+      streamFind: (filter, chunkSize) => streamFind(model, filter, chunkSize),
+      batchLoadHrReporting: (chunk) => batchLoadHrReporting(model, chunk),
+      makeImportKey: ({ patientId, time }) => `${patientId}/${time}`,
+    };
+  },
+});
+
+/** Saves wait for a close that is under way, and then take over what it came to. */
+function writesOfRecords(model: Model<Hr>, turns: OneAfterAnother) {
+  const writes = writesInTurn(model, turns);
+  const save = <D extends Partial<Hr>>(id: string, data: D, write: (data: D) => Promise<Instance<Hr>>) => {
+    const close = closeUnderWay(id);
+    return turns.run(id, async () => {
+      try {
+        return await write(close ? takeOverClose(data, close) : data);
+      } finally {
+        endClose(id);
+      }
+    });
+  };
+  return {
+    ...writes,
+    updateAttributes: (id: string, data: Partial<Hr>, options?: CallOptions) =>
+      save(id, data, (merged) => writes.updateAttributes(id, merged, options)),
+    replaceById: (id: string, data: Partial<Hr>, options?: CallOptions) =>
+      save(id, data, (merged) => writes.replaceById(id, merged, options)),
+    upsert: (data: Partial<Hr>, options?: CallOptions) =>
+      data.id === undefined
+        ? writes.upsert(data, options)
+        : save(data.id, data, (merged) => writes.upsert(merged, options)),
+  };
+}

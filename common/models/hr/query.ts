@@ -1,0 +1,153 @@
+import type { ServerApp } from "../../../lib/application.ts";
+import { rangeEnd, rangeStart } from "../../../lib/day-range.ts";
+import { queryView } from "../../../lib/db/client.ts";
+import { createLogger } from "../../../lib/logger.ts";
+import type { Instance, Model } from "../../../lib/rest/index.ts";
+import { buildCsLekarId } from "../../../shared/clever-data.ts";
+import { hrStates } from "../../../shared/cs.ts";
+import { asText, sameText } from "../../../shared/scalar.ts";
+import type { DekurzJSON, Hr, Patient } from "../../../shared/types/record.ts";
+
+export interface HrQuery {
+  /** A day ("YYYY-MM-DD") with all its hours, or a moment. */
+  examinedFrom: string;
+  examinedUntil: string;
+  billTo?: string;
+  /** "0" means all that are not closed. */
+  hrState?: string;
+  patientId?: string;
+  ownerId?: string;
+  filterSections?: string[];
+  /** Adds points and prices of services, and leaves out records whose patient is gone. */
+  enrich?: boolean;
+}
+
+const patientFields = [
+  "rc",
+  "code",
+  "firstName",
+  "lastName",
+  "billTo",
+  "telephone",
+  "address",
+  "city",
+  "postcode",
+  "email",
+] as const;
+
+export type QueriedHr = Instance<Hr> & {
+  _patient?: Partial<Pick<Patient, (typeof patientFields)[number]>>;
+  _ownerName?: string;
+};
+
+/** What the query needs of the search sources. */
+interface Source {
+  fetchAllDocs(ids: string[]): Promise<{ _id: string; displayName?: string }[]>;
+  getCustomVykony(): Promise<unknown>;
+  vvInfo(billTo: unknown, code: string, custom: unknown): Price | undefined | Promise<Price | undefined>;
+}
+interface Price {
+  body: unknown;
+  cena: unknown;
+}
+
+const log = createLogger("hr");
+
+const source = (app: ServerApp, id: string): Source =>
+  (app.get("qzSources") as { getSourceCtlBySourceId(id: string): Source }).getSourceCtlBySourceId(id);
+
+/** The visit book: records by the time of the visit, with their patients and the names of their doctors. */
+export async function queryHrs(hr: Model<Hr>, query: HrQuery): Promise<QueriedHr[]> {
+  const { app } = hr;
+  const { enrich = true } = query;
+  const { rows } = await queryView(hr.definition.database ?? "", hr.name, "byDate", {
+    startkey: rangeStart(query.examinedFrom),
+    endkey: rangeEnd(query.examinedUntil),
+    include_docs: true,
+  });
+  const records = rows
+    .flatMap(({ doc, error }) => (doc && !error && !doc._deleted ? [doc as unknown as QueriedHr] : []))
+    .filter((record) => isWanted(record, query));
+  for (const record of records) {
+    record.id = record._id;
+    delete record._rev;
+    if (query.filterSections?.length) record.data = keepSections(record.data, query.filterSections);
+  }
+
+  const [patients, names] = await Promise.all([loadPatients(app, records), loadOwnerNames(app, records)]);
+  for (const record of records) {
+    const patient = patients.get(asText(record.patientId));
+    if (!patient) continue;
+    record._patient = Object.fromEntries(patientFields.map((name) => [name, patient[name]]));
+    record._ownerName = names.get(asText(record.ownerId));
+  }
+  if (!enrich) return records;
+  const known = records.filter(({ _patient }) => _patient);
+  await addPrices(app, known);
+  return known;
+}
+
+function isWanted(record: Hr, { patientId, ownerId, billTo, hrState }: HrQuery): boolean {
+  if (patientId && record.patientId !== patientId) return false;
+  if (ownerId && record.ownerId !== ownerId) return false;
+  if (billTo && !sameText(record.billTo, billTo)) return false;
+  if (!hrState) return true;
+  const state = Number(hrState);
+  return state === hrStates.open ? record.state !== hrStates.closed : record.state === state;
+}
+
+function keepSections(data: DekurzJSON | undefined, codes: string[]): DekurzJSON {
+  return Object.fromEntries(
+    Object.entries(data ?? {}).filter(([code]) => codes.includes(code)),
+  ) as DekurzJSON;
+}
+
+async function loadPatients(app: ServerApp, records: Hr[]): Promise<Map<string, Patient>> {
+  const ids = [...new Set(records.flatMap(({ patientId }) => patientId ?? []))];
+  const patients = ids.length > 0 ? await app.models.patient.find({ where: { id: ids } }) : [];
+  return new Map(patients.map((patient) => [patient.id, patient as Patient]));
+}
+
+/** Doctors of the practice by its configuration; former ones and substitutes by the doctors' code list. */
+async function loadOwnerNames(app: ServerApp, records: Hr[]): Promise<Map<string, string | undefined>> {
+  const ids = [...new Set(records.flatMap(({ ownerId }) => ownerId ?? []))];
+  const own = app.get("configHelper").getAllLekarIdentities(ids);
+  const names = new Map(Object.entries(own).map(([id, { name }]) => [id, name]));
+  const others = new Map(
+    ids.flatMap((id) => {
+      const [code, pzs] = id.split("@");
+      return !names.has(id) && code && pzs ? [[buildCsLekarId(code, pzs), id] as const] : [];
+    }),
+  );
+  if (others.size === 0) return names;
+  for (const doctor of await source(app, "lekar").fetchAllDocs([...others.keys()])) {
+    const id = others.get(doctor._id);
+    if (id) names.set(id, doctor.displayName);
+  }
+  return names;
+}
+
+async function addPrices(app: ServerApp, records: Hr[]): Promise<void> {
+  const sections = records.flatMap((record) =>
+    (record.data?.vv ?? []).map((section) => ({ record, section })),
+  );
+  if (sections.length === 0) return;
+  const custom = await loadOwnPrices(app);
+  const services = source(app, "vykon");
+  for (const { record, section } of sections) {
+    const field = section.value?.id;
+    if (!field) continue;
+    const code = asText(field.props?.id);
+    const price = code ? await services.vvInfo(record.billTo, code, custom) : undefined;
+    field.props = { ...field.props, propBody: price?.body ?? false, propCena: price?.cena ?? false };
+  }
+}
+
+async function loadOwnPrices(app: ServerApp): Promise<unknown> {
+  try {
+    return await source(app, "pacient").getCustomVykony();
+  } catch (error) {
+    log.warn({ err: error }, "the practice's own service prices are missing");
+    return undefined;
+  }
+}
