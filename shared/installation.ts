@@ -1,6 +1,8 @@
 /** Addresses that an installation may set to its own before the interface starts. */
 export const installation = {
   supportEmail: "podpora@olva.example",
+  /** Below it lie the downloads of each operating system. */
+  downloadUrl: "https://stiahnut.olva.example",
   /** The regulation whose annex lists the codes of driving licences. */
   driverCodesUrl: "https://www.slov-lex.sk/pravne-predpisy/SK/ZZ/2009/9/",
 };

@@ -1,0 +1,168 @@
+/**
+ * The data server as a program of the desktop: an icon in the tray, and the server in the same process. Without a
+ * desktop the server runs the same.
+ */
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { format } from "node:util";
+import yargs from "yargs";
+import type { ServerApp } from "../lib/application.ts";
+import { RotatingFile } from "../lib/rotating-file.ts";
+import { configureEnv } from "../modules/configure-env.ts";
+import { Platform } from "../modules/platform.ts";
+import { takeSingleInstance } from "../modules/shell/single-instance.ts";
+import { showInFolder, userDataFolder } from "../modules/shell/system.ts";
+import { NoDesktop, showTray, type Tray } from "../modules/shell/tray.ts";
+
+declare global {
+  /** Set where the data server runs in this process. */
+  var qzHxStarting: boolean | undefined;
+}
+
+type Settings = { [option: string]: unknown };
+
+const applicationFolder = join(import.meta.dirname, "..");
+const program = "olva-server";
+
+/** The user's settings of this program, the lowest layer of its options. */
+function readSettings(path: string): Settings {
+  if (!existsSync(path)) return {};
+  try {
+    return JSON.parse(readFileSync(path, "utf8"));
+  } catch (error) {
+    throw new Error(`${path}: ${(error as Error).message}`, { cause: error });
+  }
+}
+
+function parseOptions(words: string[], settings: Settings): Settings {
+  const isDevelopment = process.env["NODE_ENV"] === "development";
+  return yargs(words)
+    .scriptName(program)
+    .env("OLVA")
+    .config(settings)
+    .options({
+      hidden: { describe: "start without an icon in the tray" },
+      "updater.enable": {
+        type: "boolean",
+        default: true,
+        describe: "enable/disable automatic application update",
+      },
+      "devtools.enable": { type: "boolean", default: isDevelopment, describe: "enable developer tools" },
+      "devtools.show": { type: "boolean", describe: "open developer tools" },
+      "log-pretty-print": {
+        type: "boolean",
+        default: false,
+        describe: "write the server's log for the human eye",
+      },
+    })
+    .version(false)
+    .alias("h", "help")
+    .parseSync();
+}
+
+function startLog(folder: string) {
+  const file = new RotatingFile(join(folder, "log", "main.log"), { period: "1w", count: 3 });
+  const write = (level: string, text: string, ...more: unknown[]) => {
+    const line = `${new Date().toISOString()} [${level}] ${format(text, ...more)}\n`;
+    process[level === "error" ? "stderr" : "stdout"].write(line);
+    file.write(line);
+  };
+  return {
+    info: (text: string, ...more: unknown[]) => write("info", text, ...more),
+    error: (text: string, ...more: unknown[]) => write("error", text, ...more),
+  };
+}
+type Log = ReturnType<typeof startLog>;
+
+/** Ends the program; what the server has to withdraw at its end it withdraws first. */
+function quit(): void {
+  process.once("exit", () => {
+    process.exitCode = 0;
+  });
+  if (!process.emit("SIGTERM", "SIGTERM")) process.exit();
+}
+
+/** An icon, unless nobody is there to see it. */
+async function showIcon(log: Log, app: () => ServerApp | undefined): Promise<Tray | undefined> {
+  try {
+    return await showTray({
+      icon: join(applicationFolder, Platform.getIcon("server").tray),
+      tooltip: "OLVA Server",
+      items: [
+        {
+          label: "O aplikácii",
+          accelerator: "CmdOrCtrl+F10",
+          action: () => log.error("this version has no window about itself yet"),
+        },
+        {
+          label: "Lokalita dátových súborov",
+          action: () => {
+            const folder = app()?.olvaPath("olva-data");
+            if (folder) void showInFolder(folder);
+          },
+        },
+        { label: "Ukončiť server", action: quit },
+      ],
+    });
+  } catch (error) {
+    if (!(error instanceof NoDesktop)) throw error;
+    log.info("no icon in the tray: %s", error.message);
+    return undefined;
+  }
+}
+
+async function hxStart(log: Log, isHidden: boolean): Promise<void> {
+  let app: ServerApp | undefined;
+  const tray = isHidden ? undefined : await showIcon(log, () => app);
+  // Earlier installations have the server's files in "server", later ones its whole folder.
+  const paths = ["server/server.ts", "server/server/server.ts"].map((path) => join(applicationFolder, path));
+  const { loadServer } = (await import(
+    pathToFileURL(paths.find(existsSync) ?? "").href
+  )) as typeof import("./server.ts");
+  const loaded = await loadServer({ listen: true });
+  app = loaded.app;
+  log.info("Local HX server started");
+  loaded.booted.catch((error) => {
+    log.error("%s", error);
+    // With an icon the user can read what is wrong and quit; without one nobody would notice a server that serves nobody.
+    if (!tray?.isShown) process.exit(1);
+  });
+}
+
+async function runBackupTool(_words: string[]): Promise<void> {
+  throw new Error("this version has no backup tool yet");
+}
+
+async function main(words: string[]): Promise<void> {
+  configureEnv();
+  const folder = userDataFolder(program);
+  const settingsPath = join(folder, "settings.json");
+  const settings = readSettings(settingsPath);
+  if (words.some((word) => word === "backup" || word === "restore")) {
+    await runBackupTool(words);
+    process.exit();
+  }
+  const { hidden } = parseOptions(words, settings);
+
+  const log = startLog(folder);
+  log.info("logging enabled");
+  log.info("looked for configuration file: %s", settingsPath);
+  for (const event of ["uncaughtException", "unhandledRejection"])
+    process.on(event, (error) => log.error("%s", error));
+
+  globalThis.qzHxStarting = true;
+  if (!(await takeSingleInstance(program))) {
+    log.info("application is already running");
+    console.log("dátový server už bol spustený samostatne [UI]");
+    process.exit();
+  }
+  await hxStart(log, Boolean(hidden) && !["false", "0"].includes(String(hidden)));
+}
+
+try {
+  await main(process.argv.slice(2));
+} catch (error) {
+  console.error(error);
+  process.exit(1);
+}
