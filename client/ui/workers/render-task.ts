@@ -1,9 +1,6 @@
 import { JSONToDekurz } from "../../../lib/qzeditors/data/render.ts";
-import {
-  getOlvaSections,
-  getOlvaSectionsForAccountingDocument,
-} from "../../../lib/qzeditors/olva-setup/index.ts";
 import type { DekurzHTML, DekurzJSON } from "../../../shared/types/record.ts";
+import { getOlvaSections, getOlvaSectionsForAccountingDocument } from "./libs/olva-setup.ts";
 
 export interface RenderTask {
   /** "init" only starts the worker; every other kind is rendered. */
