@@ -42,6 +42,12 @@ export function pushEditorsToModel(): void {
   }
 }
 
+/** What is typed goes into the form models. */
+export function flushEditors(): void {
+  blurEditors();
+  pushEditorsToModel();
+}
+
 export function qzDispatchUiMessage(
   textOrMessage: string | UiMessage,
   id?: string,

@@ -1,51 +1,20 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
-import { createAction } from "./create-action.ts";
+import type { UiMessagePayload } from "../../../shared/types/ui-message.ts";
+import { type ActionCreator, createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
 
-export interface MessageAction {
-  code: string;
-  title: string;
-  payload?: { [key: string]: unknown };
-}
+export type {
+  UiMessageAction as MessageAction,
+  UiMessageDownload as Download,
+} from "../../../shared/types/ui-message.ts";
 
-/** What a message offers to download: content in Base64, or an address. */
-export interface Download {
-  url?: string;
-  fnUrl?: string;
-  content?: string;
-  fn?: string;
-  /** Folder below the user's Documents. */
-  prefix?: string;
-  pdf?: boolean;
-}
-
-export interface UiMessage {
-  id?: string;
-  /** HTML. `true` removes the message of that id instead. */
-  text?: string | true;
-  /** 0 information, 1 advice, 5 warning, 10 important. */
-  severity?: number;
-  from?: string;
-  when?: string | Date;
-  processId?: string;
+/** What the server sends, and what this window tells its user itself. */
+export interface UiMessage extends Omit<UiMessagePayload, "id" | "patient" | "dropdown"> {
+  id?: string | number;
+  /** Patient key; true when the message concerns whoever is open. */
   patient?: string | true;
-  session?: string;
-  html?: string;
-  view?: string;
-  browser?: string;
-  download?: Download;
-  data?: unknown;
-  grid?: { def?: unknown; data?: unknown } | true;
-  search?: string;
-  section?: string;
-  field?: string;
-  dropdown?: readonly { label: string; action: () => void }[];
-  actions?: readonly MessageAction[];
-  dialog?: { body?: string; hasCancel?: boolean; only?: boolean } | true;
-  autoOpen?: boolean;
-  autoremove?: number;
-  modal?: boolean;
+  dropdown?: readonly { label: string; action?: () => void; callback?: () => void }[];
   /** Runs when the user acts on a message of this window's own making. */
   action?: () => void;
 }
@@ -57,7 +26,20 @@ type MessagesShape = {
 };
 export type MessagesState = MapOf<MessagesShape>;
 
-export const redAddUiMessage = createAction<UiMessage>("RED_ADD_UI_MESSAGE");
+let lastTime = 0;
+/** The time, moved on while it is taken: two messages may come within one millisecond. */
+const timeId = (): string => {
+  lastTime = Math.max(Date.now(), lastTime + 1);
+  return String(lastTime);
+};
+
+const addMessage = createAction<UiMessage>("RED_ADD_UI_MESSAGE");
+/** Every message gets an id here, by which it can be removed later. */
+export const redAddUiMessage: ActionCreator<UiMessage> = Object.assign(
+  (message: UiMessage) =>
+    addMessage(message.id || message.text === true ? message : { ...message, id: timeId() }),
+  addMessage,
+);
 export const redCleanMessages = createAction<{ processId?: string; keepPatientId?: string | null }>(
   "RED_CLEAN_MESSAGES",
 );
@@ -71,19 +53,12 @@ const remove = (state: MessagesState, matches: (message: UiMessage) => boolean):
   );
 };
 
-/** An id made of the time, moved on while it is taken: two messages may come in one millisecond. */
-const freeId = (items: ImmutableMap<string, UiMessage>): string => {
-  let time = Date.now();
-  while (items.has(String(time))) time++;
-  return String(time);
-};
-
 function add(state: MessagesState, message: UiMessage): MessagesState {
   if (message.text === true) {
-    return message.id ? remove(state, ({ id }) => id === message.id) : state;
+    return message.id ? remove(state, ({ id }) => id === String(message.id)) : state;
   }
   if (typeof message.dialog === "object" && message.dialog?.only) return state;
-  const id = message.id ?? freeId(state.get("items"));
+  const id = message.id ? String(message.id) : timeId();
   const next = state.set("items", state.get("items").set(id, { ...message, id }));
   return state.get("items").has(id) ? next : next.set("list", [...state.get("list"), id]);
 }

@@ -1,4 +1,4 @@
-import { normalizeError, UiError } from "../../libs/errors.ts";
+import { normalizeError, UiError } from "../../libs/ui-error.ts";
 
 export type Query = { readonly [name: string]: unknown };
 

@@ -1,0 +1,345 @@
+import { desktop, environment } from "../environment.ts";
+import type { Store } from "../features/store-adaptor.ts";
+import { createCbNavigateTo, createCbSwitchPatient } from "../libs/callbacks.ts";
+import { type DialogName, hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
+import { flushEditors, uiToggleSpeeddial } from "../libs/ui-helpers.ts";
+import { actionDropdownActive, getVmRef, vmRegister } from "../libs/ui-state.ts";
+import { selRouteName, setSummarySpeeddial, toggleMaskPanel, toggleSidebar } from "../reducers/app.ts";
+import {
+  patientModes,
+  sagaDevBuildPatientInfo,
+  sagaDevFixHrs,
+  sagaDevKillDoklady,
+  sagaExportPatient,
+  sagaExportVzor,
+  sagaReloadPatientIfExists,
+  selCanDoReporting,
+  selCurrentPatient,
+  selCurrentPatientId,
+  selCurrentPatientMode,
+} from "../reducers/patient.ts";
+import { endCharacter, sagaSearchEmit, selSearchState } from "../reducers/search.ts";
+import { type HotkeyName, hotkeyMap, kbdFull } from "./hotkey-map.ts";
+import { onlyForAdmin } from "./user-permissions.ts";
+
+export interface HotkeyEntry {
+  /** In the notation of the key map. */
+  comb?: string;
+  caption?: string;
+  category?: string;
+  isEnabled?: (event: KeyboardEvent | null, store: Store) => boolean;
+  /** A function, or the number of an action that the workflows carry out. */
+  exec?: ((event: KeyboardEvent | undefined, store: Store) => void) | number;
+}
+export interface HotkeyTable {
+  readonly [id: string]: HotkeyEntry;
+}
+
+export const hotkeyActions = {
+  SHOW_HOTKEYS: 1,
+  TOGGLE_SESSION_JSON: 3,
+  SHOW_BARCODE_SCANNER: 4,
+  SHOW_MASK_WIZARD: 5,
+  SELECT_IDENTITY: 6,
+} as const;
+
+const categories = {
+  pages: "Obrazovky",
+  patient: "Karta pacienta",
+  stack: "Čakáreň",
+  calendar: "Kalendár",
+  dev: "Dev",
+} as const;
+
+/** F5 reloads the page while it is being developed. */
+const comb = (keys: string): string => (environment.debug ? keys.replace("/f5", "") : keys);
+
+const hasPatient = (_event: unknown, store: Store): boolean => selCurrentPatientId(store.getState()) !== null;
+const seesHistory = (store: Store): boolean => {
+  const mode = selCurrentPatientMode(store.getState());
+  const isHistory = mode === patientModes.MODE_HISTORY || mode === patientModes.MODE_SPLIT;
+  return selRouteName(store.getState()) === "patient" && isHistory;
+};
+
+const page = (key: HotkeyName, route: string, caption: string): HotkeyEntry => ({
+  comb: comb(hotkeyMap[key]),
+  caption,
+  category: categories.pages,
+  exec: () => createCbNavigateTo(route)(),
+});
+const mode = (key: HotkeyName, patientMode: string, caption: string): HotkeyEntry => ({
+  comb: comb(hotkeyMap[key]),
+  caption,
+  category: categories.patient,
+  isEnabled: hasPatient,
+  exec: () => createCbSwitchPatient(patientMode)(),
+});
+const dialog = (
+  name: DialogName,
+  keys: string,
+  caption: string,
+  model?: (store: Store) => unknown,
+): HotkeyEntry => ({
+  comb: comb(keys),
+  caption,
+  isEnabled: () => hasDialog(name),
+  exec: (_, store) => void openNamedDialog(name, model?.(store)),
+});
+
+/** Commands of the desktop host that concern the open patient. */
+const documents = (caption: string, keys: string | undefined, run: (code: string) => void): HotkeyEntry => ({
+  ...(keys ? { comb: comb(keys) } : {}),
+  caption,
+  category: categories.patient,
+  isEnabled: (_, store) => desktop() !== undefined && Boolean(selCurrentPatient(store.getState())?.code),
+  exec: (_, store) => run(selCurrentPatient(store.getState())?.code as string),
+});
+
+const dev = (keys: string | undefined, caption: string, exec: HotkeyEntry["exec"]): HotkeyEntry => ({
+  ...(keys ? { comb: comb(keys) } : {}),
+  caption,
+  category: categories.dev,
+  isEnabled: onlyForAdmin,
+  exec,
+});
+
+const developerEntries: HotkeyTable = {
+  devKillDoklady: dev("ctrl+shift+d,k", "Zmazať mesiace a doklady", (_, store) =>
+    store.dispatch(sagaDevKillDoklady()),
+  ),
+  devBuildPatientInfo: dev("ctrl+shift+d,i", "Prepočítať informácie o pacientoch", (_, store) =>
+    store.dispatch(sagaDevBuildPatientInfo()),
+  ),
+  devFixHrs: dev("ctrl+shift+d,f", "Opraviť dekurzy", (_, store) => store.dispatch(sagaDevFixHrs())),
+  devReloadPatient: dev("ctrl+shift+d,r", "Znova načítať pacienta", (_, store) => {
+    const patientId = selCurrentPatientId(store.getState());
+    if (patientId) store.dispatch(sagaReloadPatientIfExists({ patientId }));
+  }),
+  devReloadDemographics: dev("ctrl+shift+d,u", "Znova načítať údaje pacienta", (_, store) => {
+    const patientId = selCurrentPatientId(store.getState());
+    if (patientId) store.dispatch(sagaReloadPatientIfExists({ patientId, onlyDemog: true }));
+  }),
+  devSaveSearch: dev("ctrl+shift+d,s", "Zapamätať si hľadaný výraz", (_, store) =>
+    localStorage.setItem("lastSearch", selSearchState(store.getState()).get("query")),
+  ),
+};
+
+export const globalHotkeyHelp: HotkeyTable = {
+  showHotkeyHelp: {
+    comb: comb(kbdFull.helpHotkeys.k),
+    caption: kbdFull.helpHotkeys.t,
+    exec: hotkeyActions.SHOW_HOTKEYS,
+  },
+  showMainSearch: {
+    comb: comb(hotkeyMap.search),
+    caption: "Hlavné vyhľadávanie",
+    exec: (_, store) => store.dispatch(sagaSearchEmit({ isOpen: true, focusEditor: true })),
+  },
+  showPrintOutputs: {
+    comb: comb(hotkeyMap.sbActionPrint),
+    caption: "Tlačové výstupy",
+    exec: (_, store) => {
+      flushEditors();
+      setTimeout(() =>
+        store.dispatch(sagaSearchEmit({ query: `@tlac${endCharacter}`, isOpen: true, focusEditor: true })),
+      );
+    },
+  },
+  toggleMainMenu: {
+    comb: comb(hotkeyMap.menuMain),
+    caption: "Hlavné menu",
+    exec: (_, store) => store.dispatch(toggleSidebar()),
+  },
+  toggleSpeedial: {
+    comb: comb(hotkeyMap.toggleSpeedial),
+    caption: "Zobraziť aktuálne rýchle voľby",
+    exec: (_, store) => {
+      flushEditors();
+      uiToggleSpeeddial(selSearchState(store.getState()).get("isOpen") ? "search" : "app");
+    },
+  },
+  toggleSummarySpeedial: {
+    comb: comb(hotkeyMap.toggleSummarySpeedial),
+    caption: "Zobraziť menu sumáru",
+    exec: (_, store) => store.dispatch(setSummarySpeeddial({ visible: true })),
+  },
+  selectIdentity: {
+    comb: comb(hotkeyMap.selectIdentity),
+    caption: "Vybrať identitu",
+    exec: hotkeyActions.SELECT_IDENTITY,
+  },
+  scanCode: {
+    comb: comb(hotkeyMap.scanner),
+    caption: "Čítačka čiarového kódu",
+    isEnabled: () => hasDialog("barcode-scanner"),
+    exec: hotkeyActions.SHOW_BARCODE_SCANNER,
+  },
+  openCalendarView: dialog("date-range", "ctrl+shift+k", "Kalendár s výpočtom dní"),
+
+  pageStack: page("pageStack", "stack", "Čakáreň"),
+  pageCalendar: page("pageCalendar", "calendar", "Kalendár"),
+  pageHelp: page("pageHelp", "help", "Nápoveda"),
+
+  pagePacientSplit: mode("pagePacientSplit", patientModes.MODE_SPLIT, "História & vyšetrenie"),
+  pagePacientSession: mode("pagePacientSession", patientModes.MODE_SESSION, "Vyšetrenie"),
+  pagePacientHistory: mode("pagePacientHistory", patientModes.MODE_HISTORY, "História"),
+  pagePacientDemographics: mode("pagePacientDemographics", patientModes.MODE_DEMOGRAPHICS, "Údaje"),
+  pagePacientReporting: {
+    ...mode("pagePacientReporting", patientModes.MODE_REPORTING_PROPER, "Výkazníctvo"),
+    isEnabled: (event, store) => hasPatient(event, store) && selCanDoReporting(store.getState()),
+  },
+  toggleMaskPanel: {
+    comb: comb(hotkeyMap.maskPanel),
+    caption: "Filtrovať históriu",
+    category: categories.patient,
+    exec: (_, store) => {
+      if (seesHistory(store)) store.dispatch(toggleMaskPanel());
+    },
+  },
+  showMaskWizard: {
+    comb: comb(hotkeyMap.maskWizard),
+    caption: "Upraviť masku sekcií",
+    category: categories.patient,
+    exec: hotkeyActions.SHOW_MASK_WIZARD,
+  },
+  openPatientOverview: {
+    ...dialog("patient-overview", hotkeyMap.openPatientOverview, "Prehľad dát pacienta", () => ({
+      mode: "lv",
+    })),
+    category: categories.patient,
+    isEnabled: (event, store) => hasDialog("patient-overview") && hasPatient(event, store),
+  },
+  exportPatientData: {
+    comb: comb(hotkeyMap.exportData),
+    caption: "Export dát pacienta",
+    category: categories.patient,
+    exec: (_, store) => {
+      const search = selSearchState(store.getState());
+      const patientId = selCurrentPatientId(store.getState());
+      if (search.get("isOpen")) {
+        const selected = search
+          .get("results")
+          .filter(({ itemId }) => search.get("selectedIds").includes(itemId ?? ""));
+        const templates = selected.filter(({ classId }) => classId === "vzor");
+        if (templates.length) store.dispatch(sagaExportVzor({ data: templates }));
+      } else if (patientId) {
+        store.dispatch(sagaExportPatient({ patientId }));
+      }
+    },
+  },
+  importPatientData: {
+    ...dialog("import-data", "ctrl+shift+s", "Import dát pacienta", () => ({
+      title: "Import dát",
+      clipboardContent: "",
+    })),
+    category: categories.patient,
+  },
+  dataExchange: {
+    ...dialog("data-exchange", "alt+shift+e", "Výmena dát"),
+    isEnabled: () => hasDialog("data-exchange") && onlyForAdmin(),
+  },
+
+  documentOpenFolder: documents("Zobraziť dokumenty pacienta", "alt+shift+d", (code) =>
+    desktop()?.send("documents-open-folder", { code }),
+  ),
+  documentCopyPath: documents("Skopírovať cestu k súborom pacienta do schránky", undefined, (code) =>
+    desktop()?.sendSync("documents-copy-path", { code, unique: false }),
+  ),
+  documentCopyUniquePath: documents(
+    "Dátum a cesta k súborom pacienta do schránky",
+    "ctrl+alt+shift+d",
+    (code) => desktop()?.sendSync("documents-copy-path", { code, unique: true }),
+  ),
+  devicesGetData: {
+    ...documents("Načítať dáta zo zariadenia...", "alt+shift+z", () => desktop()?.send("devices-get-data")),
+    isEnabled: (_, store) => {
+      const shown: readonly (string | null)[] = [patientModes.MODE_SESSION, patientModes.MODE_SPLIT];
+      const isWriting = shown.includes(selCurrentPatientMode(store.getState()));
+      return desktop() !== undefined && selRouteName(store.getState()) === "patient" && isWriting;
+    },
+  },
+
+  globalEscape: {
+    comb: comb(hotkeyMap.esc),
+    exec: (_, store) => {
+      const stackPage = getVmRef(vmRegister.stackPage);
+      const isFree = !actionDropdownActive() && !selSearchState(store.getState()).get("isOpen");
+      if (stackPage && isFree && selRouteName(store.getState()) === "stack") stackPage.mainFocus?.();
+    },
+  },
+  showSessionJson: dev("ctrl+shift+d,d", "Zobraziť JSON dekurzu", hotkeyActions.TOGGLE_SESSION_JSON),
+  ...(environment.debug ? developerEntries : {}),
+};
+
+/** The record editor's keys. Of two names with one combination the later one holds it. */
+const editorKeys: readonly [name: HotkeyName, action: string | null, caption: string | null][] = [
+  ["sectionDropdown", null, "Vložiť typ sekcie/Ukáž možnosti"],
+  ["openCurrentValue", null, "Ukáž detail aktuálnej možnosti"],
+  ["addNewSection", "addSectionAfter", "Pridaj novú sekciu"],
+  ["addNewSectionBefore", "addSectionBefore", "Pridaj novú sekciu pred aktuálnu sekciu"],
+  ["addNewSectionToEnd", "addSectionToEnd", "Pridaj novú sekciu na koniec"],
+  ["duplicateSection", "duplicateSection", "Zduplikuj sekciu"],
+  ["delete", "deleteSection", "Vymaž celú sekciu"],
+  ["moveSectionUp", "moveSectionUp", "Posuň sekciu smerom hore"],
+  ["moveSectionDown", "moveSectionDown", "Posuň sekciu smerom dole"],
+  ["next", "moveToNextEditable", "Presuň sa do nasledujúceho poľa"],
+  ["previous", "moveToPreviousEditable", "Presuň sa do predchádzajúceho poľa"],
+  ["nextSection", "moveToNextSection", "Presuň sa do nasledujúcej sekcii"],
+  ["previousSection", "moveToPreviousSection", "Presuň sa do predchádzajúcej sekcii"],
+  ["leaveEditor", "leaveEditor", "Opusti úpravu textu vyšetrenia"],
+  ["copyNormal", "copy", "Kopíruj ako html kód(zachová formátovanie)"],
+  ["copyPlain", "copyText", "Kopíruj ako čistý text"],
+  ["pasteNormal", "paste", "Vlož ako html kód(zachová formátovanie)"],
+  ["pastePlain", "pasteText", "Vlož ako čistý text"],
+  ["snippetDropdown", null, "Vložiť dynamický text"],
+  ["undo", "undoChange", "Vráť zmenu"],
+  ["redo", "redoChange", "Urob zmenu znova"],
+  ["useTemplate", "applyTemplate", "Použiť vzor"],
+  ["backToEditor", null, "Späť do editora vyšetrenia"],
+  ["collapseSection", "collapseSection", "Skryť sekciu"],
+  ["uncollapseSection", "uncollapseSection", "Ukázať sekciu"],
+  ["selectNextSection", "selectNextSection", "Označiť nasledujúcu sekciu"],
+  ["selectPreviousSection", "selectPreviousSection", "Označiť predchádzajúcu sekciu"],
+  ["selectGroupSections", "selectGroupSections", "Označiť sekcie v skupine"],
+  ["lockField", null, "Zamknúť pole"],
+  ["toggleFieldError", null, "Ukáž chybu"],
+  ["toggleFieldInfo", null, "Ukáž dodatočné informácie o poli"],
+  ["toggleSectionInfo", null, "Ukáž dodatočné informácie o sekcii"],
+  ["searchInPrevSession", null, "Pridaj z historie"],
+  ["searchInAllSessions", null, "Pridaj z historie"],
+  ["searchSectionHistory", "searchSectionHistory", "Vložiť sekciu z histórie"],
+  ["toggleContinueWithSectionMode", "toggleContinueWithSectionMode", "Pokračuj s danou sekciou"],
+  ["editFieldExpr", "editFieldExpr", "Edituj vzorec poľa"],
+  ["templateDropdown", "templateDropdown", "Vložiť vzor"],
+  ["increaseSectionPriority", "increaseSectionPriority", "Zvýšiť prioritu sekcie"],
+  ["decreaseSectionPriority", "decreaseSectionPriority", "Znížiť prioritu sekcie"],
+  ["editSectionComment", "editSectionComment", "Upraviť komentár sekcie"],
+  ["setSectionToMaskPanel", "setSectionToMaskPanel", "Otvoriť sekciu v historii"],
+  ["contextMenu", "showContextMenu", "zobraziť kontextové menu"],
+  ["disableMinorFieldHandling", "disableMinorFieldHandling", null],
+  ["recalcField", "recalcField", null],
+  ["openActionDropdown", "openActionDropdown", "Zobraziť akcie"],
+];
+
+export interface EditorHotkey {
+  caption?: string;
+  action?: string;
+  comb?: string;
+  category?: string;
+}
+/** Combination to its entry; the record editor finds its actions here. */
+export const multiEditHotkeyHelp: { readonly [combination: string]: EditorHotkey } = Object.fromEntries(
+  editorKeys.map(([name, action, caption]) => [
+    hotkeyMap[name],
+    {
+      ...(action ? { action } : {}),
+      ...(caption ? { caption, comb: hotkeyMap[name], category: "Dekurz editor" } : {}),
+    },
+  ]),
+);
+
+/** All keys that the help lists. */
+export const forHotkeyHelp = (): { [id: string]: HotkeyEntry | EditorHotkey } => ({
+  ...globalHotkeyHelp,
+  ...multiEditHotkeyHelp,
+});

@@ -1,0 +1,259 @@
+/** Callback factories: each gives a function that does the work when it is called, for menus, keys and events. */
+
+import { buildPersonFromStore, getQueryIdForPerson } from "../../../shared/clever-data.ts";
+import { hrAlterOperations } from "../../../shared/cs.ts";
+import { Store } from "../features/store-adaptor.ts";
+import {
+  type NavigateToPayload,
+  sagaNavigateTo,
+  sagaSafeFlushModels,
+  selRouteName,
+  showMaskPanel,
+  toggleMaskPanelModes,
+} from "../reducers/app.ts";
+import {
+  type Appointment,
+  prepareAppoItem,
+  sagaDeleteAppointment,
+  sagaSaveAppointment,
+} from "../reducers/appointments.ts";
+import { selPreferredPatientMode } from "../reducers/current-user.ts";
+import { redDetailChangeMask } from "../reducers/detail.ts";
+import {
+  patientModes,
+  redToggleSessionExpanded,
+  type StorePatient,
+  type SwitchPatient,
+  sagaHrAppendObj,
+  sagaHrAppendSection,
+  sagaHrAppendSectionPreukazTrvaniaDpn,
+  sagaHrAppendXpn,
+  sagaHrAppendXr,
+  sagaHrUpdateRecommendation,
+  sagaNavigateToHr,
+  sagaSwitchCurrentPatient,
+  selCurrentPatientId,
+  selCurrentPatientMode,
+  selCurrentPatientSessionId,
+  selCurrentPatientSummary,
+  selSeesReportingEditor,
+  selSeesSessionEditor,
+  serHrAlterOnHx,
+} from "../reducers/patient.ts";
+import { redSearchSaveUi } from "../reducers/search.ts";
+import { redStackAddPatient } from "../reducers/stack.ts";
+import { hasErr } from "../sagas/apis/api-helpers.ts";
+import { hxFetchDoc } from "../sagas/apis/hx-patient.ts";
+import { handleErrorFromApi } from "./errors.ts";
+import { EDITOR_FIELD_ACTION, publish } from "./events.ts";
+import { flushEditors, getVmRef, vmRegister } from "./ui-helpers.ts";
+
+const dispatch = (action: { type: string }): void => {
+  Store.instance.dispatch(action);
+};
+const state = () => Store.instance.getState();
+
+type GotoOptions = Partial<
+  Pick<
+    SwitchPatient,
+    | "allowEditClosed"
+    | "safeFlushModels"
+    | "reload"
+    | "defaultSessionTitle"
+    | "forcePrepareNewSession"
+    | "applyDekurz"
+    | "cbDone"
+  >
+>;
+
+/** Opens a patient, without an id the current one, in the given or the preferred mode. */
+export const createCbGotoPatient =
+  (patientId?: string | null, mode?: string | null, recordId?: string | null, opts: GotoOptions = {}) =>
+  (): void => {
+    flushEditors();
+    dispatch(
+      sagaSwitchCurrentPatient({
+        allowEditClosed: false,
+        ...opts,
+        patientId: patientId ?? selCurrentPatientId(state()),
+        changeMode: mode || selPreferredPatientMode(state()) || patientModes.MODE_DEMOGRAPHICS,
+        ...(recordId ? { sessionId: recordId } : {}),
+      }),
+    );
+  };
+
+/** The same patient and record in another mode. */
+export const createCbSwitchPatient = (mode: string, done?: (error?: unknown) => void) => (): void =>
+  createCbGotoPatient(null, mode, selCurrentPatientSessionId(state()), done ? { cbDone: done } : {})();
+
+const isSplit = (): boolean => selCurrentPatientMode(state()) === patientModes.MODE_SPLIT;
+
+export const createCbNavigateToEditDekurz = (storeKey: string, _sectionId?: string | number) => (): void =>
+  createCbGotoPatient(null, isSplit() ? patientModes.MODE_SPLIT : patientModes.MODE_SESSION, storeKey)();
+
+export const createCbNavigateToEditClosedDekurz = (storeKey: string) => (): void =>
+  createCbGotoPatient(
+    null,
+    isSplit() ? selPreferredPatientMode(state()) : patientModes.MODE_SESSION,
+    storeKey,
+    { allowEditClosed: true },
+  )();
+
+export const createCbNavigateToReporting = (recordId: string, mode: string) =>
+  createCbGotoPatient(null, mode, recordId, { allowEditClosed: true });
+
+export const createCbNavigateToSectionInHistory =
+  (recordId: string, sectionId?: string | number) => (): void => {
+    dispatch(sagaNavigateToHr({ sessionId: recordId, ...(sectionId ? { sectionId } : {}) }));
+    dispatch(redSearchSaveUi({ isOpen: false }));
+  };
+
+/** Shows the history through a mask, with all records open unless told otherwise. */
+export const createCbNavigateToHistoryAndApplyMask =
+  (mask: { readonly [key: string]: unknown }, mode: string = patientModes.MODE_SPLIT, expand = true) =>
+  (): void => {
+    dispatch(showMaskPanel());
+    dispatch(toggleMaskPanelModes("notEmpty"));
+    dispatch(redDetailChangeMask(mask));
+    const patientId = selCurrentPatientId(state());
+    if (expand && patientId) dispatch(redToggleSessionExpanded({ patientId, sessionId: true }));
+    const shown: readonly (string | null)[] = [patientModes.MODE_HISTORY, patientModes.MODE_SPLIT];
+    const isShown = selRouteName(state()) === "patient" && shown.includes(selCurrentPatientMode(state()));
+    if (!isShown) createCbGotoPatient(null, mode)();
+  };
+
+export const createCbNavigateTo =
+  (route: string, params?: NavigateToPayload["params"], cbDone?: (error?: unknown) => void) => (): void => {
+    flushEditors();
+    dispatch(sagaNavigateTo({ route, ...(params ? { params } : {}), ...(cbDone ? { cbDone } : {}) }));
+  };
+
+export const createCbFlushModels = () => (): void => dispatch(sagaSafeFlushModels());
+
+/** Leaves a record that is being written before the callback changes it from outside. */
+export const createCbLeaveEditors = (callback: () => void) => (): void => {
+  if (!selSeesSessionEditor(state()) && !selSeesReportingEditor(state())) {
+    callback();
+    return;
+  }
+  dispatch(
+    sagaSwitchCurrentPatient({
+      patientId: selCurrentPatientId(state()),
+      sessionId: null,
+      forcePrepareNewSession: false,
+      changeMode: false,
+      navigateToPayload: { route: "stack" },
+      cbDone: callback,
+    }),
+  );
+};
+
+/** To the waiting list, or to the handled ones; `lazy` leaves one who waits where he is. */
+export const createCbAddPatientFromStoreToStack =
+  (patient: StorePatient, past = false, resetCurrent = false, unshift = false, lazy = false) =>
+  (): void => {
+    flushEditors();
+    const person = { code: patient.code ?? "", firstName: patient.firstName, lastName: patient.lastName };
+    const query = getQueryIdForPerson(person as never);
+    dispatch(
+      redStackAddPatient({
+        query,
+        person: buildPersonFromStore(patient as never),
+        unshift,
+        lazy,
+        targetList: past ? "pastPatientsList" : "patientsList",
+      }),
+    );
+    if (resetCurrent) dispatch(sagaSwitchCurrentPatient({ patientId: null }));
+  };
+
+export const createCbAddPatientToStackById =
+  (patientId: string, past = false, resetCurrent = false, unshift = false, lazy = false) =>
+  async (): Promise<void> => {
+    flushEditors();
+    const patient = await hxFetchDoc(patientId);
+    if (hasErr(patient)) await handleErrorFromApi("addPatientToStack", patient.err);
+    else createCbAddPatientFromStoreToStack(patient, past, resetCurrent, unshift, lazy)();
+  };
+
+/** A stored appointment is saved; a new one may bring a record along. */
+export const createCbUpsertAppo =
+  (appointment: Appointment, source?: string, { createHr }: { createHr?: number } = {}) =>
+  (): void => {
+    const withRecord = !appointment.id && (createHr === 1 || createHr === 2) && source !== "session";
+    if (withRecord) dispatch(sagaHrAppendObj({ appoData: appointment, source: "session", createHr }));
+    else dispatch(sagaSaveAppointment({ data: appointment, ...(source ? { source } : {}) }));
+  };
+export const createCbDeleteAppo = (appointment: Appointment, source?: string) => (): void =>
+  dispatch(sagaDeleteAppointment({ data: appointment, ...(source ? { source } : {}) }));
+
+const onCalendar = (
+  item: object,
+  work: (page: { [member: string]: (...args: never[]) => void }, item: Appointment) => void,
+) =>
+  createCbNavigateTo("calendar", undefined, (error) => {
+    const page = getVmRef(vmRegister.calendarPage);
+    if (!error && page) work(page as never, prepareAppoItem(state(), item as never));
+  });
+export const createCbAppoCreate = (item: object) =>
+  onCalendar(item, (page, prepared) => page["_createAppointemnt"]?.(null as never, prepared as never));
+export const createCbAppoEdit = (item: object) =>
+  onCalendar(item, (page, prepared) => page["_editAppointment"]?.(prepared as never, prepared as never));
+export const createCbAppoDelete = (item: object) =>
+  onCalendar(item, (page, prepared) => page["doDeleteAppointment"]?.(prepared as never));
+
+const alter = (action: string) => (payload: unknown, hrId: string, sectionId?: string | number) => (): void =>
+  dispatch(
+    serHrAlterOnHx({
+      bulkPayload: [{ action, hrId, payload, ...(sectionId === undefined ? {} : { sectionId }) }],
+      speakToUi: true,
+    }),
+  );
+export const createCbAlterSectionPToggleDone = alter(hrAlterOperations.sectionPToggleDone);
+export const createCbAlterSectionPSet = alter(hrAlterOperations.sectionPSet);
+export const createCbAlterSectionComment = alter(hrAlterOperations.sectionComment);
+export const createCbAlterSectionPriority = alter(hrAlterOperations.sectionPriority);
+export const createCbAlterSectionPriorityBulk = alter(hrAlterOperations.sectionPriorityBulk);
+
+/** Sick leave, as a plugin's list names it. */
+interface SickLeave {
+  data: { pnCislo: string };
+}
+export const createCbInsertXPN = (items: readonly SickLeave[]) => (): void =>
+  dispatch(sagaHrAppendXpn({ pnIds: items.map(({ data }) => data.pnCislo) }));
+export const createCbInsertTPreukazTrvaniaDPN = (items: SickLeave | readonly SickLeave[]) => (): void =>
+  dispatch(sagaHrAppendSectionPreukazTrvaniaDpn({ pnIds: [items].flat().map(({ data }) => data.pnCislo) }));
+export const createCbInsertXR =
+  (barcodes: readonly (string | { barcode: string; opakovany?: boolean })[]) => (): void =>
+    dispatch(sagaHrAppendXr({ barcodes }));
+export const createCbAppendSectionToDekurz = (payload: { title: string; data: object }) => (): void =>
+  dispatch(sagaHrAppendSection(payload));
+export const createCbUpdateRecommendation = (newData: object, originalData: object) => (): void =>
+  dispatch(sagaHrUpdateRecommendation({ newData, originalData }));
+
+interface Template {
+  vars?: object;
+  [key: string]: unknown;
+}
+let findTemplate: ((id: string) => Promise<Template | undefined>) | undefined;
+/** The templates store brings its search along. */
+export const provideTemplates = (getById: typeof findTemplate): void => {
+  findTemplate = getById;
+};
+
+/** A template into the open record, with the patient's permanent diagnoses and risk score at hand. */
+export const createCbAppendVzorToDekurz =
+  (id: string, _title?: string, vars: object = {}) =>
+  async (): Promise<void> => {
+    const template = await findTemplate?.(id);
+    if (!template) return;
+    const summary = selCurrentPatientSummary(state());
+    const td = ((summary?.["td"] ?? []) as { id?: string }[]).map((diagnosis) => diagnosis.id);
+    const skore = (summary?.["score"] as { score?: number } | undefined)?.score ?? null;
+    publish(EDITOR_FIELD_ACTION, {
+      data: {
+        action: "template_to_editor",
+        template: { ...template, vars: { ...template.vars, ...vars, td, skore } },
+      },
+    });
+  };

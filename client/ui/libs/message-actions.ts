@@ -1,0 +1,70 @@
+/** What a message of the server or of this window leads to when the user acts on it. */
+import { escapeHtml } from "../../../shared/html-text.ts";
+import { Store } from "../features/store-adaptor.ts";
+import { sagaRealtimeMessageSend } from "../reducers/app.ts";
+import type { MessageAction, UiMessage } from "../reducers/messages.ts";
+import { patientModes } from "../reducers/patient.ts";
+import { sagaSearchEmit } from "../reducers/search.ts";
+import { actionDropdown } from "../resources/components/action-dropdown.ts";
+import { apiS } from "../sagas/apis/endpoint.ts";
+import { createCbNavigateTo } from "./callbacks.ts";
+import { EDITOR_FIELD_ACTION, publish } from "./events.ts";
+import { prompt, uiHtmlPopup } from "./prompt.ts";
+import { handleDownload } from "./save-files.ts";
+
+/** Shows a table in the grid viewer; `true` stands for the server's own tables. */
+export function openGrid(grid: UiMessage["grid"]): void {
+  const open = (window as { qzOpenPrintWindow?: (data: unknown) => void }).qzOpenPrintWindow;
+  open?.({ src: "grid-view", data: grid === true ? { url: apiS.baseUrl } : grid });
+}
+
+/** The first of its contents decides how a message opens. */
+export async function openMessage(message: UiMessage, anchor?: HTMLElement): Promise<void> {
+  if (message.html) await uiHtmlPopup(message.html);
+  else if (message.view) await uiHtmlPopup(message.view, false);
+  else if (message.browser) window.open(message.browser, "_blank", "noopener");
+  else if (message.download) await handleDownload(message.download);
+  else if (message.grid) openGrid(message.grid);
+  else if (message.field) {
+    const { field, section, search } = message;
+    createCbNavigateTo("patient", { mode: patientModes.MODE_SESSION }, (error) => {
+      if (!error) publish(EDITOR_FIELD_ACTION, { section, field, data: { action: "search", query: search } });
+    })();
+  } else if (message.search) {
+    const query = message.search;
+    Store.instance.dispatch(sagaSearchEmit({ query, isOpen: true, focusEditor: true, follow: false }));
+  } else if (message.dropdown) {
+    const entries = message.dropdown.map(({ label, action, callback }) => ({
+      label,
+      callback: () => (callback ?? action)?.(),
+    }));
+    actionDropdown.open(anchor ?? document.body, entries);
+  } else message.action?.();
+}
+
+type InputDialog = (action: MessageAction) => Promise<void>;
+const inputDialogs = new Map<string, InputDialog>();
+/** The forms that some actions need first; the sections editor brings them. */
+export const provideMessageInput = (name: string, dialog: InputDialog): void => {
+  inputDialogs.set(name, dialog);
+};
+
+export const sendMessageAction = ({ code, payload }: MessageAction): void => {
+  Store.instance.dispatch(sagaRealtimeMessageSend({ msg: code, data: payload }));
+};
+
+/** Sends a choice back to the plugin that offered it, after what it wants to be asked first. */
+export async function executeMessageAction(action: MessageAction): Promise<void> {
+  const { _input: input, _confirm: question } = action.payload ?? {};
+  if (input) {
+    const dialog = inputDialogs.get(input);
+    if (dialog) await dialog(action);
+    else console.warn(`${input} dialog is not supported`);
+    return;
+  }
+  if (question) {
+    const body = question === true ? "Ste si istý ?" : escapeHtml(question);
+    if ((await prompt({ body, focusCancel: true })).wasCancelled) return;
+  }
+  sendMessageAction(action);
+}

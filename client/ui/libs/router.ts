@@ -1,0 +1,145 @@
+import { type Component, markRaw, shallowRef } from "vue";
+import { fallbackRoute, type RouteConfig, routerConfig } from "../configs/router-config.ts";
+import type { CurrentRoute } from "../reducers/app.ts";
+
+export interface RouteParams {
+  [name: string]: string | undefined;
+}
+
+/** The page that is shown. */
+export interface ActiveRoute extends CurrentRoute {
+  params: RouteParams;
+  component: Component;
+}
+
+export interface PendingRoute {
+  config: RouteConfig;
+  params: RouteParams;
+  previous: ActiveRoute | undefined;
+}
+
+/** Runs before a page is shown. False refuses it; another route leads there instead. */
+export type RouteStep = (
+  pending: PendingRoute,
+) => undefined | boolean | { route: string; params?: RouteParams } | Promise<boolean | undefined>;
+
+export class NavigationRefused extends Error {}
+
+function matchPattern(pattern: string, parts: readonly string[]): RouteParams | undefined {
+  const steps = pattern === "" ? [] : pattern.split("/");
+  if (parts.length > steps.length) return undefined;
+  const params: RouteParams = {};
+  for (const [index, step] of steps.entries()) {
+    const part = parts[index];
+    const name = /^:(\w+)\?$/.exec(step)?.[1];
+    if (!name && step !== part) return undefined;
+    if (name && part) params[name] = part;
+  }
+  return params;
+}
+
+const decode = (part: string): string => {
+  try {
+    return decodeURIComponent(part);
+  } catch {
+    return part;
+  }
+};
+
+export function resolveRoute(address: string): { config: RouteConfig; params: RouteParams } {
+  const parts = address
+    .replace(/^#?\/?/, "")
+    .split("/")
+    .filter(Boolean)
+    .map(decode);
+  for (const config of routerConfig) {
+    for (const pattern of config.route) {
+      const params = matchPattern(pattern, parts);
+      if (params) return { config, params };
+    }
+  }
+  return resolveRoute(fallbackRoute);
+}
+
+/** The address of a route, as links need it. */
+export function routeHref(name: string, params: RouteParams = {}): string {
+  const config = routerConfig.find((route) => route.name === name);
+  if (!config) throw new Error(`router: unknown route "${name}"`);
+  const steps = (config.route[0] || name).split("/").map((step) => {
+    const param = /^:(\w+)\?$/.exec(step)?.[1];
+    return param ? params[param] : step;
+  });
+  const last = steps.indexOf(undefined);
+  return `#/${steps
+    .slice(0, last < 0 ? steps.length : last)
+    .map((step) => encodeURIComponent(step as string))
+    .join("/")}`;
+}
+
+/** Shows the page of the address after "#". One navigation runs at a time; a newer one replaces it. */
+class Router {
+  readonly current = shallowRef<ActiveRoute>();
+  private readonly steps: RouteStep[] = [];
+  private readonly navigated = new Set<(route: ActiveRoute) => void>();
+  private running = 0;
+
+  addStep(step: RouteStep): () => void {
+    this.steps.push(step);
+    return () => this.steps.splice(this.steps.indexOf(step), 1);
+  }
+
+  onNavigated(listener: (route: ActiveRoute) => void): () => void {
+    this.navigated.add(listener);
+    return () => this.navigated.delete(listener);
+  }
+
+  start(): void {
+    window.addEventListener("hashchange", () => {
+      if (location.hash !== this.href()) void this.show(location.hash).catch(() => this.restoreAddress());
+    });
+  }
+
+  /** Resolves when the page is shown; a refused or failed navigation leaves the old one and rejects. */
+  async navigate(name: string, params: RouteParams = {}): Promise<void> {
+    await this.show(routeHref(name, params));
+  }
+
+  back(): void {
+    history.back();
+  }
+
+  private href(): string | undefined {
+    const route = this.current.value;
+    return route && routeHref(route.name, route.params);
+  }
+
+  private restoreAddress(): void {
+    const href = this.href();
+    if (href) history.replaceState(null, "", href);
+  }
+
+  private async show(address: string): Promise<void> {
+    const turn = ++this.running;
+    const { config, params } = resolveRoute(address);
+    for (const step of [...this.steps]) {
+      const answer = await step({ config, params, previous: this.current.value });
+      if (typeof answer === "object") return this.navigate(answer.route, answer.params);
+      if (answer === false) throw new NavigationRefused(`navigation to "${config.name}" was refused`);
+    }
+    const { default: component } = await config.page();
+    if (turn !== this.running) return;
+    const route: ActiveRoute = {
+      name: config.name,
+      title: config.title,
+      route: config.route[0] as string,
+      params,
+      component: markRaw(component),
+    };
+    this.current.value = route;
+    const href = routeHref(config.name, params);
+    if (location.hash !== href) history.pushState(null, "", href);
+    for (const listener of [...this.navigated]) listener(route);
+  }
+}
+
+export const router = new Router();

@@ -1,0 +1,129 @@
+/** Logging in, staying logged in over a reload, and leaving. */
+import type { CurrentUser } from "../reducers/current-user.ts";
+import { accessToken, apiS, apiU, configureEndpoint, endpointUrl } from "../sagas/apis/endpoint.ts";
+
+/** What has to be read or agreed to before login. */
+export interface NewsItem {
+  v: number;
+  /** 0 nothing, 1 has to be read, 2 has to be agreed to. */
+  level: 0 | 1 | 2;
+  summary: string;
+  /** HTML. */
+  content: string;
+  readOn?: number;
+  isAgreed?: boolean;
+}
+
+/** 1: met; 2: show the stored copy again; false: forget it. */
+export interface NewsAnswer {
+  [key: string]: 1 | 2 | false | NewsItem;
+}
+
+export interface Hello {
+  serverName: string;
+  serverVersion: string;
+  updates: unknown;
+  user?: CurrentUser | null;
+  news?: NewsAnswer | null;
+  classOptions?: { [classId: string]: unknown };
+}
+
+export interface Login {
+  server: string;
+  token: string;
+  userName: string;
+}
+
+const storageKey = "login";
+
+/** The user decides in his settings whether closing the window ends the login. */
+const isKept = (): boolean => localStorage.getItem("keep_login") === "1";
+
+export function rememberLogin(login: Login | null): void {
+  sessionStorage.removeItem(storageKey);
+  localStorage.removeItem(storageKey);
+  if (!login) return;
+  (isKept() ? localStorage : sessionStorage).setItem(storageKey, JSON.stringify(login));
+}
+
+export function storedLogin(): Login | undefined {
+  const text = sessionStorage.getItem(storageKey) ?? (isKept() ? localStorage.getItem(storageKey) : null);
+  try {
+    return text ? (JSON.parse(text) as Login) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+const identityKey = (userName: string): string => `lastIdentity_${userName}_${endpointUrl()}`;
+export const rememberIdentity = (userName: string, code: string): void =>
+  localStorage.setItem(identityKey(userName), code);
+export const lastIdentity = (userName: string): string | undefined =>
+  localStorage.getItem(identityKey(userName)) ?? undefined;
+
+/** The server's greeting; with a token it names the user, who then also knows the server's version. */
+export async function hello(ci?: string): Promise<Hello> {
+  const answer = await apiS.get<Hello>("hello", { ci });
+  if (answer.user) answer.user.serverVersion = answer.serverVersion;
+  return answer;
+}
+
+const agreementsKey = (userName: string): string => `agreements_${userName}_${endpointUrl()}`;
+type Agreements = { [key: string]: NewsItem };
+
+function readAgreements(userName: string): Agreements {
+  try {
+    return JSON.parse(localStorage.getItem(agreementsKey(userName)) ?? "{}") as Agreements;
+  } catch {
+    return {};
+  }
+}
+
+export interface Greeting {
+  serverName: string;
+  /** What the user still has to read; his own copies hold what he did. */
+  news: Agreements;
+}
+
+/** Asks a server who it is, and what this user has to read before he may log in. */
+export async function greet(server: string, userName: string): Promise<Greeting> {
+  configureEndpoint({ server, token: null, identity: null, spark: null });
+  const known = readAgreements(userName);
+  const answer = await apiU.get<Hello>("hello", { agreements: JSON.stringify(known) });
+  const unread: Agreements = {};
+  for (const [key, state] of Object.entries(answer.news ?? {})) {
+    if (state === false) delete known[key];
+    else if (typeof state === "object") known[key] = state;
+    if (state !== 1 && state !== false && known[key]) unread[key] = known[key];
+  }
+  localStorage.setItem(agreementsKey(userName), JSON.stringify(known));
+  return { serverName: answer.serverName, news: unread };
+}
+
+/** Keeps that an item was read, or agreed to. */
+export function noteRead(userName: string, key: string, item: NewsItem): void {
+  localStorage.setItem(agreementsKey(userName), JSON.stringify({ ...readAgreements(userName), [key]: item }));
+}
+
+export async function login(server: string, username: string, password: string): Promise<Login> {
+  configureEndpoint({ server, token: null, identity: null, spark: null });
+  const { id } = await apiU.post<{ id: string }>(["accounts", "login"], { username, password });
+  configureEndpoint({ token: id });
+  const result = { server: endpointUrl(), token: id, userName: username };
+  rememberLogin(result);
+  localStorage.setItem("lastLogin", JSON.stringify({ server: result.server, userName: username }));
+  return result;
+}
+
+/** Ends the login; the page starts anew, so that nothing of the last user stays in it. */
+export async function logout(): Promise<void> {
+  try {
+    if (accessToken()) await apiS.post(["accounts", "logout"]);
+  } catch (error) {
+    console.error(error);
+  } finally {
+    rememberLogin(null);
+    location.hash = "";
+    location.reload();
+  }
+}

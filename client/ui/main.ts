@@ -1,0 +1,5 @@
+import { createApp } from "vue";
+import App from "./app.vue";
+import "./styles/theme.css";
+
+createApp(App).mount("#app");

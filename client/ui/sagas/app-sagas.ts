@@ -1,0 +1,151 @@
+/** Navigation, hotkey actions, and what the window functions and the speed dial ask for. */
+import { call, put } from "typed-redux-saga";
+import { Busy } from "../libs/busy.ts";
+import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
+import { dialogActive, openDialog } from "../libs/dialogs.ts";
+import { createError, UiError } from "../libs/errors.ts";
+import { publish, SELECT_IDENTITY, SHOW_MASK_WIZARD, TOGGLE_SESSION_JSON } from "../libs/events.ts";
+import { router } from "../libs/router.ts";
+import { saveFiles } from "../libs/save-files.ts";
+import { blurActiveElement, exclusiveTimeout, qzDispatchUiMessage } from "../libs/ui-helpers.ts";
+import { patientDataModel, sessionDataModel, sessionReportingDataModel } from "../models/index.ts";
+import {
+  type FileToSave,
+  hotkeysEnable,
+  type NavigateToPayload,
+  redSetSpeedDialItems,
+  sagaHandleError,
+  sagaHotkeyAction,
+  sagaMetaAction,
+  sagaNavigateTo,
+  sagaOpenDocById,
+  sagaSafeFlushModels,
+  sagaSaveFiles,
+  sagaSetSpeedDialItems,
+} from "../reducers/app.ts";
+import { sagaSwitchCurrentPatient } from "../reducers/patient.ts";
+import { endCharacter, redSearchSaveUi, sagaSearchEmit } from "../reducers/search.ts";
+import { hasErr } from "./apis/api-helpers.ts";
+import { hxFetchDoc } from "./apis/hx-patient.ts";
+import { workPushModelsToHx, workPushModelsToStore } from "./patient-switching.ts";
+import { handleErrorFromSaga, takeEvery, workPushEditorsToModel } from "./saga-helpers.ts";
+
+const models = [patientDataModel, sessionDataModel, sessionReportingDataModel];
+
+function* withFrozenModels(work: () => Generator) {
+  const frozen = models.filter((model) => !model.isFrozen());
+  for (const model of frozen) model.freeze();
+  try {
+    yield* call(work);
+  } finally {
+    for (const model of frozen) model.unfreeze();
+  }
+}
+
+/** What is typed goes to the models, the server and the store. */
+export function* workSagaSafeFlushModels() {
+  yield* call(workPushEditorsToModel);
+  yield* call(withFrozenModels, function* () {
+    yield* call(workPushModelsToHx, true);
+    yield* call(workPushModelsToStore);
+  });
+}
+
+/** The same without the server. */
+export function* workSagaSafeFlushEditorsToStore() {
+  yield* call(workPushEditorsToModel);
+  yield* call(withFrozenModels, function* () {
+    yield* call(workPushModelsToStore);
+  });
+}
+
+/** The callback waits until the new page has drawn itself; a newer navigation's callback replaces it. */
+const callbackDelay = 200;
+
+export function* workSagaNavigateTo({ payload }: { payload: NavigateToPayload }) {
+  const { route, params, cbDone } = payload;
+  yield* call(workPushEditorsToModel);
+  yield* put(hotkeysEnable(false));
+  yield* put(redSearchSaveUi({ isOpen: false }));
+  try {
+    yield* call([router, router.navigate], route, params);
+    if (cbDone) exclusiveTimeout("navigation.done", () => cbDone(), callbackDelay);
+  } catch (error) {
+    if (cbDone) exclusiveTimeout("navigation.done", () => cbDone(error), callbackDelay);
+  } finally {
+    yield* put(hotkeysEnable(true));
+  }
+}
+
+/** A code read by the scanner: the second part of a card's code is the patient's code. */
+const scannedQuery = (code: string): string => {
+  const parts = code.split("|");
+  return `${parts.length > 1 ? `kod=${parts[1]}` : code}${endCharacter}`;
+};
+
+export function* workSagaHotkeyAction({ payload: { action } }: { payload: { action: number | false } }) {
+  if (action === 3) publish(TOGGLE_SESSION_JSON);
+  if (action === 5) publish(SHOW_MASK_WIZARD);
+  if (action === 6) publish(SELECT_IDENTITY);
+  if (dialogActive()) return;
+  if (action === 1) {
+    blurActiveElement();
+    const { default: dialog } = yield* call(() => import("../resources/hotkeys/hotkey-help-dialog.vue"));
+    const { forHotkeyHelp } = yield* call(() => import("../configs/hotkey-config.ts"));
+    yield* call(openDialog, dialog, forHotkeyHelp(), { isLocked: false });
+  }
+  if (action === 4 && hasDialog("barcode-scanner")) {
+    const { output } = yield* call(() => openNamedDialog<{ code?: string }>("barcode-scanner"));
+    if (!output?.code) return;
+    yield* put(sagaSearchEmit({ query: scannedQuery(output.code), isOpen: true, focusEditor: true }));
+  }
+}
+
+export function* workSagaOpenDocById({
+  payload: { docId, targetMode },
+}: {
+  payload: { docId: string; targetMode?: string | null };
+}) {
+  yield* call(workSagaSafeFlushModels);
+  Busy.instance.on();
+  try {
+    const doc = yield* call(hxFetchDoc, docId);
+    if (hasErr(doc)) {
+      yield* call(handleErrorFromSaga, "open-doc", createError("neznámy objekt"));
+      return;
+    }
+    const changeMode = targetMode ?? null;
+    if (doc["patientId"] && doc["time"] && !doc["originHrId"]) {
+      const patientId = String(doc["patientId"]);
+      yield* put(sagaSwitchCurrentPatient({ patientId, sessionId: docId, changeMode }));
+    } else if (doc["firstName"] !== undefined && doc["lastName"] !== undefined) {
+      yield* put(sagaSwitchCurrentPatient({ patientId: docId, changeMode }));
+    } else {
+      qzDispatchUiMessage("neznamy objekt");
+    }
+  } finally {
+    Busy.instance.off();
+  }
+}
+
+export default function* appSagas() {
+  yield* takeEvery(sagaHandleError, function* ({ payload: { key, error } }) {
+    yield* call(handleErrorFromSaga, key, error && new UiError(error.message ?? "", error.details ?? {}));
+  });
+  yield* takeEvery(sagaNavigateTo, workSagaNavigateTo);
+  yield* takeEvery(sagaSafeFlushModels, workSagaSafeFlushModels);
+  yield* takeEvery(sagaHotkeyAction, workSagaHotkeyAction);
+  yield* takeEvery(sagaSetSpeedDialItems, function* ({ payload }) {
+    yield* put(redSetSpeedDialItems(payload));
+  });
+  yield* takeEvery(sagaOpenDocById, workSagaOpenDocById);
+  yield* takeEvery(sagaMetaAction, function* ({ payload: { action, payload } }) {
+    yield* put({ type: action, payload });
+  });
+  yield* takeEvery(
+    sagaSaveFiles,
+    function* ({ payload }: { payload: { files: readonly FileToSave[]; finalMessage?: string } }) {
+      yield* call(saveFiles, payload.files, payload.finalMessage);
+    },
+  );
+}

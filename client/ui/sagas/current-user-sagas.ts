@@ -1,0 +1,115 @@
+/** The user's identity, settings, and leaving. */
+import { call, put, select } from "typed-redux-saga";
+import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
+import { Busy } from "../libs/busy.ts";
+import { prompt } from "../libs/prompt.ts";
+import { router } from "../libs/router.ts";
+import { hello, logout, rememberIdentity } from "../libs/session.ts";
+import { qzDispatchUiMessage } from "../libs/ui-helpers.ts";
+import { sagaRealtimeMessageSend } from "../reducers/app.ts";
+import {
+  cuChangeIdentity,
+  cuIdentityChanged,
+  cuUpdated,
+  redCuSetIdentity,
+  sagaCuLogout,
+  sagaCuUpdate,
+  sagaQuit,
+  selCurrentUser,
+} from "../reducers/current-user.ts";
+import type { RootState } from "../reducers/index.ts";
+import { selReduxStoreChanges } from "../reducers/redux-store-changes.ts";
+import { apiS, configureEndpoint } from "./apis/endpoint.ts";
+import { workSagaSafeFlushModels } from "./app-sagas.ts";
+import { announceWindow, endRealtime, workRealtimeMessageSend } from "./realtime-sagas.ts";
+import { takeEvery, takeLeading } from "./saga-helpers.ts";
+import { workStackPushToHx } from "./stack-sagas.ts";
+import { workProcessReduxStoreChanges } from "./store-changes-saga.ts";
+
+export function* workCuChangeIdentity({ payload: code }: { payload: string }) {
+  const user = selCurrentUser((yield* select()) as RootState);
+  if (!user || !(code in user.identities) || code === user.ci) return;
+  configureEndpoint({ identity: code });
+  yield* put(redCuSetIdentity(code));
+  rememberIdentity(user.userName, code);
+  // Without this, the server would drop the frames that answer this window's calls from now on.
+  yield* call(announceWindow, "LOGIN_INFO_OPEN" as const);
+  yield* call(workRealtimeMessageSend, sagaRealtimeMessageSend({ msg: "UI_IDENTITY_CHANGE", data: code }));
+  yield* put(cuIdentityChanged(code));
+}
+
+/** A field of the settings form, whichever section holds it. */
+function settingOf(data: DekurzJSON, name: string): string | undefined {
+  for (const [code, sections] of Object.entries(data)) {
+    if (code === "_") continue;
+    for (const { value } of sections as SectionEntry[]) {
+      // A switch that is off has the property 0, beside a text for the reader.
+      const field = value[name];
+      const setting = field?.props?.["propValue"] ?? field?.value;
+      if (setting !== undefined && setting !== null && setting !== "") return String(setting);
+    }
+  }
+  return undefined;
+}
+
+export function* workSagaCuUpdate({ payload }: { payload: { data: DekurzJSON; navigateBack?: boolean } }) {
+  const user = selCurrentUser((yield* select()) as RootState);
+  Busy.instance.on();
+  try {
+    const logoutOnClose = settingOf(payload.data, "logout_on_close");
+    if (logoutOnClose !== undefined) localStorage.setItem("keep_login", logoutOnClose === "0" ? "1" : "0");
+    const startPage = settingOf(payload.data, "startPage");
+    if (startPage) localStorage.setItem("startPage", startPage);
+    yield* call([apiS, apiS.post], ["accounts", user?.id ?? "", "settings"], payload.data);
+    const answer = yield* call(hello, user?.ci);
+    if (answer.user) yield* put(cuUpdated({ user: answer.user }));
+  } catch (error) {
+    console.error(error);
+    qzDispatchUiMessage({ id: "cu_update", text: "Chyba pri ukladaní konfigurácie", severity: 10 });
+  } finally {
+    Busy.instance.off();
+    if (payload.navigateBack) router.back();
+  }
+}
+
+/** Saves everything; true when all is saved, or when the user leaves the rest behind. */
+export function* workCommitAll() {
+  Busy.instance.on();
+  try {
+    yield* call(workSagaSafeFlushModels);
+    yield* call(workStackPushToHx);
+    yield* call(workProcessReduxStoreChanges);
+  } finally {
+    Busy.instance.off();
+  }
+  const left = selReduxStoreChanges((yield* select()) as RootState).size;
+  if (left === 0) return true;
+  const { wasCancelled } = yield* call(prompt, {
+    header: "Neuložené zmeny",
+    body: "Niektoré zmeny sa nepodarilo uložiť na server. Ak budete pokračovať, <b>stratia sa</b>.",
+    okText: "Pokračovať bez uloženia",
+    focusCancel: true,
+  });
+  return !wasCancelled;
+}
+
+export function* workSagaCuLogout() {
+  yield* call([router, router.navigate], "help");
+  if (!(yield* call(workCommitAll))) return false;
+  endRealtime();
+  yield* call(logout);
+  return true;
+}
+
+export function* workSagaQuit() {
+  const isKept = localStorage.getItem("keep_login") === "1";
+  const isSaved = isKept ? yield* call(workCommitAll) : yield* call(workSagaCuLogout);
+  if (isSaved) window.close();
+}
+
+export default function* currentUserSagas() {
+  yield* takeEvery(cuChangeIdentity, workCuChangeIdentity);
+  yield* takeEvery(sagaCuUpdate, workSagaCuUpdate);
+  yield* takeLeading(sagaCuLogout, workSagaCuLogout);
+  yield* takeLeading(sagaQuit, workSagaQuit);
+}

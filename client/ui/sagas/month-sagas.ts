@@ -1,0 +1,87 @@
+/** What the print list asks of the monthly closing, and numbering sequences that a user overrode. */
+import { call, put } from "typed-redux-saga";
+import { escapeHtml } from "../../../shared/html-text.ts";
+import { Busy } from "../libs/busy.ts";
+import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
+import { qzDispatchUiMessage } from "../libs/ui-helpers.ts";
+import { cuLoaded } from "../reducers/current-user.ts";
+import {
+  type ClosingRequest,
+  redSetMonths,
+  sagaFetchMonths,
+  sagaSequenceChangeVars,
+  sagaUzavierkaFinalize,
+  sagaUzavierkaRemoteDialog,
+  sagaUzavierkaReset,
+  sagaUzavierkaZip,
+} from "../reducers/month.ts";
+import { hasErr } from "./apis/api-helpers.ts";
+import { fetchMonths } from "./apis/hx-month.ts";
+import { fetchMonthContext, hxPatchSequenceChangeVars } from "./apis/hx-report.ts";
+import { handleErrorFromSaga, takeEvery, workPushEditorsToModel } from "./saga-helpers.ts";
+
+export function* workSagaFetchMonths() {
+  yield* put(redSetMonths(yield* call(fetchMonths)));
+}
+
+interface Request {
+  payload: ClosingRequest;
+}
+
+const runContext = ({ contextId, obdobie, closeReporting, reset, faOpts, serveBundle }: ClosingRequest) =>
+  fetchMonthContext(contextId, obdobie, closeReporting, reset, faOpts, serveBundle);
+
+/** A closing takes minutes and speaks for itself, so nobody waits for its answer. */
+const startContext = (request: ClosingRequest): void => {
+  void runContext(request);
+};
+
+function* workRemoteDialog({ payload: { obdobie } }: { payload: { obdobie: string } }) {
+  if (!hasDialog("month-remote-zp")) return;
+  Busy.instance.on();
+  try {
+    yield* call(workPushEditorsToModel);
+  } finally {
+    Busy.instance.off();
+  }
+  yield* call(() => openNamedDialog("month-remote-zp", { title: obdobie, contentType: "mesačné dávky" }));
+}
+
+export function* workSagaSequenceChangeVars({ payload }: ReturnType<typeof sagaSequenceChangeVars>) {
+  const { sequenceName, pattern, sequenceResult, field } = payload;
+  Busy.instance.on(false);
+  try {
+    const answer = yield* call(hxPatchSequenceChangeVars, sequenceName, pattern, sequenceResult);
+    if (hasErr(answer)) throw answer.err;
+    field?.setValue(answer.result, true);
+    const [name, next] = [escapeHtml(sequenceName), escapeHtml(answer.next)];
+    qzDispatchUiMessage({
+      text: `ďalšie číslo z číselného radu "${name}" bude "${next}"`,
+      autoremove: 15_000,
+    });
+  } catch (error) {
+    yield* call(handleErrorFromSaga, "sequence", error);
+  } finally {
+    Busy.instance.off();
+  }
+}
+
+export default function* monthSagas() {
+  yield* takeEvery(sagaFetchMonths, workSagaFetchMonths);
+  yield* takeEvery(cuLoaded, function* fetchQuietly() {
+    try {
+      yield* call(workSagaFetchMonths);
+    } catch (error) {
+      // Who works at the desk has no use for the months, and need not read that they are missing.
+      console.warn("closing months", error);
+    }
+  });
+  yield* takeEvery(sagaUzavierkaZip, ({ payload }: Request) => startContext(payload));
+  yield* takeEvery(sagaUzavierkaReset, ({ payload }: Request) => startContext({ ...payload, reset: true }));
+  yield* takeEvery(sagaUzavierkaFinalize, function* ({ payload }: Request) {
+    yield* call(runContext, payload);
+    yield* call(workSagaFetchMonths);
+  });
+  yield* takeEvery(sagaUzavierkaRemoteDialog, workRemoteDialog);
+  yield* takeEvery(sagaSequenceChangeVars, workSagaSequenceChangeVars);
+}

@@ -1,0 +1,86 @@
+/** What begins after login: store, background workflows, realtime channel, routes, and the page around them. */
+import { applyMiddleware, legacy_createStore } from "redux";
+import createSagaMiddleware from "redux-saga";
+import type { Component } from "vue";
+import { getHolidaysForRange } from "../../shared/calendar-helper.ts";
+import { globalHotkeyHelp } from "./configs/hotkey-config.ts";
+import { desktop } from "./environment.ts";
+import { Store } from "./features/store-adaptor.ts";
+import { resetLayout } from "./libs/layout-reset.ts";
+import { type RouteParams, resolveRoute, router } from "./libs/router.ts";
+import { hello, type Login, lastIdentity, logout } from "./libs/session.ts";
+import { flushEditors } from "./libs/ui-helpers.ts";
+import { installWindowFunctions } from "./libs/window-functions.ts";
+import { patientDataModel, sessionDataModel, sessionReportingDataModel } from "./models/index.ts";
+import { redSetHolidays } from "./reducers/appointments.ts";
+import { cuLoaded } from "./reducers/current-user.ts";
+import { rootReducer } from "./reducers/index.ts";
+import { selCurrentPatientId } from "./reducers/patient.ts";
+import { sagaStoreForceProcessing, selReduxStoreChanges } from "./reducers/redux-store-changes.ts";
+import { hotkeys } from "./resources/hotkeys/hotkeys.ts";
+import Shell from "./resources/navigation/shell.vue";
+import { configureEndpoint, endpointUrl } from "./sagas/apis/endpoint.ts";
+import rootSaga from "./sagas/index.ts";
+
+function configureStore(): void {
+  const sagaMiddleware = createSagaMiddleware({
+    onError: (error, { sagaStack }) => console.error(error, sagaStack),
+  });
+  const store = legacy_createStore(rootReducer as never, applyMiddleware(sagaMiddleware));
+  Store.configure({ store: store as never, sagaMiddleware, sagas: rootSaga, router });
+}
+
+/** Closing the tab is quitting: what is not saved yet is sent at once, and the browser asks the user. */
+function guardClosing(): void {
+  window.addEventListener("beforeunload", (event) => {
+    flushEditors();
+    for (const model of [patientDataModel, sessionDataModel, sessionReportingDataModel]) {
+      if (model._modified) model.signalPushModelToHX();
+    }
+    if (selReduxStoreChanges(Store.instance.getState()).size === 0) return;
+    Store.instance.dispatch(sagaStoreForceProcessing());
+    event.preventDefault();
+  });
+}
+
+/** A reloaded page stays where it was; a fresh login begins where the user likes to. */
+async function showFirstPage(): Promise<void> {
+  const { config, params }: { config: { name: string }; params: RouteParams } =
+    location.hash.length > 2
+      ? resolveRoute(location.hash)
+      : { config: { name: localStorage.getItem("startPage") || "help" }, params: {} };
+  await router.navigate(config.name, params);
+}
+
+export async function startShell(login: Login): Promise<Component> {
+  const answer = await hello(lastIdentity(login.userName)).catch(async (error) => {
+    // A user without any identity can log in, but there is nothing he could do.
+    if (error.details?.statusCode === 500) await logout();
+    throw error;
+  });
+  if (!answer.user) throw new Error("Prihlásenie už neplatí, prihláste sa znova.");
+
+  configureEndpoint({ identity: answer.user.ci });
+  configureStore();
+  // The workflows have to listen before they hear of the user, or the waiting room is never loaded.
+  Store.instance.run();
+  Store.instance.dispatch(redSetHolidays(Object.keys(getHolidaysForRange())));
+  Store.instance.dispatch(
+    cuLoaded({ user: answer.user, ...(answer.classOptions ? { classOptions: answer.classOptions } : {}) }),
+  );
+
+  const { updates, classOptions: _, news: __, ...userInfo } = answer;
+  desktop()?.send("ui-user-info", userInfo);
+  desktop()?.sendSync("ui-update-ready", { updates, baseUrl: `${endpointUrl()}updates` });
+
+  hotkeys.init(globalHotkeyHelp);
+  installWindowFunctions();
+  guardClosing();
+  router.addStep(resetLayout);
+  router.addStep(({ config }) =>
+    config.name === "patient" && !selCurrentPatientId(Store.instance.getState()) ? { route: "stack" } : true,
+  );
+  router.start();
+  await showFirstPage();
+  return Shell;
+}

@@ -1,0 +1,30 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import vue from "@vitejs/plugin-vue";
+import { defineConfig } from "vite";
+
+const root = join(import.meta.dirname, "../..");
+const { version } = JSON.parse(readFileSync(join(root, "package.json"), "utf8")) as { version: string };
+
+// Built into dist/ui, which the data server serves at its own address. While developing, `npx vite --config
+// client/ui/vite.config.ts` serves the sources and passes calls on to a running server.
+export default defineConfig({
+  root: import.meta.dirname,
+  base: "./",
+  plugins: [vue()],
+  define: { "import.meta.env.VITE_VERSION": JSON.stringify(version) },
+  build: {
+    outDir: join(root, "dist/ui"),
+    emptyOutDir: true,
+    target: "es2022",
+    chunkSizeWarningLimit: 900,
+  },
+  worker: { format: "es" },
+  server: {
+    port: 5173,
+    proxy: {
+      "/api": "http://127.0.0.1:3000",
+      "/realtime": { target: "ws://127.0.0.1:3000", ws: true },
+    },
+  },
+});
