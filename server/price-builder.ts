@@ -1,5 +1,5 @@
 import type { MakePriceBuilder } from "../lib/practice/price-lists.ts";
+import { PriceBuilder } from "../shared/price-builder.ts";
 
-export const makePriceBuilder: MakePriceBuilder = () => {
-  throw new Error("this version can't evaluate price lists yet");
-};
+export const makePriceBuilder: MakePriceBuilder<PriceBuilder> = (data, pzsConfig) =>
+  new PriceBuilder(data, pzsConfig);

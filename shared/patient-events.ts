@@ -184,11 +184,7 @@ const preventiveCheck: RecordsEvent = (sessions, _patient, { checkCurrentUserSpe
   });
 };
 
-const recordsEvents: { [key: string]: RecordsEvent } = {
-  fob,
-  "oc-TAT": tetanus,
-  "preventivna-prehliadka": preventiveCheck,
-};
+const recordsEvents = [fob, tetanus, preventiveCheck];
 
 /** An event without a date sorts after all others, and so comes first in the reversed list. */
 const timeOf = ({ t, d }: PatientEvent): number => {
@@ -221,7 +217,7 @@ export function collectEvents(
     }
   }
   if (Object.keys(sessions).length > 0) {
-    for (const toEvent of Object.values(recordsEvents)) {
+    for (const toEvent of recordsEvents) {
       const event = toEvent(sessions, patient, helpers);
       if (event) events.push(event);
     }
