@@ -7,7 +7,8 @@ import type { SummaryTransform } from "./types.ts";
 export const ocChr: SummaryTransform = {
   final(summary, sessions, patient) {
     const latest = findLatest(sessions, "oc", (section) => codeOf(section).toUpperCase() === "CHR");
-    const severity = dolezitostOckovaniaChr(getAge(patient.birthDate ?? ""), latest?.hr.time);
+    const age = patient.birthDate ? getAge(patient.birthDate) : 0;
+    const severity = dolezitostOckovaniaChr(age, latest?.hr.time);
     if (!severity) return summary;
     const d = latest ? toDate(latest.hr.time).toISOString() : "---";
     summary["oc-chr"] = [{ hrId: latest?.hrId ?? null, d, severity }];

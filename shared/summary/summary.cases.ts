@@ -88,6 +88,7 @@ const summaries: [key: string, records: Hr[], expected: unknown, given?: Given][
       },
     ],
   ],
+  ["oc-chr", [], undefined, { patient: { birthDate: undefined } }],
   ["oc-chr", [], [{ hrId: null, d: "---", severity: 2 }], { patient: { birthDate: "1964-06-12" } }],
   [
     "oc-chr",
