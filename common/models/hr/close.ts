@@ -17,16 +17,17 @@ export interface SessionCloseResult {
   wasSilent?: boolean;
 }
 
-/** A close on its way, from the question to the plugins until the record is stored. */
-interface RunningClose {
+/** A close or a cancel on its way, from the question to the plugins until the record is stored. */
+interface RunningChange {
+  /** What the record's state comes to. */
   state?: number;
   results: PredpisResult[];
 }
 
 const log = createLogger("hr");
 
-/** Record id to its close. */
-const running = new Map<string, RunningClose>();
+/** By record id. */
+const running = new Map<string, RunningChange>();
 
 /** Sections that an insurer registers and gives a barcode. */
 const registered = ["r", "r-p", "pp", "r-ml"];
@@ -50,7 +51,7 @@ async function closeRecord(
   change: Changeset<Hr>,
   ctx: HookContext<Hr>,
 ): Promise<SessionCloseResult> {
-  const close: RunningClose = { results: [] };
+  const close: RunningChange = { results: [] };
   running.set(session.id, close);
   const wasSilent = Boolean(session["silent"]);
   delete session["silent"];
@@ -89,6 +90,7 @@ async function cancelRecord(
   change: Changeset<Hr>,
   ctx: HookContext<Hr>,
 ): Promise<SessionCloseResult> {
+  running.set(session.id, { state: hrStates.canceled, results: [] });
   await askPlugins("DATA_SESSION_CANCEL", session, change, ctx.app);
   return { _msg: "DATA_SESSION_CANCEL", patientStoreKey: session.id, session };
 }
@@ -127,19 +129,21 @@ function writeResults(data: DekurzJSON, results: PredpisResult[]): void {
   }
 }
 
-/** The close that is on its way while a save of the same record arrives. */
-export const closeUnderWay = (id: string): RunningClose | undefined => running.get(id);
+/** The close or cancel that is on its way while a save of the same record arrives. */
+export const changeUnderWay = (id: string): RunningChange | undefined => running.get(id);
 
-export const endClose = (id: string): boolean => running.delete(id);
+export const endChange = (id: string): boolean => running.delete(id);
 
 /**
- * A save that was sent while the insurer was still being asked knows nothing of the answer: it takes over what the
- * close came to, or the barcodes would be lost and the prescriptions sent again.
+ * A save that was sent while the plugins were still being asked knows nothing of their answer: it takes over what
+ * they answered and the state that the record came to. Else the barcodes would be lost and the prescriptions sent
+ * again. Only a cancel, and a forced close after a refusal, are decisions of their own.
  */
-export function takeOverClose<D extends Partial<Hr>>(data: D, { state, results }: RunningClose): D {
+export function takeOver<D extends Partial<Hr>>(data: D, { state, results }: RunningChange): D {
   if (data.data) writeResults(data.data, results);
-  const isDecision = data.state === hrStates.canceled || (data.state === hrStates.closed && data["force"]);
-  return state === undefined || data.state === undefined || isDecision ? data : { ...data, state };
+  if (state === undefined || data.state === undefined || data.state === hrStates.canceled) return data;
+  const isForced = data.state === hrStates.closed && data["force"] && state === hrStates.open;
+  return isForced ? data : { ...data, state };
 }
 
 /** Tells plugins and windows of a close or a cancel that is stored. */

@@ -9,7 +9,10 @@ type Context = HookContext<Hr>;
 export function beforeSave(ctx: Context): void {
   const record: Partial<Hr> = ctx.instance ?? ctx.data ?? {};
   dropMarks(record);
-  if ("time" in record) record.time = storedTime(ctx, record.time);
+  if ("time" in record) {
+    record.time = isoTime(record.time);
+    if (!record.time) throw invalid(ctx.model.name, { time: "presence" });
+  }
   keepSafetyCopy(ctx, record);
 }
 
@@ -28,11 +31,10 @@ function dropMarks(record: Partial<Hr>): void {
   for (const mark of ["silent", "grantSave", "@my"]) delete record[mark];
 }
 
-/** Views and claims compare the times of visits as texts, so all have one form. */
-function storedTime({ model }: Context, value: unknown): string {
+/** Views and claims compare the times of visits as texts, so all are stored in one form. */
+export function isoTime(value: unknown): string | undefined {
   const time = toDate(value as string | Date);
-  if (Number.isNaN(time.getTime())) throw invalid(model.name, { time: "presence" });
-  return time.toISOString();
+  return Number.isNaN(time.getTime()) ? undefined : time.toISOString();
 }
 
 const holdsContent = (record: Partial<Hr> | undefined): boolean => Object.keys(record?.data ?? {}).length > 1;

@@ -226,6 +226,13 @@ describe("while the insurer is being asked", () => {
     expect(closes()).toHaveLength(3);
   });
 
+  it("a save of a window that still holds a record as closed does not undo its cancel", async () => {
+    const hr = await openRecord({ state: 1, force: true });
+    await Promise.all([put(own, hr, { state: 2 }), wait(30).then(() => put(other, hr, { summary: "x" }))]);
+    expect(await stored(hr)).toMatchObject({ state: 2, summary: "x" });
+    expect(await told()).toEqual(["DATA_SESSION_CANCEL"]);
+  });
+
   it("an alteration is kept, and a cancel follows", async () => {
     const hr = await openRecord();
     const task = { hrId: hr.id, action: "sectionComment", sectionId: "s0", payload: { text: "overiť" } };
@@ -308,7 +315,7 @@ describe("patient summaries after a stored change", () => {
     ]);
     rebuilds.mockClear();
 
-    await put(own, hr, { data: { ...hr.data, ...kp } as Hr["data"] });
+    await put(own, hr, { data: { ...hr.data, ...kp } as unknown as Hr["data"] });
     await put(own, hr, { data: hr.data });
     await put(own, hr, { data: hr.data });
     await rest.models.hr.create(record());

@@ -10,9 +10,9 @@ import {
 } from "../../../lib/rest/index.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { type AlterTask, alterRecord, alterRecords } from "./alter.ts";
-import { closeUnderWay, endClose, onChanged, takeOverClose } from "./close.ts";
+import { changeUnderWay, endChange, onChanged, takeOver } from "./close.ts";
 import { applyCmd, type HrCommand } from "./commands.ts";
-import { afterDelete, afterSave, beforeSave } from "./hooks.ts";
+import { afterDelete, afterSave, beforeSave, isoTime } from "./hooks.ts";
 import * as methods from "./methods.ts";
 import { type HrQuery, type QueriedHr, queryHrs } from "./query.ts";
 import { batchLoadHrReporting, type StreamedHr, streamFind } from "./streams.ts";
@@ -74,21 +74,21 @@ export const hr = defineModel<Hr, HrOperations>({
       streamAllHrs: (_docIds, limit = 5000, inBatch = false) => streamModels<Hr>(model, limit, inBatch),
       streamFind: (filter, chunkSize) => streamFind(model, filter, chunkSize),
       batchLoadHrReporting: (chunk) => batchLoadHrReporting(model, chunk),
-      makeImportKey: ({ patientId, time }) => `${patientId}/${time}`,
+      makeImportKey: ({ patientId, time }) => `${patientId}/${isoTime(time) ?? time}`,
     };
   },
 });
 
-/** Saves wait for a close that is under way, and then take over what it came to. */
+/** Saves wait for a close or cancel that is under way, and then take over what it came to. */
 function writesOfRecords(model: Model<Hr>, turns: OneAfterAnother) {
   const writes = writesInTurn(model, turns);
   const save = <D extends Partial<Hr>>(id: string, data: D, write: (data: D) => Promise<Instance<Hr>>) => {
-    const close = closeUnderWay(id);
+    const change = changeUnderWay(id);
     return turns.run(id, async () => {
       try {
-        return await write(close ? takeOverClose(data, close) : data);
+        return await write(change ? takeOver(data, change) : data);
       } finally {
-        endClose(id);
+        endChange(id);
       }
     });
   };
