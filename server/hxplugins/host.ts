@@ -136,7 +136,10 @@ export function startPluginHost(options: PluginHostOptions): { msgToHx: MsgToHx;
   }
 
   const msgToHx: MsgToHx = async (message, info, callback = false) => {
-    const answers = await handToAll(message, info, Boolean(callback));
+    const answers = await handToAll(message, info, Boolean(callback)).catch((error): PluginAnswer[] => {
+      log.error({ err: error }, `message ${message.msg} can't be handed over`);
+      return [{ error }];
+    });
     if (!callback) return;
     try {
       callback(answers.length ? answers : false);
