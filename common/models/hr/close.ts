@@ -58,7 +58,7 @@ async function closeRecord(
   delete session["grantSave"];
 
   const answers = await askPlugins("DATA_SESSION_CLOSE", session, change, ctx.app);
-  close.results = answers.flatMap(({ data }) => (Array.isArray(data) ? (data as PredpisResult[]) : []));
+  close.results = answers.flatMap(({ data }) => (Array.isArray(data) ? data.filter(isPredpisResult) : []));
   const saved: Partial<Hr> = ctx.instance ?? ctx.data ?? {};
   if (session.data && close.results.length > 0) {
     writeResults(session.data, close.results);
@@ -74,7 +74,7 @@ async function closeRecord(
 
   if (close.state === hrStates.closed && ctx.app.get("dbgState") === "true") {
     const entry = { uiId: change.sparkId, ci: change.identity, dataAtClose: session.data };
-    saved["logClose"] = [...((session["logClose"] as object[] | undefined) ?? []), structuredClone(entry)];
+    saved["logClose"] = [...((session["logClose"] as object[] | undefined) ?? []), entry];
   }
   return {
     _msg: "DATA_SESSION_CLOSE",
@@ -84,6 +84,10 @@ async function closeRecord(
     wasSilent,
   };
 }
+
+/** Other plugins that are waited for answer with data of their own. */
+const isPredpisResult = (item: Partial<PredpisResult> | null): item is PredpisResult =>
+  typeof item?.result?.status === "number" && typeof item.sectionCode === "string";
 
 async function cancelRecord(
   session: Instance<Hr>,

@@ -157,7 +157,11 @@ describe("closing a record", () => {
     insurer.answer = () => ({ status: 1, barcode: "B" });
     rest.app.set("msgToHx", async (_message, _info, callback) => {
       const result = { sectionCode: "r", sectionId: "s99", result: { status: 1, barcode: "B" } };
-      if (callback) callback([{ error: false, data: [result] }]);
+      const others = [
+        { error: false, data: [null, "x"] },
+        { error: false, data: { ok: true } },
+      ];
+      if (callback) callback([...others, { error: false, data: [result] }]);
     });
     const first = await openRecord();
     await put(own, first, { state: 1 });
