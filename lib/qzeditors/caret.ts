@@ -1,0 +1,165 @@
+/**
+ * The caret and the selection of an editable element. Places are kept as character offsets over the text nodes,
+ * so that they survive a rebuild of the markup.
+ */
+import { cleanHtml } from "../../shared/clean-html.ts";
+
+export interface SavedSelection {
+  start: number;
+  end: number;
+}
+
+export interface ScreenPoint {
+  left: number;
+  top: number;
+}
+
+export function selectionRange(): Range | undefined {
+  const selection = getSelection();
+  return selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+}
+
+export function selectRange(range: Range): void {
+  const selection = getSelection();
+  selection?.removeAllRanges();
+  selection?.addRange(range);
+}
+
+/** The anchor stands at the end, so that Shift with the arrows moves the start. */
+export function selectRangeBackwards(range: Range): void {
+  const { startContainer, startOffset, endContainer, endOffset } = range;
+  getSelection()?.setBaseAndExtent(endContainer, endOffset, startContainer, startOffset);
+}
+
+export function selectNode(node: Node, selectContents = false): Range {
+  const range = document.createRange();
+  if (selectContents) range.selectNodeContents(node);
+  else range.selectNode(node);
+  selectRange(range);
+  return range;
+}
+
+export function saveSelection(container: Node): SavedSelection | undefined {
+  const range = selectionRange();
+  if (!range) return undefined;
+  const before = document.createRange();
+  before.selectNodeContents(container);
+  before.setEnd(range.startContainer, range.startOffset);
+  const start = before.toString().length;
+  return { start, end: start + range.toString().length };
+}
+
+/** A place between two text nodes belongs to the earlier one: to the end of a mark, not to the text behind it. */
+export function restoreSelection(container: Node, saved: SavedSelection | undefined): void {
+  if (!saved) return;
+  const range = document.createRange();
+  range.setStart(container, 0);
+  range.collapse(true);
+  const walker = document.createTreeWalker(container, NodeFilter.SHOW_TEXT);
+  let passed = 0;
+  let hasStart = false;
+  for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
+    const next = passed + node.length;
+    if (!hasStart && saved.start <= next) {
+      range.setStart(node, saved.start - passed);
+      range.collapse(true);
+      hasStart = true;
+    }
+    if (hasStart && saved.end <= next) {
+      range.setEnd(node, saved.end - passed);
+      break;
+    }
+    passed = next;
+  }
+  selectRange(range);
+}
+
+export function placeCaret(node: Node, position: number): void {
+  const range = document.createRange();
+  range.setStart(node, position);
+  range.collapse(true);
+  selectRange(range);
+}
+
+export function placeCaretAtEnd(node: Node): void {
+  const range = document.createRange();
+  range.selectNodeContents(node);
+  range.collapse(false);
+  selectRange(range);
+}
+
+/** Replaces the selection; the caret comes to stand behind what was inserted, or before it. */
+export function pasteHtmlAtCaret(html: string, setCaretToStart = false): void {
+  const range = selectionRange();
+  if (!range) return;
+  range.deleteContents();
+  const content = document.createRange().createContextualFragment(cleanHtml(html));
+  const { firstChild, lastChild } = content;
+  if (!firstChild || !lastChild) return;
+  range.insertNode(content);
+  const caret = document.createRange();
+  if (setCaretToStart) caret.setStartBefore(firstChild);
+  else caret.setStartAfter(lastChild);
+  caret.collapse(true);
+  selectRange(caret);
+}
+
+/** The characters of the element's text before the end of the selection. */
+export function caretOffsetWithin(element: Node): number {
+  const range = selectionRange();
+  if (!range) return 0;
+  const before = document.createRange();
+  before.selectNodeContents(element);
+  before.setEnd(range.endContainer, range.endOffset);
+  return before.toString().length;
+}
+
+export function textAroundCaret(node: Node): { before: string; after: string } {
+  const text = node.textContent ?? "";
+  const offset = caretOffsetWithin(node);
+  return { before: text.slice(0, offset), after: text.slice(offset) };
+}
+
+function selectedContent(): HTMLElement | undefined {
+  const selection = getSelection();
+  if (!selection?.rangeCount) return undefined;
+  const content = document.implementation.createHTMLDocument("").createElement("div");
+  for (let index = 0; index < selection.rangeCount; index++) {
+    content.append(selection.getRangeAt(index).cloneContents());
+  }
+  return content;
+}
+
+export function selectedHtml(): string | undefined {
+  return selectedContent()?.innerHTML;
+}
+
+/** What the doctor sees of the selection: folded and masked parts are no text of it. */
+export function selectedText(): string {
+  const content = selectedContent();
+  for (const hidden of content?.querySelectorAll(".hidden") ?? []) hidden.remove();
+  return content?.textContent ?? "";
+}
+
+/** Where a range without content stands when the browser gives it no box of its own, as beside a line break. */
+function boxBeside({ startContainer, startOffset }: Range): DOMRect | undefined {
+  const { childNodes } = startContainer;
+  const next = childNodes[startOffset];
+  if (next instanceof Element) return next.getBoundingClientRect();
+  const previous = childNodes[startOffset - 1];
+  if (previous instanceof Element) {
+    const { right, top, height } = previous.getBoundingClientRect();
+    return new DOMRect(right, top, 0, height);
+  }
+  const element = startContainer instanceof Element ? startContainer : startContainer.parentElement;
+  return element?.getBoundingClientRect();
+}
+
+/** The caret's place in the document, at the top of its line. Nothing is touched: a selection stays as it is. */
+export function caretPoint(): ScreenPoint | undefined {
+  const range = selectionRange()?.cloneRange();
+  if (!range) return undefined;
+  range.collapse(true);
+  const box = range.getClientRects()[0] ?? boxBeside(range);
+  return box && { left: box.left + scrollX, top: box.top + scrollY };
+}
