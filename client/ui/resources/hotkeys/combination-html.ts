@@ -23,6 +23,8 @@ const keyNames: { readonly [name: string]: string } = {
 
 const key = (name: string): string => {
   const bare = name.trim().toLowerCase();
+  const range = /^\[(f\d+)-(f\d+)\]$/.exec(bare);
+  if (range) return `${key(range[1] as string)} – ${key(range[2] as string)}`;
   return `<kbd>${escapeHtml(keyNames[bare] ?? bare.toUpperCase())}</kbd>`;
 };
 
