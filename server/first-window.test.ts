@@ -5,9 +5,10 @@ import { hr, r } from "../test/builders.ts";
 import { type ServerProcess, startServerProcess } from "../test/server-process.ts";
 
 const ozvena = {
-  subscribeTo: { HELLO: { where: ["text != ''"] } },
+  subscribeTo: { HELLO: { where: ["text != ''"] }, DATA_SESSION_CLOSE: null },
   data: ["text", "forPatient"],
   waitForMe: true,
+  result: [{ sectionCode: "r", sectionId: "s0", result: { status: 1, barcode: "B123" } }],
 };
 
 let server: ServerProcess;
