@@ -152,7 +152,7 @@ async function main(words: string[]): Promise<void> {
     process.on(event, (error) => log.error("%s", error));
 
   globalThis.qzHxStarting = true;
-  if (!(await takeSingleInstance(program))) {
+  if (!(await takeSingleInstance(folder))) {
     log.info("application is already running");
     console.log("dátový server už bol spustený samostatne [UI]");
     process.exit();

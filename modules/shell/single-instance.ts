@@ -1,13 +1,14 @@
+import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { unlinkSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
-import { tmpdir, userInfo } from "node:os";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 
-/** A name that belongs to one user of this computer and is free again as soon as its process has gone. */
-function addressOf(name: string): string {
-  const own = `olva-${userInfo().username}-${name}`;
+/** An address that is free again as soon as its process has gone. */
+function addressOf(folder: string): string {
+  const own = `olva-${createHash("sha256").update(folder).digest("hex").slice(0, 32)}`;
   if (process.platform === "linux") return `\0${own}`;
   return process.platform === "win32" ? `\\\\.\\pipe\\${own}` : join(tmpdir(), `${own}.sock`);
 }
@@ -43,15 +44,15 @@ export interface Instance {
 }
 
 /**
- * Makes this process the only one of its name. Nothing when there is one already, which then gets the words that
- * this one was started with.
+ * Makes this process the only one over a folder, as a rule the user's settings of a program. Nothing when there is
+ * one already, which then gets the words that this one was started with.
  */
 export async function takeSingleInstance(
-  name: string,
+  folder: string,
   words: string[] = [],
   onOtherStart?: (words: string[]) => void,
 ): Promise<Instance | undefined> {
-  const address = addressOf(name);
+  const address = addressOf(folder);
   for (;;) {
     const server = await listen(address);
     if (server) {
