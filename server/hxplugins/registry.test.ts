@@ -111,10 +111,10 @@ describe("loading", () => {
 
   it("leaves out a plugin that does not want to load or whose promise fails, and goes on", async () => {
     const { plugins, subscriptions } = await load({
-      late: "async () => { await new Promise((go) => setTimeout(go, 50)); return () => 1 }",
+      late: "() => new Promise((go) => { globalThis.wake = () => go(() => 1) })",
       unwilling: "() => false",
       failing: "async () => { throw new Error('offline') }",
-      ready: "() => () => 1",
+      ready: "() => { setTimeout(globalThis.wake); return () => 1 }",
     });
     expect(Object.keys(plugins)).toEqual(["ready", "late"]);
     expect(subscriptions).toEqual({
