@@ -328,6 +328,7 @@ export class Dropdown<Value = unknown> {
     this.#windowHandlers = new AbortController();
     const { signal } = this.#windowHandlers;
     addEventListener("keydown", (event) => this.#handleKey(event), { signal });
+    addEventListener("input", () => setTimeout(() => this._searchBestMatch()), { signal });
     if (this.options.closeOnOutsideClick) addEventListener("click", () => this.close(), { signal });
   }
 
@@ -361,7 +362,7 @@ export class Dropdown<Value = unknown> {
       consume();
       this.#choose(this.$selected, event);
     } else {
-      // The key has changed the text by then.
+      // The context may have changed by then, even when nothing was typed.
       setTimeout(() => this._searchBestMatch());
     }
   }

@@ -45,9 +45,16 @@ export class EditorLineCtl<Injected = unknown, Options extends object = EditorLi
     if (!edit) return;
     const { signal } = this.listeners;
     this.fixVisual();
-    edit.addEventListener("keypress", (event) => this.handleNewLine(event), { signal });
     edit.addEventListener("keydown", (event) => this.handleKey(event), { signal });
-    edit.addEventListener("compositionend", () => this._queueEvent(() => this.handleChange()), { signal });
+    edit.addEventListener(
+      "input",
+      (event) => {
+        // An accent that waits for its letter is no text yet; rebuilding the line would lose it.
+        if (!(event as InputEvent).isComposing) this.handleChange();
+      },
+      { signal },
+    );
+    edit.addEventListener("compositionend", () => this.handleChange(), { signal });
     for (const name of ["keyup", "click", "focusout"]) {
       edit.addEventListener(name, () => this._queueEvent(() => this.handleContextChange()), { signal });
     }
@@ -104,11 +111,9 @@ export class EditorLineCtl<Injected = unknown, Options extends object = EditorLi
   handleKey(event: KeyboardEvent): void {
     this._prevValue = this.elEdit?.innerHTML ?? "";
     const movesList = event.ctrlKey && (event.key === "End" || event.key === "Home");
-    if (event.key === "Tab") return;
-    if (event.key === "ArrowUp" || event.key === "ArrowDown") event.preventDefault();
-    else if (movesList && this.dropdown?.isOpen()) event.preventDefault();
-    // An accent that waits for its letter is no text yet; rebuilding the line would lose it.
-    else if (!event.isComposing) this._queueEvent(() => this.handleChange());
+    const isUpOrDown = event.key === "ArrowUp" || event.key === "ArrowDown";
+    if (isUpOrDown || (movesList && this.dropdown?.isOpen())) event.preventDefault();
+    this.handleNewLine(event);
   }
 
   handleChange(): void {

@@ -1,0 +1,91 @@
+import type { CDPSession, Page } from "playwright-core";
+
+/** Keys that print something else on the Slovak layout than on the American one, by where they stand. */
+const SLOVAK: { [sign: string]: string } = {
+  "+": "Digit1",
+  ľ: "Digit2",
+  š: "Digit3",
+  č: "Digit4",
+  ť: "Digit5",
+  ž: "Digit6",
+  ý: "Digit7",
+  á: "Digit8",
+  í: "Digit9",
+  é: "Digit0",
+  "=": "Minus",
+  "-": "Slash",
+  z: "KeyY",
+  y: "KeyZ",
+  ú: "BracketLeft",
+  ä: "BracketRight",
+  ô: "Semicolon",
+  "§": "Quote",
+  ň: "Backslash",
+};
+const SIGN_AT = new Map(Object.entries(SLOVAK).map(([sign, code]) => [code, sign]));
+const MODIFIERS: { [name: string]: number } = { Alt: 1, Control: 2, Shift: 8 };
+
+/**
+ * Real keys in a page, one after another: `await new Keyboard(page).type("vd").press("Tab")`. They are those of
+ * a Slovak keyboard: "Control+Digit2" is the key that prints "ľ".
+ */
+export class Keyboard {
+  readonly #page: Page;
+  #session: Promise<CDPSession> | undefined;
+  #steps: Promise<unknown> = Promise.resolve();
+
+  constructor(page: Page) {
+    this.#page = page;
+  }
+
+  #then(step: () => Promise<unknown>): this {
+    this.#steps = this.#steps.then(step);
+    return this;
+  }
+
+  async #pressAt(code: string, sign: string, modifiers: number): Promise<void> {
+    this.#session ??= this.#page.context().newCDPSession(this.#page);
+    const session = await this.#session;
+    const virtualKey = /^(?:Digit|Key)(.)$/.exec(code)?.[1]?.charCodeAt(0) ?? 0;
+    const key = { key: sign, code, modifiers, windowsVirtualKeyCode: virtualKey };
+    const text = modifiers & ~MODIFIERS["Shift"]! ? undefined : sign;
+    await session.send("Input.dispatchKeyEvent", { ...key, type: text ? "keyDown" : "rawKeyDown", text });
+    await session.send("Input.dispatchKeyEvent", { ...key, type: "keyUp" });
+  }
+
+  type(text: string): this {
+    for (const sign of text) {
+      const code = SLOVAK[sign];
+      this.#then(() => (code ? this.#pressAt(code, sign, 0) : this.#page.keyboard.type(sign)));
+    }
+    return this.pause();
+  }
+
+  /** Names as Playwright has them: "Control+Shift+KeyZ", "ArrowDown". */
+  press(...combinations: string[]): this {
+    for (const combination of combinations) {
+      const names = combination.split("+");
+      const code = names.pop()!;
+      const sign = SIGN_AT.get(code);
+      const modifiers = names.reduce((sum, name) => sum + (MODIFIERS[name] ?? 0), 0);
+      this.#then(() =>
+        sign ? this.#pressAt(code, sign, modifiers) : this.#page.keyboard.press(combination),
+      ).pause();
+    }
+    return this;
+  }
+
+  /** What editors put off to the next turn has happened then. */
+  pause(milliseconds = 0): this {
+    return this.#then(() =>
+      this.#page.evaluate((wait) => new Promise<void>((done) => setTimeout(done, wait)), milliseconds),
+    );
+  }
+
+  // biome-ignore lint/suspicious/noThenProperty: a chain of keys is awaited as a whole
+  then<Result>(done: () => Result, failed?: (error: unknown) => Result): Promise<Result> {
+    const steps = this.#steps;
+    this.#steps = Promise.resolve();
+    return steps.then(done, failed);
+  }
+}
