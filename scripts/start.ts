@@ -1,0 +1,47 @@
+/** Starts the data server: with the practice's own configuration where there is one, else with the demo practice. */
+import { existsSync, readdirSync } from "node:fs";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { demoLogins, demoSettings, installDemo } from "../demo/install.ts";
+import { loadServer, surviveUncaughtErrors } from "../server/server.ts";
+
+const repository = join(import.meta.dirname, "..");
+
+const hasOwnConfiguration = (): boolean =>
+  process.env.NODE_ENV === "production" ||
+  process.env.OLVA_CONFIG_OVERRIDE !== undefined ||
+  existsSync(join(homedir(), ".olva/olva-hx.config")) ||
+  existsSync(join(process.env.programdata ?? "/var/lib", "olva/olva-hx.config")) ||
+  readdirSync(join(repository, "server")).some((name) => name.startsWith("config.local.override."));
+
+const demoPractice = () => {
+  const root = resolve(process.env.OLVA_PATH_ROOT ?? join(repository, ".olva"));
+  installDemo(root);
+  const port = Number(process.env.SERVER_PORT ?? 3000);
+  const settings = {
+    host: process.env.SERVER_HOST ?? "127.0.0.1",
+    port,
+    // The databases lie beside the server's own port when that one was moved, so that two can run side by side.
+    ...(process.env.SERVER_PORT && { pouchdb: { port: port + 1 } }),
+    qz: { ...demoSettings(root).qz, olvaPathMap: { root } },
+  };
+  return { root, settings };
+};
+
+surviveUncaughtErrors();
+const demo = hasOwnConfiguration() ? undefined : demoPractice();
+try {
+  const { app, booted } = await loadServer({ listen: true, overrides: demo?.settings });
+  await booted;
+  console.log(`\n  Olva: ${app.get("url")}\n`);
+  const logins = demo ? demoLogins(demo.root) : [];
+  for (const { username, password, what } of logins)
+    console.log(`  ${username.padEnd(10)} ${password.padEnd(10)} ${what}`);
+  if (demo) console.log(`\n  The demo practice lies in ${demo.root}`);
+} catch (error) {
+  const { code, port } = error as { code?: string; port?: number };
+  if (code === "EADDRINUSE")
+    console.error(`Port ${port} is taken. Name another one: SERVER_PORT=3100 npm start`);
+  else console.error(error);
+  process.exit(1);
+}
