@@ -14,9 +14,13 @@ export interface ScreenPoint {
   top: number;
 }
 
-export function selectionRange(): Range | undefined {
+export function selectedRange(): Range | undefined {
   const selection = getSelection();
   return selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+}
+
+export function hasSelectedContent(): boolean {
+  return selectedRange()?.collapsed === false;
 }
 
 export function selectRange(range: Range): void {
@@ -40,7 +44,7 @@ export function selectNode(node: Node, selectContents = false): Range {
 }
 
 export function saveSelection(container: Node): SavedSelection | undefined {
-  const range = selectionRange();
+  const range = selectedRange();
   if (!range) return undefined;
   const before = document.createRange();
   before.selectNodeContents(container);
@@ -74,14 +78,18 @@ export function restoreSelection(container: Node, saved: SavedSelection | undefi
   selectRange(range);
 }
 
-export function placeCaret(node: Node, position: number): void {
+export function setCaret(node: Node, position: number): void {
   const range = document.createRange();
   range.setStart(node, position);
   range.collapse(true);
   selectRange(range);
 }
 
-export function placeCaretAtEnd(node: Node): void {
+export function setCaretAtStart(node: Node): void {
+  setCaret(node, 0);
+}
+
+export function setCaretAtEnd(node: Node): void {
   const range = document.createRange();
   range.selectNodeContents(node);
   range.collapse(false);
@@ -90,7 +98,7 @@ export function placeCaretAtEnd(node: Node): void {
 
 /** Replaces the selection; the caret comes to stand behind what was inserted, or before it. */
 export function pasteHtmlAtCaret(html: string, setCaretToStart = false): void {
-  const range = selectionRange();
+  const range = selectedRange();
   if (!range) return;
   range.deleteContents();
   const content = document.createRange().createContextualFragment(cleanHtml(html));
@@ -106,7 +114,7 @@ export function pasteHtmlAtCaret(html: string, setCaretToStart = false): void {
 
 /** The characters of the element's text before the end of the selection. */
 export function caretOffsetWithin(element: Node): number {
-  const range = selectionRange();
+  const range = selectedRange();
   if (!range) return 0;
   const before = document.createRange();
   before.selectNodeContents(element);
@@ -157,7 +165,7 @@ function boxBeside({ startContainer, startOffset }: Range): DOMRect | undefined 
 
 /** The caret's place in the document, at the top of its line. Nothing is touched: a selection stays as it is. */
 export function caretPoint(): ScreenPoint | undefined {
-  const range = selectionRange()?.cloneRange();
+  const range = selectedRange()?.cloneRange();
   if (!range) return undefined;
   range.collapse(true);
   const box = range.getClientRects()[0] ?? boxBeside(range);

@@ -235,21 +235,21 @@ export class EditorLineCtl<Injected = unknown, Options extends object = EditorLi
   }
 
   setCaretAtStart(node: Node | undefined = this.elEdit): void {
-    if (this.#holds(node)) caret.placeCaret(node, 0);
+    if (this.#holds(node)) caret.setCaretAtStart(node);
   }
 
   setCaretAtEnd(node: Node | undefined = this.elEdit): void {
-    if (this.#holds(node)) caret.placeCaretAtEnd(node);
+    if (this.#holds(node)) caret.setCaretAtEnd(node);
   }
 
   setCaretAtPosition(node: Node, position: number): void {
-    if (this.#holds(node)) caret.placeCaret(node, position);
+    if (this.#holds(node)) caret.setCaret(node, position);
   }
 
   setCaretAfter(node: Node): void {
     const { parentNode } = node;
     if (!this.#holds(node) || !parentNode) return;
-    caret.placeCaret(parentNode, [...parentNode.childNodes].indexOf(node as ChildNode) + 1);
+    caret.setCaret(parentNode, [...parentNode.childNodes].indexOf(node as ChildNode) + 1);
   }
 
   selectRangeBackwards(range: Range): void {
