@@ -31,15 +31,6 @@ const writePractice = (files: { [name: string]: unknown }) => {
   return join(folder, "config-pzs");
 };
 
-/** A price list that remembers what it was made of. */
-const makePriceBuilder = (data: unknown) => ({
-  data,
-  params: undefined as unknown,
-  replaceParams(params: unknown) {
-    this.params = params;
-  },
-});
-
 const load = (configFolder: string, labDefIdentity?: string) =>
   loadPzsData({
     folder: configFolder,
@@ -50,7 +41,6 @@ const load = (configFolder: string, labDefIdentity?: string) =>
       labmap: `${site.url}/labmap.csv`,
     }),
     priceListFolder: join(folder, "tmp/cenniky"),
-    makePriceBuilder,
     hosts: { github: site.url, githubApi: `${site.url}/api`, gitlab: site.url, timeout: 300 },
     ...(labDefIdentity && { labDefIdentity }),
   });
@@ -245,11 +235,9 @@ describe("price lists", () => {
     );
     const first = await config.getPriceBuilders("A00000020@P1");
     expect(first._hasError).toBe(false);
-    expect(first["24"]).toMatchObject({ data: { price: 1 }, params: { k: 1.5 } });
-    expect(first["25"]).toMatchObject({ data: { price: 1 }, params: undefined });
-    expect((first["24"] as unknown as { data: unknown }).data).not.toBe(
-      (first["25"] as unknown as { data: unknown }).data,
-    );
+    expect(first["24"]).toMatchObject({ data: { price: 1, params: { k: { value: 1.5 } } } });
+    expect(first["25"]).toMatchObject({ data: { price: 1 } });
+    expect(first["25"]?.data).not.toHaveProperty("params");
     expect(first).not.toHaveProperty("27");
     expect(site.requests.filter((path) => path.endsWith(".tar.gz"))).toHaveLength(1);
 

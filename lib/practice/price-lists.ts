@@ -1,5 +1,6 @@
 import { readdir, readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
+import { PriceBuilder, type PriceRules } from "../../shared/price-builder.ts";
 import { Downloader, type GitHosts, type Source } from "./git-sources.ts";
 import type { PriceListEntry, PzsConfig } from "./types.ts";
 
@@ -8,23 +9,14 @@ export interface PriceListNote {
   msg: unknown;
 }
 
-/** What evaluates one price list. */
-export interface PriceEvaluator {
-  replaceParams(params: { [name: string]: number } | undefined): void;
-}
-export type MakePriceBuilder<B extends PriceEvaluator = PriceEvaluator> = (
-  data: never,
-  pzsConfig: PzsConfig,
-) => B;
-
-export type PriceBuilders<B extends PriceEvaluator = PriceEvaluator> = { [payer: string]: B } & {
+export type PriceBuilders = { [payer: string]: PriceBuilder } & {
   _hasError: boolean;
   _info: PriceListNote[];
 };
 
 const missing = "chýbajúci cenník";
 
-async function readPriceList(folder: string): Promise<unknown> {
+async function readPriceList(folder: string): Promise<PriceRules | undefined> {
   const files = await readdir(folder, { withFileTypes: true });
   const first = files.find((file) => file.isFile() && extname(file.name).toLowerCase() === ".json");
   return first && JSON.parse(await readFile(join(folder, first.name), "utf8"));
@@ -35,10 +27,10 @@ export async function loadPriceBuilders(
   zps: { [payer: string]: PriceListEntry },
   pzsConfig: PzsConfig,
   targetPath: string,
-  { makePriceBuilder, hosts }: { makePriceBuilder: MakePriceBuilder; hosts?: GitHosts },
+  hosts?: GitHosts,
 ): Promise<PriceBuilders> {
   const notes: PriceListNote[] = [];
-  const builders: { [payer: string]: PriceEvaluator } = {};
+  const builders: { [payer: string]: PriceBuilder } = {};
   const downloader = new Downloader(targetPath, hosts);
   const wanted: { payer: string; entry: PriceListEntry; source: Source }[] = [];
   for (const [payer, entry] of Object.entries(zps)) {
@@ -58,7 +50,7 @@ export async function loadPriceBuilders(
         notes.push({ zp: payer, msg: missing });
         continue;
       }
-      const builder = makePriceBuilder(data as never, pzsConfig);
+      const builder = new PriceBuilder(data, pzsConfig);
       builder.replaceParams(entry.params as { [name: string]: number } | undefined);
       builders[payer] = builder;
     } catch (error) {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import JSON5 from "json5";
 import { createLogger } from "../logger.ts";
 import type { GitHosts } from "./git-sources.ts";
-import { loadPriceBuilders, type MakePriceBuilder } from "./price-lists.ts";
+import { loadPriceBuilders } from "./price-lists.ts";
 import type { RemoteConfigs } from "./remote-configs.ts";
 import { type ChipGroup, chewSummaryConfig, type SummaryConfig } from "./summary-config.ts";
 import type {
@@ -25,7 +25,6 @@ export interface PzsSources {
   labDefIdentity?: string;
   /** Where the copies of the price lists lie. */
   priceListFolder: string;
-  makePriceBuilder: MakePriceBuilder;
   hosts?: GitHosts;
 }
 
@@ -155,7 +154,7 @@ function operations(
             : entry,
         ],
       );
-      return loadPriceBuilders(Object.fromEntries(lists), config(), sources.priceListFolder, sources);
+      return loadPriceBuilders(Object.fromEntries(lists), config(), sources.priceListFolder, sources.hosts);
     },
   };
 }

@@ -10,7 +10,6 @@ import { createLogger } from "../../lib/logger.ts";
 import { loadPzsData } from "../../lib/practice/pzs-data.ts";
 import { createInstance } from "../../lib/practice/remote-configs.ts";
 import { importPatients, syncTemplates } from "../practice-data.ts";
-import { makePriceBuilder } from "../price-builder.ts";
 import {
   addUserToRole,
   importEntries,
@@ -67,7 +66,6 @@ async function publishPractice(app: ServerApp): Promise<void> {
     defaultsFolder: join(import.meta.dirname, "../demo"),
     tables: createInstance(app.olvaPath("tmp"), remoteTables),
     priceListFolder: app.olvaPath("tmp", "cenniky"),
-    makePriceBuilder,
     ...(gitHosts && { hosts: gitHosts }),
     ...(labDefIdentity && { labDefIdentity }),
   });
