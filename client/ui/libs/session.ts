@@ -1,4 +1,5 @@
 /** Logging in, staying logged in over a reload, and leaving. */
+import { desktop } from "../environment.ts";
 import type { CurrentUser } from "../reducers/current-user.ts";
 import { accessToken, apiS, apiU, configureEndpoint, endpointUrl } from "../sagas/apis/endpoint.ts";
 
@@ -90,6 +91,11 @@ export async function greet(server: string, userName: string): Promise<Greeting>
   configureEndpoint({ server, token: null, identity: null, spark: null });
   const known = readAgreements(userName);
   const answer = await apiU.get<Hello>("hello", { agreements: JSON.stringify(known) });
+  const updates = answer.updates as { requireUpgrade?: boolean } | null;
+  // The program on this workstation is too old for the server: the desktop host brings the new one.
+  if (updates?.requireUpgrade) {
+    desktop()?.sendSync("ui-update-ready", { updates, baseUrl: `${endpointUrl()}updates` });
+  }
   const unread: Agreements = {};
   for (const [key, state] of Object.entries(answer.news ?? {})) {
     if (state === false) delete known[key];

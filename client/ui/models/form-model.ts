@@ -26,6 +26,9 @@ export abstract class FormModel<F extends Fields, S extends object> {
 
   private readonly names: readonly (keyof F & string)[];
   private readonly empty: F;
+  /** Counts the edits, so that a save knows whether it still was the latest when it ended. */
+  private edits = 0;
+  private savedEdits = 0;
   private frozen = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
   /** The slice as it was pulled last. */
@@ -53,7 +56,21 @@ export abstract class FormModel<F extends Fields, S extends object> {
     if (isSame(this.values[name], value)) return;
     this.values[name] = value;
     this._modified = true;
+    this.edits++;
     this.schedule();
+  }
+
+  /** Something was typed that no save has taken to the server yet. */
+  get hasUnsavedEdits(): boolean {
+    return this.edits !== this.savedEdits;
+  }
+
+  /** Call it when a save begins; the function that comes back, when it has succeeded. */
+  beginSave(): () => void {
+    const { edits } = this;
+    return () => {
+      this.savedEdits = Math.max(this.savedEdits, edits);
+    };
   }
 
   private schedule(): void {
@@ -73,7 +90,14 @@ export abstract class FormModel<F extends Fields, S extends object> {
   unfreeze(): void {
     if (!this.frozen) return;
     this.frozen = false;
-    if (this.refKey && this.slice && Object.keys(this.changes()).length > 0) this.signalPushModelToHX();
+    if (this.differsFromStore()) this.signalPushModelToHX();
+  }
+
+  private differsFromStore(): boolean {
+    const { slice } = this;
+    if (!slice || !this.refKey) return false;
+    const merged = this.mergeWithStore(slice) as Fields;
+    return Object.keys(merged).some((name) => !isSame(merged[name], (slice as Fields)[name]));
   }
 
   isFrozen(): boolean {
@@ -108,11 +132,20 @@ export abstract class FormModel<F extends Fields, S extends object> {
       const isKept = name in typed && isSame(old?.[name], next[name]);
       if (!isKept) this.values[name] = next[name] ?? this.empty[name];
     }
-    if (!isSameBinding) clearTimeout(this.timer);
+    if (!isSameBinding) {
+      clearTimeout(this.timer);
+      this.savedEdits = this.edits;
+    }
     this.base = slice;
     this.id = (slice as { id?: string }).id ?? null;
     this._modified = Object.keys(this.changes()).length > 0;
     return true;
+  }
+
+  /** The store has taken the model's content over: from now on that is what edits are compared with. */
+  rebase(): void {
+    const { slice } = this;
+    if (slice && this.refKey) this.pull(slice, true);
   }
 
   /** The slice with the form's changes laid over it, as it is saved. */
@@ -135,6 +168,7 @@ export abstract class FormModel<F extends Fields, S extends object> {
     this._storePatientId = null;
     this._modified = false;
     this.frozen = false;
+    this.savedEdits = this.edits;
     Object.assign(this.values, this.empty);
   }
 }

@@ -112,6 +112,7 @@ export function modelSnapshots(session: SessionData = sessionDataModel): ModelSn
 /** Copies the form models into their slices of the store. */
 export function pushModelsToStore(session?: SessionData): void {
   Store.instance.dispatch(redPushModelsToStore(modelSnapshots(session)));
+  for (const model of boundModels()) model.rebase();
 }
 
 /** Queues what the models hold for saving; with `force` it is saved at once. */

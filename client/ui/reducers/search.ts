@@ -1,4 +1,5 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
+import { environment } from "../environment.ts";
 import type { SpeedDialItem } from "./app.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer, pick } from "./create-reducer.ts";
@@ -74,6 +75,10 @@ export type SearchEmit = Partial<
     | "token"
   >
 > & { rerun?: boolean };
+
+/** While developing, the search line begins with what was saved last. */
+export const initialSearchQuery = (): string | false =>
+  (environment.debug && globalThis.localStorage?.getItem("lastSearch")) || false;
 
 export const redSearchEmit = createAction<SearchEmit>("RED_SEARCH_EMIT");
 export const redSearchProcessed = createAction("RED_SEARCH_PROCESSED");

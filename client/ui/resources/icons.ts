@@ -42,6 +42,7 @@ export const icons: { readonly [name: string]: string } = {
   keyboard_arrow_right: mdi.mdiChevronRight,
   link: mdi.mdiLink,
   list: mdi.mdiFormatListBulleted,
+  local_dining: mdi.mdiSilverwareForkKnife,
   local_hospital: mdi.mdiHospitalBox,
   lock: mdi.mdiLock,
   lock_open: mdi.mdiLockOpenVariant,

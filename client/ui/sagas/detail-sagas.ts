@@ -1,10 +1,14 @@
 /** The detail of a code-list item; of several requests, the latest one counts. */
 import type { Task } from "redux-saga";
 import { call, cancel, fork, put, take } from "typed-redux-saga";
+import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
+import { dialogActive } from "../libs/dialogs.ts";
 import { redDetailSet, sagaDetailGetEmit } from "../reducers/detail.ts";
+import { sagaShowPatientInfo } from "../reducers/patient.ts";
+import { redSearchSaveUi, type SearchItem, sagaSearchPopupDetail } from "../reducers/search.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { hxFetchCodeSystemDetail } from "./apis/hx-codesystem.ts";
-import { guarded, handleErrorFromSaga } from "./saga-helpers.ts";
+import { guarded, handleErrorFromSaga, takeEvery } from "./saga-helpers.ts";
 
 export function* workSagaDetailGetEmit({ payload }: { payload: { sourceId: string; itemId: string } }) {
   const { sourceId, itemId } = payload;
@@ -18,7 +22,26 @@ export function* workSagaDetailGetEmit({ payload }: { payload: { sourceId: strin
   }
 }
 
+/** Shows a search result in full; the search line gets the focus back. */
+export function* workSagaSearchPopupDetail({
+  payload: { focusedIndex, item },
+}: {
+  payload: { focusedIndex?: number; item: SearchItem };
+}) {
+  const { sourceId = "", itemId = "" } = item;
+  if (sourceId === "pacient") {
+    yield* put(sagaShowPatientInfo({ patientId: itemId }));
+    return;
+  }
+  if (focusedIndex !== undefined) yield* put(redSearchSaveUi({ focusedIndex }));
+  if (dialogActive() || !hasDialog("search-item-detail")) return;
+  yield* call(workSagaDetailGetEmit, sagaDetailGetEmit({ sourceId, itemId }));
+  yield* call(() => openNamedDialog("search-item-detail"));
+  yield* put(redSearchSaveUi({ focusEditor: true }));
+}
+
 export default function* detailSagas() {
+  yield* takeEvery(sagaSearchPopupDetail, workSagaSearchPopupDetail);
   yield* fork(function* () {
     let task: Task | undefined;
     while (true) {

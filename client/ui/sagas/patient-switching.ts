@@ -46,8 +46,8 @@ export function* workPushModelsToHx(_flush = false) {
   yield* call(workPushEditorsToModel);
   let isSaved = true;
   for (const model of [patientDataModel, sessionDataModel, sessionReportingDataModel]) {
-    // A record that nobody wrote into is nothing to save.
-    if (!model._modified && model.id) continue;
+    // What nobody wrote into stays as it is on the server, too.
+    if (model.id && !model.hasUnsavedEdits) continue;
     isSaved = ((yield* call(pushModel, model)) as boolean) && isSaved;
   }
   return isSaved;

@@ -1,6 +1,7 @@
 /** Frames of the data server become actions, and actions for its plugins become frames. */
 import { buffers, eventChannel } from "redux-saga";
 import { call, fork, put, select, take } from "typed-redux-saga";
+import type { WindowFunctions } from "../libs/window-functions.ts";
 import {
   docChanged,
   docChangedBulk,
@@ -22,6 +23,9 @@ import { type ChannelEvent, RealtimeChannel } from "./apis/realtime.ts";
 import { guarded, takeEvery, type UiAction } from "./saga-helpers.ts";
 
 let channel: RealtimeChannel | undefined;
+
+/** What the page offers the desktop host. */
+const hostFunctions = () => globalThis as unknown as Partial<WindowFunctions>;
 
 /** The id of this window's connection; the server names it in its answers. */
 export const qzSparkId = (): string | undefined => (globalThis as { qzSparkId?: string }).qzSparkId;
@@ -100,6 +104,7 @@ export default function* realtimeSagas() {
     function* tellOfPatient({ payload }: { payload?: SwitchPatientDone }) {
       const state = (yield* select()) as RootState;
       const patient = selCurrentPatient(state);
+      hostFunctions().qzElectronDocumentsRefresh?.(patient?.code || false);
       if (!patient || payload?.patientChanged === false) return;
       send(state, "UI_PATIENT_ACTIVATED", { patient: valuesToApi(patient) });
     },

@@ -253,7 +253,9 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
       Object.entries(valuesToApi(data)).filter(([name]) => name !== "id" && !name.startsWith(reservedPrefix)),
     );
     const isRecord = ref.type === "session";
-    if (instance instanceof StoreModel === false && isRecord) (instance as SessionData)._isSilent = false;
+    const form = instance instanceof StoreModel ? undefined : instance;
+    const saved = form?.beginSave();
+    if (form && "_isSilent" in form) form._isSilent = false;
     if (id) {
       if (isRecord) {
         qzSafeNet("u", { modelData: body, trace: analyzeTrace(getStackTrace(postStoreModel, 20)) }, id);
@@ -270,7 +272,8 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
       if (ref.type === "patient") qzSafeNet("pi", body, newId);
       api.afterCreated(newId);
     }
-    if (instance instanceof StoreModel === false && isRecord) (instance as SessionData)._grantSave = false;
+    if (form && "_grantSave" in form) form._grantSave = false;
+    saved?.();
     return true;
   } catch (err) {
     return { err };
