@@ -128,6 +128,27 @@ export function textAroundCaret(node: Node): { before: string; after: string } {
   return { before: text.slice(0, offset), after: text.slice(offset) };
 }
 
+/** What the element holds before the caret, or before the selection. */
+export function contentBeforeCaret(element: Node): DocumentFragment {
+  const range = selectedRange();
+  const before = document.createRange();
+  before.selectNodeContents(element);
+  if (range) before.setEnd(range.startContainer, range.startOffset);
+  return before.cloneContents();
+}
+
+export function contentAfterCaret(element: Node): DocumentFragment {
+  const range = selectedRange();
+  const after = document.createRange();
+  after.selectNodeContents(element);
+  if (range) after.setStart(range.endContainer, range.endOffset);
+  return after.cloneContents();
+}
+
+export function breaksAfterCaret(element: Node): number {
+  return contentAfterCaret(element).querySelectorAll("br").length;
+}
+
 function selectedContent(): HTMLElement | undefined {
   const selection = getSelection();
   if (!selection?.rangeCount) return undefined;
@@ -164,7 +185,7 @@ function boxBeside({ startContainer, startOffset }: Range): DOMRect | undefined 
 }
 
 /** The caret's place in the document, at the top of its line. Nothing is touched: a selection stays as it is. */
-export function caretPoint(): ScreenPoint | undefined {
+export function caretPosition(): ScreenPoint | undefined {
   const range = selectedRange()?.cloneRange();
   if (!range) return undefined;
   range.collapse(true);

@@ -42,6 +42,18 @@ export interface EditorTemplate {
   [key: string]: unknown;
 }
 
+/** A key of the key table, shown with its caption, or an entry of its own. */
+export type MenuEntry = string | { label: string; callback: () => void };
+
+/**
+ * Where a field stands. A definition serves all sections of its kind, and section ids begin anew in every record: a
+ * request to the host remembers its place, and its answer finds the element again, or nothing when the section is
+ * gone or the record is another patient's by then.
+ */
+export interface FieldPlace {
+  find(): DomElement | undefined;
+}
+
 export interface RecordEditor {
   readonly elEdit: EditElement;
   readonly options: EditorOptions;
@@ -51,8 +63,13 @@ export interface RecordEditor {
   getKbd(): KeyTable;
   getAppData(key: string): AppDataProvider;
   uiMessage(message: UiMessage): void;
-  uiMessageClean(message: UiMessage): void;
+  uiMessageClean(filter: Partial<UiMessage>): void;
   toJSON(): DekurzJSON;
+  placeOf(node: DomElement): FieldPlace;
+  /** All changes inside are undone at once. */
+  asOneStep(change: () => void): void;
+  /** After a change that the editor or a field made to text: it counts as typing. */
+  triggerInput(): void;
 
   _getNextSectionId(): number;
   getCurrentSection(): DomElement | undefined;
@@ -65,6 +82,7 @@ export interface RecordEditor {
   insertSectionsFromHistory(sections: SectionEntry[], where?: "last" | "replace"): Promise<void>;
   insertHtml(html: string, where: InsertPosition | null, section?: DomElement): void;
   removeSection(section?: DomElement): void;
+  setCollapsed(collapsed: boolean, section?: DomElement): void;
   autocompleteSection(shortcut: string, where?: "replace" | "after"): boolean;
   autocompleteTemplate(shortcut: string, where?: "replace" | "after"): Promise<boolean | undefined>;
   insertTemplate(template: EditorTemplate, where?: InsertPosition, section?: DomElement): Promise<void>;

@@ -277,11 +277,11 @@ export class EditorLineCtl<Injected = unknown, Options extends object = EditorLi
   }
 
   getCaretPositionOnScreen(): caret.ScreenPoint | undefined {
-    return caret.caretPoint();
+    return caret.caretPosition();
   }
 
   getCaretScreenPosition(): caret.ScreenPoint | undefined {
-    return caret.caretPoint();
+    return caret.caretPosition();
   }
 
   _base64Encode(text: string): string {

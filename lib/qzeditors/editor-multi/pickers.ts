@@ -13,6 +13,13 @@ export class Pickers {
   /** Items and search index of the section picker, after `editor.kinds` got other sections. */
   setupSections(): void {}
 
+  /** Those that follow the text at the caret: it went somewhere else. */
+  closeTextPickers(): void {
+    this.closeSectionDropdown();
+    this.closeTemplateDropdown();
+    this.closeSnippetDropdown();
+  }
+
   openSectionDropdown(_all = false): void {}
   closeSectionDropdown(): void {}
   openTemplateDropdown(): void {}

@@ -7,7 +7,7 @@ export function sectionsOf(root: Element): HTMLElement[] {
 /** The section that a node stands in, or is. */
 export function sectionAt(node: Node | null | undefined): HTMLElement | undefined {
   const element = node instanceof Element ? node : node?.parentElement;
-  return element?.closest("section") ?? undefined;
+  return element?.closest<HTMLElement>("section[data-type]") ?? undefined;
 }
 
 export function codeOf(section: Element): string {
@@ -22,8 +22,8 @@ export function findSectionById(root: Element, id: string): HTMLElement | undefi
   return sectionsOf(root).find((section) => idOf(section) === id);
 }
 
-export function isField(node: Node | null | undefined): node is HTMLElement {
-  return node instanceof HTMLElement && node.tagName === "DIV" && node.hasAttribute("data-name");
+export function isField(node: Node | null | undefined): node is HTMLDivElement {
+  return node instanceof HTMLDivElement && node.hasAttribute("data-name");
 }
 
 export function isDisplayed(element: Element): boolean {

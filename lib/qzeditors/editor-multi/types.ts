@@ -32,6 +32,7 @@ export interface OpenDropdown {
   name?: string;
   close(): void;
   isRemovableItem?(): boolean;
+  isOpen?(): boolean;
 }
 
 export interface ContextMenuService {
@@ -41,7 +42,7 @@ export interface ContextMenuService {
     y: number,
     hooks: { onOpen?: () => void; onClose?: () => void },
   ): void;
-  dropdown: OpenDropdown & { isOpen?(): boolean };
+  dropdown: OpenDropdown;
 }
 
 /** The host's services. An editor works without any of them. */

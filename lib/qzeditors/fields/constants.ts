@@ -12,3 +12,11 @@ export const ADD_SECTION_OPEN_SEARCH = ".";
 export const ADD_SECTION_OPEN_HISTORY = ":";
 export const ADD_SECTION_CHAR = [ADD_SECTION_OPEN_SEARCH, ADD_SECTION_OPEN_HISTORY];
 export const ADD_TEMPLATE_CHAR = ["#"];
+
+/**
+ * On a field whose text was typed and not taken over yet. It stands in the markup because undo may bring such a text
+ * back. Attributes that begin with "data-ignore" are never stored.
+ */
+export const TYPED = "data-ignore-typed";
+/** The doctor was in the field; its own editor does not open by itself again. */
+export const VISITED = "data-ignore-visited";

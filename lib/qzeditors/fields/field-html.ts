@@ -1,5 +1,12 @@
 import { cleanHtml } from "../../../shared/clean-html.ts";
+import { pasteHtmlAtCaret } from "../caret.ts";
+import type { DomElement } from "../dom.ts";
+import type { MenuEntry } from "../editor-interface.ts";
+import { fieldsOf, isDisplayed, sectionAt } from "../editor-multi/record-dom.ts";
+import { ADD_SECTION_CHAR, ADD_SECTION_OPEN_HISTORY, ADD_TEMPLATE_CHAR, TYPED } from "./constants.ts";
 import { Field, type FieldInput } from "./field.ts";
+
+const isBreak = (node: Node) => node instanceof HTMLBRElement;
 
 /** Text of several lines with simple formatting, stored exactly as edited. */
 export class FieldHtml extends Field {
@@ -28,4 +35,146 @@ export class FieldHtml extends Field {
     const text = this.node?.textContent?.trim();
     return this.setValue(text ? this.node!.innerHTML + html : html);
   }
+
+  // Editing
+
+  /** The text is its own value; only an expression is worked out. */
+  override _commit(): void {
+    const { node } = this;
+    if (!node) return;
+    node.removeAttribute(TYPED);
+    if (node.getAttribute("data-expr") === null && this._parseExpr(node.innerHTML)) super._commit();
+    this.#closeWithBreak(node);
+  }
+
+  override openEditor(node: DomElement, force?: boolean, payload?: unknown): void {
+    super.openEditor(node, force, payload);
+    this.#closeWithBreak(node);
+    this._initialValue = node.innerHTML;
+  }
+
+  override handleInput(): void {
+    super.handleInput();
+    if (this.node) this.#closeWithBreak(this.node);
+  }
+
+  /** Without a line break at its end, the caret can't stand in a new last line. */
+  #closeWithBreak(node: DomElement): void {
+    const element = node as unknown as HTMLElement;
+    if (!element.lastChild || !isBreak(element.lastChild)) element.append(document.createElement("br"));
+  }
+
+  override insertLineBreak(): void {
+    pasteHtmlAtCaret("<br>");
+    if (this.node) this.#closeWithBreak(this.node);
+  }
+
+  override handleHotkey(key: string, action: string | undefined, event: Event): boolean {
+    const { editor, node } = this;
+    if (!editor || !node) return false;
+    const kbd = editor.getKbd();
+    // The caret moves between the lines of the text as long as it is in it.
+    if (action === "_handleFocusNext" || action === "_handleFocusPrev") return editor.getContext() === node;
+    if (key === kbd["snippetDropdown"]) editor.openSnippetDropdown();
+    else if (key === kbd["newLine"] && !this.isReadonly) {
+      event.preventDefault();
+      this.insertLineBreak();
+      editor.triggerInput();
+    } else if (key === kbd["sectionDropdown"]) editor.openSectionDropdown();
+    else if (key === kbd["templateDropdown"]) editor.openTemplateDropdown();
+    else if (![kbd["textBold"], kbd["textItalic"], kbd["textUnderline"]].includes(key)) {
+      return super.handleHotkey(key, action, event);
+    }
+    return true;
+  }
+
+  override getContextMenu(node: DomElement): MenuEntry[] {
+    const kbd = this.editor?.getKbd() ?? {};
+    const pickers = [kbd["sectionDropdown"], kbd["templateDropdown"], kbd["snippetDropdown"]];
+    return super
+      .getContextMenu(node)
+      .flatMap((entry) =>
+        entry === kbd["fieldEditor"] ? pickers.filter((key) => key !== undefined) : [entry],
+      );
+  }
+
+  // Shortcuts of sections and templates, typed as the last line
+
+  override handleTyping(text: string): boolean {
+    const { node, editor } = this;
+    if (!node || !editor || ![...ADD_SECTION_CHAR, ...ADD_TEMPLATE_CHAR].includes(text)) return false;
+    const section = sectionAt(node as unknown as Node);
+    const isLastField = section && fieldsOf(section).findLast(isDisplayed) === (node as unknown as Node);
+    if (!this._autoInsert && !isLastField) return false;
+    if (editor.getTextAroundCaret(node).after.trim() || !editor.isLastLine(node)) return false;
+
+    const { text: shortcut, replace } = this.getTextBeforeColon(node);
+    const where = replace && section?.getAttribute("data-type") === "t" ? "replace" : "after";
+    if (ADD_TEMPLATE_CHAR.includes(text)) {
+      if (shortcut) this.#insertTemplate(shortcut, where, node);
+      else editor.openTemplateDropdown();
+      return false;
+    }
+    if (!shortcut) {
+      editor.openSectionDropdown();
+      return false;
+    }
+    Field.openHistorySearch(text === ADD_SECTION_OPEN_HISTORY && !editor.options.disableHistorySearch);
+    let isInserted = false;
+    try {
+      editor.asOneStep(() => {
+        isInserted = editor.autocompleteSection(shortcut, where);
+        if (isInserted) this.removeAutocompletedText(node);
+      });
+    } finally {
+      Field.openHistorySearch(false);
+    }
+    return isInserted;
+  }
+
+  #insertTemplate(shortcut: string, where: "replace" | "after", node: DomElement): void {
+    const place = this.editor?.placeOf(node);
+    this.editor
+      ?.autocompleteTemplate(shortcut, where)
+      .then((isInserted) => {
+        const element = isInserted && place?.find();
+        if (element) this.removeAutocompletedText(element);
+      })
+      .catch((error) => console.error("Template could not be inserted", error));
+  }
+
+  /** The last line, and whether it is the whole text. */
+  getTextBeforeColon(node: DomElement): { text: string; replace: boolean } {
+    const lines = linesOf(node);
+    const last =
+      lines
+        .at(-1)
+        ?.map((part) => part.textContent)
+        .join("") ?? "";
+    return { text: last.replace(/[\u200b\u00a0]/g, " ").trim(), replace: lines.length < 2 };
+  }
+
+  /** Takes the last line away; false when there is none. */
+  removeAutocompletedText(node: DomElement): boolean {
+    const element = node as unknown as HTMLElement;
+    if (![...element.childNodes].some(isBreak)) return false;
+    const lines = linesOf(node);
+    for (const part of lines.at(-1)!) part.remove();
+    // The break before the line closes the text from now on.
+    if (lines.length > 1 && element.lastChild?.previousSibling) element.lastChild.remove();
+    this.editor?.triggerInput();
+    return true;
+  }
+}
+
+/** The nodes of each line. The break that closes the text begins no line. */
+function linesOf(node: DomElement): ChildNode[][] {
+  const lines: ChildNode[][] = [[]];
+  const parts = [...(node as unknown as HTMLElement).childNodes];
+  if (parts.length && isBreak(parts.at(-1)!)) parts.pop();
+  for (const part of parts) {
+    if (isBreak(part)) lines.push([]);
+    else lines.at(-1)!.push(part);
+  }
+  return lines;
 }

@@ -1,7 +1,11 @@
-import { textToValue } from "../../../shared/html-text.ts";
+import { escapeHtml, htmlToText, textToValue } from "../../../shared/html-text.ts";
 import { sameText } from "../../../shared/scalar.ts";
+import { deepMerge } from "../deep-merge.ts";
+import type { DomElement } from "../dom.ts";
+import { Dropdown, type DropdownItem, type DropdownOptions } from "../dropdown.ts";
 import type { Title } from "../title.ts";
 import { Field, type FieldInput, type FormattedValue } from "./field.ts";
+import { FieldSearch } from "./field-search.ts";
 import { typedText } from "./typed-text.ts";
 
 export interface ListItem {
@@ -9,8 +13,8 @@ export interface ListItem {
   id: string | number | null | { [member: string]: string };
   /** Plain text. */
   label: string;
-  /** A search field that opens when the item is chosen. */
-  action?: Field;
+  /** Opens when the item is chosen; its value is laid over the item's. */
+  action?: FieldSearch;
 }
 
 /** Values chosen earlier, offered beside the items (`ExpandHistory`). */
@@ -21,6 +25,10 @@ export interface HistorySource {
 }
 
 export type ListEntry = ListItem | HistorySource;
+
+/** A value that was chosen earlier, and the histories' memory of it. */
+type RememberedValue = FormattedValue & { historySource?: HistorySource };
+type Choice = ListItem | RememberedValue;
 
 /** The entries, a function giving them, or the name of the application data that does. */
 // biome-ignore lint/suspicious/noExplicitAny: the function may expect its own field class
@@ -35,16 +43,17 @@ export class FieldList extends Field {
   static override _our = "FieldList";
   #values: ListValues;
   /** Laid over the dropdown's own options. */
-  _options: { [option: string]: unknown };
+  _options: DropdownOptions<Choice>;
   _cycleValues = false;
   _cycleOnDblClick = false;
+  _dropdown: Dropdown<Choice> | undefined;
 
   constructor(
     name: string,
     title: string | Title<Field> = "",
     help = "",
     values: ListValues = [],
-    options: { [option: string]: unknown } = {},
+    options: DropdownOptions<Choice> = {},
   ) {
     super(name, title, help);
     this.#values = values;
@@ -71,8 +80,6 @@ export class FieldList extends Field {
     return this;
   }
 
-  override _openCustomEditor(): void {}
-
   #formatItem(item: ListItem): FormattedValue {
     return { value: textToValue(item.label), props: { value: item.id } };
   }
@@ -94,5 +101,161 @@ export class FieldList extends Field {
     const chosen = this.values.find((item) => isListItem(item) && (item.id === value || item.id === text));
     if (chosen) return this.#formatItem(chosen as ListItem);
     return { value: this._allowUserOverride ? String(value ?? "") : "" };
+  }
+
+  override setValue(value: FieldInput, defaultValue = false): this {
+    if (
+      this.node &&
+      !defaultValue &&
+      typeof value === "object" &&
+      value !== null &&
+      "historySource" in value
+    ) {
+      const { historySource: _source, ...kept } = value as RememberedValue;
+      this.#remember(kept);
+      return super.setValue(kept);
+    }
+    return super.setValue(value, defaultValue);
+  }
+
+  #remember(value: FormattedValue): void {
+    for (const source of this.values) {
+      if (isListItem(source)) continue;
+      source.addValue(value).catch((error) => console.error("Value could not be remembered", error));
+    }
+  }
+
+  // Editing
+
+  override _openCustomEditor(_payload?: unknown): void {
+    const { node } = this;
+    const place = node && this.editor?.placeOf(node);
+    if (!node || !place) return;
+    this.#entries()
+      .then((entries) => {
+        // The histories take their time; the doctor may have gone on.
+        if (this.editor?.getCurrentField() !== this || this.node !== node) return;
+        this._dropdown ??= this.#createDropdown();
+        this._dropdown.setItems(entries);
+        this._dropdown.open(node as unknown as Element);
+      })
+      .catch((error) => console.error("List could not be opened", error));
+  }
+
+  override _closeCustomEditor(): void {
+    this._dropdown?.close();
+  }
+
+  #createDropdown(): Dropdown<Choice> {
+    const dropdown: Dropdown<Choice> = new Dropdown<Choice>({
+      closeOnEsc: true,
+      closeOnOutsideClick: false,
+      advancedPositionCalculation: true,
+      onSelect: (choice) => this.#choose(choice),
+      onDelete: (choice) => {
+        const { historySource, ...value } = choice as RememberedValue;
+        historySource?.removeValue(value).catch((error) => console.error("Value was not removed", error));
+      },
+      ...this._options,
+      onOpen: () => {
+        if (this.editor) this.editor._dropdownOpened = dropdown;
+      },
+      onClose: () => {
+        if (this.editor?._dropdownOpened === dropdown) this.editor._dropdownOpened = false;
+      },
+    });
+    return dropdown;
+  }
+
+  #choose(choice: Choice): void {
+    const { node, editor } = this;
+    if (!node || !editor) return;
+    this._dropdown?.close();
+    if ("action" in choice && choice.action) {
+      const search = this.#nestedSearch(choice as ListItem & { action: FieldSearch });
+      search.openEditor(node, true);
+      return;
+    }
+    this.setValue(choice as FieldInput);
+    editor.moveToNextEditable();
+  }
+
+  /** The search of an item, set up to give this list its value. */
+  #nestedSearch(item: ListItem & { action: FieldSearch }): FieldSearch {
+    const search = item.action;
+    search.parentField = this;
+    search.setEditor(this.editor);
+    search.mergeValueWith(this.#formatItem(item));
+    search.onSetValue((value) => this.#remember(value));
+    return search;
+  }
+
+  async #entries(): Promise<DropdownItem<Choice>[]> {
+    const nested = this.values.find((entry) => isListItem(entry) && entry.action) as ListItem | undefined;
+    const search = nested?.action ?? new FieldSearch("");
+    const entries = this.values.map(async (entry): Promise<DropdownItem<Choice>[]> => {
+      if (isListItem(entry)) {
+        return entry.label ? [{ key: escapeHtml(entry.label), value: entry, options: {} }] : [];
+      }
+      const values = await entry.getValues().catch((error) => {
+        console.debug("No history", error);
+        return [];
+      });
+      return values.map((remembered) => {
+        const shown = search._formatValue(remembered);
+        const value = nested ? deepMerge(this.#formatItem(nested), shown) : remembered;
+        const key = escapeHtml(htmlToText((nested ? value : shown).value));
+        return { key, value: { ...value, historySource: entry }, options: { removable: true } };
+      });
+    });
+    return (await Promise.all(entries)).flat();
+  }
+
+  override _openCurrentValue(): void {
+    const { node } = this;
+    const id = node?.getAttribute("data-prop-value");
+    if (!node || id === null) return;
+    for (const item of this.values) {
+      if (!isListItem(item) || !item.action || !sameText(item.id, id)) continue;
+      this._dropdown?.close();
+      const search = this.#nestedSearch(item as ListItem & { action: FieldSearch });
+      search.node = node;
+      search.openCurrentValue();
+    }
+  }
+
+  /** Sets the item behind the present one, after the last one the first. */
+  _setNextValue(): void {
+    const { node, editor } = this;
+    if (!node || this.isReadonly) return;
+    const items = this.values.filter(isListItem);
+    const id = node.getAttribute("data-prop-value");
+    const text = node.textContent;
+    const at = items.findIndex((item) => (id === null ? item.label === text : sameText(item.id, id)));
+    const next = items[(at + 1) % items.length];
+    if (!next) return;
+    this.setValue(next as unknown as FieldInput);
+    this.node = node;
+    editor?.setCaretAtStart(node as DomElement);
+  }
+
+  override handleDoubleClick(event: Event): void {
+    if (!this._cycleOnDblClick) return;
+    event.preventDefault();
+    this._setNextValue();
+  }
+
+  override handleHotkey(key: string, action: string | undefined, event: Event): boolean {
+    const { node, editor } = this;
+    const kbd = editor?.getKbd() ?? {};
+    const isAtStart = () => node && !editor?.getTextAroundCaret(node).before.trim();
+    if (this._cycleValues && key === kbd["space"] && !this.isReadonly && isAtStart()) {
+      event.preventDefault();
+      this._setNextValue();
+      return true;
+    }
+    // What was chosen is the value; there is nothing to take over.
+    if ([kbd["newLine"], kbd["next"], kbd["previous"]].includes(key)) return false;
+    return super.handleHotkey(key, action, event);
   }
 }

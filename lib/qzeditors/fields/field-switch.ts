@@ -12,7 +12,7 @@ export class FieldSwitch extends FieldList {
     title: string | Title<Field> = "",
     help = "",
     values: ListValues = [],
-    options: { [option: string]: unknown } = {},
+    options: FieldList["_options"] = {},
   ) {
     super(name, title, help, values, options);
     this.setCycleValues(true, true).setAutoOpen(OPEN_ON_HOTKEY);
@@ -28,13 +28,17 @@ export class FieldSwitchX extends FieldSwitch {
     title: string | Title<Field> = "",
     help = "",
     values?: ListValues,
-    options: { [option: string]: unknown } = {},
+    options: FieldList["_options"] = {},
   ) {
     const cross = [
       { id: 1, label: "x" },
       { id: null, label: "" },
     ];
     super(name, title, help, values?.length ? values : cross, options);
+  }
+
+  override _openCustomEditor(): void {
+    this._setNextValue();
   }
 }
 

@@ -1,13 +1,28 @@
-import { htmlToExactText } from "../../../shared/html-text.ts";
-import type { FieldValue, Scalar } from "../../../shared/types/record.ts";
+import { escapeHtml, htmlToExactText } from "../../../shared/html-text.ts";
+import type { FieldValue, Scalar, SectionEntry } from "../../../shared/types/record.ts";
 import { flattenObject } from "../data/names.ts";
 import { parseValue, type SectionData } from "../data/read.ts";
 import { deepMerge } from "../deep-merge.ts";
 import { type DomElement, findFieldElement, isPage, newElement, setStyle } from "../dom.ts";
-import { type AppDataProvider, fireEditorEvent, type RecordEditor } from "../editor-interface.ts";
+import {
+  type AppDataProvider,
+  fireEditorEvent,
+  type InsertPosition,
+  type MenuEntry,
+  type RecordEditor,
+} from "../editor-interface.ts";
+import { hideMessage, showMessage, toggleMessage } from "../message.ts";
 import type { Section } from "../sections/section.ts";
 import { Title } from "../title.ts";
-import { INVISIBLE_CHAR, OPEN_IF_EMPTY, type OpenMode } from "./constants.ts";
+import {
+  INVISIBLE_CHAR,
+  OPEN_ALWAYS,
+  OPEN_IF_EMPTY,
+  OPEN_ON_HOTKEY,
+  type OpenMode,
+  TYPED,
+  VISITED,
+} from "./constants.ts";
 
 /** What a class's formatting gives: like a `FieldValue`, but nothing has to be there. */
 export type FormattedValue = Partial<Omit<FieldValue, "value">> & { value?: string | null };
@@ -33,6 +48,19 @@ function highlightClasses(config: Highlight): string {
     .map((word) => `highlight-${word}`)
     .join(" ");
 }
+
+/** What the host asks of a field: sections found in the history to insert, or what its class adds. */
+export interface FieldCommand {
+  action: string;
+  section?: SectionEntry | SectionEntry[];
+  [detail: string]: unknown;
+}
+
+const INSERT_COMMANDS: { [action: string]: InsertPosition | undefined } = {
+  insert_section: undefined,
+  append_section: "last",
+  substitute_section: "replace",
+};
 
 /** Shared by all editors of a page; see `Field.openHistorySearch`. */
 export let OPEN_HISTORY_SEARCH = false;
@@ -323,6 +351,7 @@ export class Field {
       return this;
     }
     node.removeAttribute("data-error");
+    node.removeAttribute(TYPED);
     let formatted = this._formatValue(value ?? "");
     if (this._mergeValueWith) {
       formatted = deepMerge(this._mergeValueWith, formatted);
@@ -463,5 +492,201 @@ export class Field {
   recalc(): void {
     const section = this.node && this.editor?.getParentSection(this.node);
     if (this._calcFn && section) this._evalCalc(this._calcFn, section, true);
+  }
+
+  // Editing. The editor calls these for the field that holds the caret
+
+  static showError(node: DomElement): void {
+    showMessage(node, "error", escapeHtml(node.getAttribute("data-error")));
+  }
+
+  static hideError(node: DomElement): void {
+    hideMessage(node);
+  }
+
+  static toggleError(node: DomElement): void {
+    toggleMessage(node, "error", escapeHtml(node.getAttribute("data-error")));
+  }
+
+  /** Neither typing nor the field's own editor may change it. */
+  get isReadonly(): boolean {
+    const classes = this.node?.classList;
+    return Boolean(classes?.contains("readonly") || classes?.contains("locked"));
+  }
+
+  /** `force`: true for the field-editor key, false when the focus came from outside the editor. */
+  openEditor(node: DomElement, force?: boolean, payload?: unknown): void {
+    this.node = node;
+    if (this.editor) fireEditorEvent(this.editor, "open-field-editor", this);
+    if (OPEN_HISTORY_SEARCH) this.editor?.searchSectionHistory();
+    else if (this.#opensOwnEditor(node, force)) this._openCustomEditor?.(payload);
+    this._initialValue = node.innerHTML;
+    if (this._ignoreCustomEditWhenVisited) node.setAttribute(VISITED, "true");
+  }
+
+  #opensOwnEditor(node: DomElement, force: boolean | undefined): boolean {
+    if (force) return true;
+    if (this.isReadonly || this._autoOpen === OPEN_ON_HOTKEY) return false;
+    if (this._autoOpen === OPEN_ALWAYS) return true;
+    return force !== false && node.getAttribute(VISITED) === null && !node.textContent?.trim();
+  }
+
+  /** `takesOver` false leaves the typed text as it is: the record is about to be another one. */
+  closeEditor(takesOver = true): void {
+    const { node } = this;
+    if (this.editor) fireEditorEvent(this.editor, "close-field-editor", this);
+    if (!node) return;
+    this.#endExprEditing(false);
+    if (takesOver) this.takeOver();
+    this.node = node;
+    this._closeCustomEditor();
+    hideMessage(node);
+  }
+
+  /** Makes what was typed the value. */
+  takeOver(): void {
+    if (this.valueChanged() || (this.node && this.node.getAttribute(TYPED) !== null)) this._commit();
+  }
+
+  _commit(): void {
+    const { node } = this;
+    if (!node) return;
+    const text = node.innerHTML;
+    this.setValue(node.getAttribute("data-expr") === null ? this.evalExpr(text) : text);
+  }
+
+  /** The doctor changed the text by hand. */
+  handleInput(): void {
+    const { node } = this;
+    if (!node) return;
+    if (this._allowUserOverride) this._clearIdsAndProps();
+    node.removeAttribute("data-error");
+    if (!node.classList.contains("edit-expr")) node.removeAttribute("data-expr");
+    node.setAttribute(TYPED, "true");
+  }
+
+  /** Before a text is typed; true when the field has carried it out itself. */
+  handleTyping(_text: string): boolean {
+    return false;
+  }
+
+  handleDoubleClick(_event: Event): void {}
+
+  /** Only texts of several lines have any. */
+  insertLineBreak(): void {}
+
+  #startExprEditing(node: DomElement): void {
+    node.classList.add("edit-expr");
+    node.setAttribute("data-expr-value", node.textContent ?? "");
+    node.textContent = node.getAttribute("data-expr");
+  }
+
+  #endExprEditing(applies: boolean): void {
+    const { node } = this;
+    if (!node?.classList.contains("edit-expr")) return;
+    if (applies) node.removeAttribute("data-expr");
+    else node.textContent = node.getAttribute("data-expr-value");
+    node.removeAttribute("data-expr-value");
+    node.classList.remove("edit-expr");
+    if (applies) node.setAttribute(TYPED, "true");
+    else node.removeAttribute(TYPED);
+  }
+
+  openCurrentValue(): void {
+    this._openCurrentValue?.();
+  }
+
+  // Classes that can show more of their value than its text have this method.
+  _openCurrentValue?(): void;
+
+  /** `key` is a text of the editor's key table; true when the field has taken it. */
+  handleHotkey(key: string, _action: string | undefined, event: Event): boolean {
+    const { node, editor } = this;
+    if (!node || !editor) return false;
+    const kbd = editor.getKbd();
+    const { isReadonly } = this;
+    const taken = () => {
+      event.preventDefault();
+      return true;
+    };
+    if (key === kbd["fieldEditor"] && !isReadonly) {
+      event.preventDefault();
+      this.openEditor(node, true, { event });
+      return true;
+    }
+    if (key === kbd["openCurrentValue"] && !isReadonly) {
+      this.openCurrentValue();
+      return true;
+    }
+    const isEditingExpr = node.classList.contains("edit-expr");
+    if (key === kbd["editFieldExpr"] && node.getAttribute("data-expr") !== null) {
+      if (isEditingExpr) this.#endExprEditing(false);
+      else this.#startExprEditing(node);
+      return taken();
+    }
+    if (isEditingExpr && (key === kbd["esc"] || key === kbd["newLine"])) {
+      this.#endExprEditing(key === kbd["newLine"]);
+      return false;
+    }
+    if ([kbd["newLine"], kbd["next"], kbd["previous"]].includes(key) && !isReadonly) {
+      // An unchanged value stays as it was given: set again, it would lose files or report an old number as new.
+      if (!node.textContent?.trim()) this._commit();
+      else this.takeOver();
+      return false;
+    }
+    if (key === kbd["lockField"] && !node.classList.contains("readonly")) {
+      node.classList.toggle("locked");
+      return false;
+    }
+    if (key === kbd["toggleFieldError"]) {
+      Field.toggleError(node);
+      return taken();
+    }
+    if (key === kbd["toggleFieldInfo"] && this._info) {
+      toggleMessage(node, "info", this._info);
+      return taken();
+    }
+    if (key === kbd["toggleSectionInfo"]) {
+      const section = editor.getParentSection(node);
+      const info = editor.getParentSectionObj(node)?.sectionInfo;
+      if (!section || !info) return false;
+      toggleMessage(section, "info", info);
+      return taken();
+    }
+    if ([kbd["textBold"], kbd["textItalic"], kbd["textUnderline"]].includes(key)) return taken();
+    return (isReadonly || this._allowUserOverride === false) && this.#handleUntypedKey(key, event);
+  }
+
+  /** A value that isn't typed goes as a whole. */
+  #handleUntypedKey(key: string, event: Event): boolean {
+    if (!["backspace", "shift+backspace", "ctrl+backspace", "del"].includes(key)) return false;
+    if (this.editor?.containsHtml(this.editor.getSelectedHtml() ?? "")) return false;
+    event.preventDefault();
+    if ((key === "backspace" || key === "del") && !this.isReadonly) this.setValue(null);
+    return true;
+  }
+
+  executeAction(command: FieldCommand): void {
+    const { node, editor } = this;
+    if (!Object.hasOwn(INSERT_COMMANDS, command.action) || !node || !editor) return;
+    editor.focusEditable(node);
+    if (!command.section) return;
+    editor
+      .insertSectionsFromHistory(
+        [command.section].flat(),
+        INSERT_COMMANDS[command.action] as "last" | "replace",
+      )
+      .catch((error) => console.error("Sections could not be inserted", error));
+  }
+
+  /** The menu of the section, the field's own entries behind those that concern the whole section. */
+  getContextMenu(node: DomElement): MenuEntry[] {
+    const section = this.editor?.getParentSection(node);
+    const entries = (section && this.parent?.getContextMenu(section)) ?? [];
+    const kbd = this.editor?.getKbd() ?? {};
+    const own = [kbd["fieldEditor"], this._openCurrentValue && kbd["openCurrentValue"]];
+    const all = [...own, kbd["searchSectionHistory"], kbd["lockField"]].filter((key) => key !== undefined);
+    const behind = entries.indexOf(kbd["setSectionToMaskPanel"] ?? "");
+    return entries.toSpliced(behind < 0 ? entries.length : behind, 0, ...all);
   }
 }

@@ -37,6 +37,6 @@ export class MonthList extends FieldList {
     values: ListValues = [],
     options: MonthListOptions = {},
   ) {
-    super(name, title, help, values.length ? values : monthItems(options), options);
+    super(name, title, help, values.length ? values : monthItems(options));
   }
 }

@@ -34,4 +34,22 @@ export class ContinueWithSectionBuilder {
     this._forceSectionHasChanges = value;
     return this;
   }
+
+  /** Asked when the doctor leaves the record's last field. It may remove the section that he left unchanged. */
+  getCode(): string | false {
+    const { editor } = this._section;
+    const isChanged = this._forceSectionHasChanges;
+    this._forceSectionHasChanges = false;
+    if (this._onEmpty && !isChanged && !editor?.sectionHasChanges()) {
+      editor?.removeSection();
+      this._section.repeats = 0;
+      return typeof this._onEmpty === "string" ? this._onEmpty : false;
+    }
+    if (this._maxRepeats > 0 && this._section.repeats >= this._maxRepeats - 1) {
+      this._section.repeats = 0;
+      return false;
+    }
+    this._section.repeats++;
+    return (typeof this._code === "function" ? this._code() : this._code) ?? false;
+  }
 }

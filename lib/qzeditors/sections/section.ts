@@ -2,13 +2,14 @@ import type { FieldValue, SectionEntry } from "../../../shared/types/record.ts";
 import { propNameToDataName, quoteattr, typedValue } from "../data/names.ts";
 import { adjustProps, parseValue, type SectionData } from "../data/read.ts";
 import { type DomElement, elementsIn, findFieldElement } from "../dom.ts";
-import type { AppDataProvider, RecordEditor } from "../editor-interface.ts";
+import type { AppDataProvider, MenuEntry, RecordEditor } from "../editor-interface.ts";
 import type { Field } from "../fields/field.ts";
 import { FieldAction } from "../fields/field-action.ts";
 import { FieldHtml } from "../fields/field-html.ts";
 import { Title } from "../title.ts";
 import { ContinueWithSectionBuilder } from "./continue-with-section.ts";
 import { END_GROUP_ON_NOT_PREFERRED, type EndGroupRule } from "./groups.ts";
+import { SECTION_PRIORITIES } from "./priorities.ts";
 
 /** An entry of the editor's action dropdown. Without a callback the host hears of `event`. */
 export interface SectionAction {
@@ -60,6 +61,9 @@ export class Section {
   validateFn: Validator[] = [];
   constraintOnce = false;
   constraintNever = false;
+
+  /** Fields whose calculations wait for the doctor: a section that is inserted filled in keeps what they give. */
+  keptOnInsert: string[] = [];
 
   groupSection = false;
   endGroupWith: EndGroupRule | undefined;
@@ -405,6 +409,49 @@ export class Section {
 
   setComment(comment: string, section?: DomElement): void {
     this.setProp("comment", comment, section)._reRenderIcons(section);
+  }
+
+  /** Keys of the key table, and entries of its own. */
+  getContextMenu(section: DomElement): MenuEntry[] {
+    const kbd = this.editor?.getKbd() ?? {};
+    const priorityOf = (element: DomElement) => Number.parseInt(this.getProp("priority", element) ?? "0", 10);
+    const raiseAll = () => {
+      const higher = SECTION_PRIORITIES[1].val;
+      for (const other of this.editor ? elementsIn(this.editor.elEdit, "section") : []) {
+        if (other.getAttribute("data-type") === this.code && priorityOf(other) < higher) {
+          this.setPriority(higher, other);
+        }
+      }
+    };
+    const isCollapsed = section.classList.contains("collapsed");
+    const keys = (...names: string[]) => names.map((name) => kbd[name]).filter((key) => key !== undefined);
+    return [
+      ...(this.getActions(section).length ? keys("openActionDropdown") : []),
+      ...keys("editSectionComment"),
+      ...SECTION_PRIORITIES.filter(({ val }) => val !== priorityOf(section)).map(({ val, label }) => ({
+        label,
+        callback: () => this.setPriority(val, section),
+      })),
+      { label: "Označ všetky sekcie ako táto vyššou prioritou", callback: raiseAll },
+      ...keys(
+        "setSectionToMaskPanel",
+        "addNewSection",
+        "addNewSectionBefore",
+        "addNewSectionToEnd",
+        "delete",
+      ),
+      ...keys("duplicateSection", "moveSectionUp", "moveSectionDown", "copyNormal", "copyPlain"),
+      ...keys("pasteNormal", "pastePlain", "undo", "redo", "selectNextSection", "selectPreviousSection"),
+      // Not by their keys: those step through the priorities.
+      ...(this.isCollapsible
+        ? [
+            {
+              label: isCollapsed ? "Ukázať sekciu" : "Skryť sekciu",
+              callback: () => this.editor?.setCollapsed(!isCollapsed, section),
+            },
+          ]
+        : []),
+    ];
   }
 
   // Evaluation, called by the editor in this order

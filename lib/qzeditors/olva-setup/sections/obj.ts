@@ -41,6 +41,7 @@ export class SectionObjednanie extends Section {
       ofType("display", "zobrazenie"),
       ofType("style", "štýl"),
     ]);
+    this.keptOnInsert = ["type"];
     let timeOfDay: string | undefined;
     this.byName<FieldDateTime>("time").defaultTime(() => {
       timeOfDay ??= this.getAppData("currentUser")()?.prefs?.calendar_prefs?.minTime as string | undefined;

@@ -1,0 +1,172 @@
+/** Where the doctor is working: the element under the caret, its section and its field. */
+import { hasSelectedContent } from "../caret.ts";
+import type { Field } from "../fields/index.ts";
+import type { EditorMultiCtl } from "./editor-multi.ts";
+import { fieldsOf, firstFocusTarget, isDisplayed, isField, sectionAt, sectionsOf } from "./record-dom.ts";
+
+export class EditingContext {
+  readonly #editor: EditorMultiCtl;
+  section: HTMLElement | undefined;
+  element: HTMLElement | undefined;
+  #field: Field | undefined;
+  #textOnEntry = "";
+
+  constructor(editor: EditorMultiCtl) {
+    this.#editor = editor;
+  }
+
+  /** The element that holds the caret now; anything inside a field stands for the field. */
+  read(): HTMLElement | undefined {
+    const { elEdit } = this.#editor;
+    const anchor = document.getSelection()?.anchorNode;
+    if (!anchor || !elEdit?.contains(anchor)) return undefined;
+    const element = (anchor instanceof Element ? anchor : anchor.parentElement) as HTMLElement;
+    const field = element.closest<HTMLElement>("div[data-name]");
+    return field && elEdit.contains(field) ? field : element;
+  }
+
+  /** The current field, bound to its element. */
+  get field(): Field | undefined {
+    if (this.#field && isField(this.element)) this.#field.node = this.element;
+    return this.#field;
+  }
+
+  /** Whether the text of the current section differs from what it was when the caret came into it. */
+  sectionChanged(section = this.section): boolean {
+    return (
+      section !== undefined &&
+      this.#editor.elEdit.contains(section) &&
+      section === this.section &&
+      section.textContent !== this.#textOnEntry
+    );
+  }
+
+  /** After a change was reported: it counts from here on. */
+  noteText(): void {
+    this.#textOnEntry = this.section?.textContent ?? "";
+  }
+
+  update(event?: Event, fromOutside = false): void {
+    const element = this.read();
+    if (!element) return;
+    if (
+      event instanceof KeyboardEvent &&
+      event.type === "keyup" &&
+      !isField(element) &&
+      !hasSelectedContent()
+    ) {
+      this.#leaveForField(element, event.key);
+      return;
+    }
+    if (element !== this.element) this.#enter(element, fromOutside);
+  }
+
+  /** The caret came to rest on a label, an icon or the section itself. */
+  #leaveForField(element: HTMLElement, key: string): void {
+    const { moves } = this.#editor;
+    const left = this.element;
+    const wasText = isField(left) && left.classList.contains("FieldHtml");
+    this.clean();
+    if (wasText && key === "ArrowUp") moves.previousEditable(left);
+    else if (wasText && key === "ArrowDown") moves.nextEditable(left);
+    else moves.nextEditable(element);
+  }
+
+  #enter(element: HTMLElement, fromOutside: boolean): void {
+    const editor = this.#editor;
+    const { kinds } = editor;
+    const leftField = this.field;
+    const leftElement = this.element;
+    const leftSection = this.section;
+    this.element = element;
+    editor.moves.scrollIntoView(element);
+    editor.pickers.closeTextPickers();
+
+    this.section = sectionAt(element);
+    let hasChanged = false;
+    if (this.section !== leftSection) {
+      hasChanged =
+        leftSection !== undefined &&
+        editor.elEdit.contains(leftSection) &&
+        leftSection.textContent !== this.#textOnEntry;
+      this.noteText();
+      editor.evaluation.evaluateGroups();
+      if (leftSection) this.updateMinorFields(leftSection);
+    }
+
+    if (leftField) {
+      if (isField(leftElement)) leftField.node = leftElement;
+      leftField.closeEditor(editor.contains(leftElement));
+    }
+    // Closing takes over what was typed, and that may have put the caret somewhere else.
+    if (this.element !== element) return;
+    this.#clearMarks();
+    const kind = kinds.of(this.section);
+    if (kind) kind.node = this.section;
+    this.#field = isField(element) ? kinds.fieldOf(element) : undefined;
+    if (isField(element)) {
+      element.classList.add("_focus");
+      this.section?.classList.add("_focus");
+      if (fromOutside) this.#field?.openEditor(element, false);
+      else this.#field?.openEditor(element);
+    }
+    if (hasChanged && leftSection) editor.host.fire("section-changed", editor.host.describe(leftSection));
+    editor.host.fire("context-changed", element);
+  }
+
+  #clearMarks(): void {
+    for (const marked of this.#editor.elEdit.querySelectorAll("._focus")) marked.classList.remove("_focus");
+  }
+
+  /** Forgets where the doctor was, and takes over what he typed last. */
+  clean(): void {
+    const field = this.field;
+    if (this.section) this.updateMinorFields(this.section);
+    this.section = undefined;
+    this.element = undefined;
+    this.#field = undefined;
+    this.#clearMarks();
+    field?.closeEditor(this.#editor.contains(field.node as Node | undefined));
+  }
+
+  /** Forgets it as well, but leaves the text as it is: the record is about to be another one, or an earlier state. */
+  drop(): void {
+    const field = this.field;
+    this.section = undefined;
+    this.element = undefined;
+    this.#field = undefined;
+    field?.closeEditor(false);
+  }
+
+  /** Minor fields are passed over again, or, with false, reachable until the section is left. */
+  updateMinorFields(section = this.section, passedOver = true): void {
+    const [from, to] = passedOver ? ["_minor", "minor"] : ["minor", "_minor"];
+    for (const field of section?.querySelectorAll(`.${from}`) ?? []) field.classList.replace(from!, to!);
+  }
+
+  /** After a click: a caret that landed outside of the fields goes into one. */
+  watchSelection(): void {
+    if (hasSelectedContent()) return;
+    const { moves } = this.#editor;
+    const element = this.read();
+    const section = sectionAt(element);
+    if (!element) {
+      this.#editor.focus();
+    } else if (isField(element)) {
+      return;
+    } else if (!section) {
+      // The empty space of the editor, below the last section or between two of them.
+      const last = sectionsOf(this.#editor.elEdit).findLast(isDisplayed);
+      if (last) moves.section(last, "last");
+    } else {
+      const following = fieldsOf(section).find(
+        (field) =>
+          element !== section &&
+          isDisplayed(field) &&
+          element.compareDocumentPosition(field) & Node.DOCUMENT_POSITION_FOLLOWING,
+      );
+      const target = following ?? firstFocusTarget(section);
+      if (target) moves.editable(target);
+    }
+  }
+}

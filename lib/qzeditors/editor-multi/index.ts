@@ -1,0 +1,2 @@
+export { EditorMultiCtl } from "./editor-multi.ts";
+export type * from "./types.ts";

@@ -1,0 +1,113 @@
+/**
+ * The one gate for all that changes text: keys, spelling corrections, input methods, the browser's own menus.
+ * Text goes into fields only, into one at a time, and only where the field takes it.
+ */
+import { setCaretAtStart } from "../caret.ts";
+import type { Field } from "../fields/index.ts";
+import type { EditorMultiCtl } from "./editor-multi.ts";
+
+const FORMATS = new Set(["formatBold", "formatItalic", "formatUnderline"]);
+
+const fieldAround = (node: Node | undefined) =>
+  (node instanceof Element ? node : node?.parentElement)?.closest<HTMLElement>("div[data-name]") ?? undefined;
+
+export class InputGuard {
+  readonly #editor: EditorMultiCtl;
+  /** What an input method must leave as it was: its input can't be refused. */
+  #refused: { element: HTMLElement; html: string } | undefined;
+
+  constructor(editor: EditorMultiCtl) {
+    this.#editor = editor;
+  }
+
+  /** Whether the doctor may change the text of the field by hand. Cut and paste ask here too. */
+  takesText(element: Element): boolean {
+    if (element.classList.contains("readonly") || element.classList.contains("locked")) return false;
+    return this.#editor.kinds.fieldOf(element)?._allowUserOverride !== false;
+  }
+
+  #rangeOf(event: InputEvent): AbstractRange | undefined {
+    const [target] = event.getTargetRanges();
+    const selection = document.getSelection();
+    return target ?? (selection?.rangeCount ? selection.getRangeAt(0) : undefined);
+  }
+
+  beforeInput(event: InputEvent): void {
+    const type = event.inputType;
+    if (type === "historyUndo" || type === "historyRedo") {
+      event.preventDefault();
+      if (type === "historyUndo") this.#editor.undo.undo();
+      else this.#editor.undo.redo();
+      return;
+    }
+    const range = this.#rangeOf(event);
+    const element = fieldAround(range?.startContainer);
+    const isOneField =
+      element && this.#editor.elEdit.contains(element) && element === fieldAround(range?.endContainer);
+    if (!range || !isOneField || !this.takesText(element) || !this.#isFitting(type, element)) {
+      event.preventDefault();
+      if (event.isComposing && element) this.#refused ??= { element, html: element.innerHTML };
+      return;
+    }
+    const field = this.#editor.kinds.fieldOf(element);
+    if (type === "insertParagraph" || type === "insertLineBreak") {
+      event.preventDefault();
+      field?.insertLineBreak();
+    } else if (type.startsWith("delete")) {
+      this.#keepEmptied(event, element, range);
+    } else if (event.data) {
+      this.#editor.lastChar = event.data.at(-1)!;
+      if (this.#isTakenByField(field, element, event.data)) event.preventDefault();
+    }
+  }
+
+  #isFitting(type: string, element: HTMLElement): boolean {
+    const isText = element.classList.contains("FieldHtml");
+    if (type.startsWith("format")) return isText && FORMATS.has(type);
+    if (type === "insertParagraph" || type === "insertLineBreak") return isText;
+    return (
+      !["insertFromDrop", "deleteByDrag", "insertFromPaste"].includes(type) && !/List|Rule|Link/.test(type)
+    );
+  }
+
+  /** A shortcut at the end of a text inserts a section in place of the sign that ends it. */
+  #isTakenByField(field: Field | undefined, element: HTMLElement, text: string): boolean {
+    if (!field) return false;
+    field.node = element;
+    return field.handleTyping(text);
+  }
+
+  /** Left to the browser, an element whose last letter goes would go with it, or keep a line break. */
+  #keepEmptied(event: InputEvent, element: HTMLElement, range: AbstractRange): void {
+    const deleted = document.createRange();
+    deleted.setStart(range.startContainer, range.startOffset);
+    deleted.setEnd(range.endContainer, range.endOffset);
+    const text = element.textContent ?? "";
+    const isAll = text.length > 0 && deleted.toString().length === text.length;
+    const breaks =
+      element.querySelectorAll("br").length - deleted.cloneContents().querySelectorAll("br").length;
+    if (deleted.collapsed) event.preventDefault();
+    if (!isAll || breaks > 1) return;
+    event.preventDefault();
+    this.empty(element);
+  }
+
+  /** The field stays, without its content and with the caret. Counts as typing. */
+  empty(element: HTMLElement): void {
+    element.replaceChildren(
+      ...(element.classList.contains("FieldHtml") ? [document.createElement("br")] : []),
+    );
+    setCaretAtStart(element);
+    this.#editor.triggerInput();
+  }
+
+  /** Ends what an input method wrote into a field that takes no text. */
+  compositionEnd(): void {
+    const refused = this.#refused;
+    this.#refused = undefined;
+    if (refused && refused.element.innerHTML !== refused.html) {
+      refused.element.innerHTML = refused.html;
+      setCaretAtStart(refused.element);
+    }
+  }
+}

@@ -1,0 +1,86 @@
+/**
+ * The markup of a record, node by node. Only nodes that changed since the last call are written anew: a record of
+ * hundreds of sections is read with every key that is pressed.
+ */
+export class RecordMarkup {
+  readonly #root: HTMLElement;
+  readonly #known = new WeakMap<Node, string>();
+  readonly #observer: MutationObserver;
+
+  constructor(root: HTMLElement) {
+    this.#root = root;
+    this.#observer = new MutationObserver((changes) => this.#forget(changes));
+    this.#observer.observe(root, { subtree: true, childList: true, characterData: true, attributes: true });
+  }
+
+  disconnect(): void {
+    this.#observer.disconnect();
+  }
+
+  #forget(changes: MutationRecord[]): void {
+    for (const { target } of changes) {
+      let node: Node | null = target;
+      while (node && node.parentNode !== this.#root) node = node.parentNode;
+      if (node) this.#known.delete(node);
+      else this.#forgetDetached(target);
+    }
+  }
+
+  /** The node left the record since; it may come back as it is now. */
+  #forgetDetached(target: Node): void {
+    if (target === this.#root) return;
+    for (let node: Node | null = target; node; node = node.parentNode) this.#known.delete(node);
+  }
+
+  /** One text for each section, without the marks of where the caret is. */
+  read(): string[] {
+    this.#forget(this.#observer.takeRecords());
+    return [...this.#root.childNodes].map((node) => this.of(node));
+  }
+
+  of(node: Node): string {
+    let text = this.#known.get(node);
+    if (text === undefined) {
+      text = serialise(node);
+      this.#known.set(node, text);
+    }
+    return text;
+  }
+
+  /** Puts the sections there again. Those that are there already stay the elements that they are. */
+  write(texts: string[]): void {
+    this.read();
+    const present = new Map<string, Node[]>();
+    for (const node of this.#root.childNodes) {
+      const text = this.of(node);
+      const nodes = present.get(text);
+      if (nodes) nodes.push(node);
+      else present.set(text, [node]);
+    }
+    const template = document.createElement("template");
+    const nodes = texts.map((text) => {
+      const same = present.get(text)?.shift();
+      if (same) return same;
+      template.innerHTML = text;
+      return template.content.firstChild ?? document.createTextNode("");
+    });
+    for (const stale of [...present.values()].flat()) (stale as ChildNode).remove();
+    for (const [at, node] of nodes.entries()) {
+      const there = this.#root.childNodes[at];
+      if (there !== node) this.#root.insertBefore(node, there ?? null);
+    }
+  }
+}
+
+function serialise(node: Node): string {
+  if (!(node instanceof HTMLElement)) {
+    const container = document.createElement("div");
+    container.append(node.cloneNode(true));
+    return container.innerHTML;
+  }
+  if (!node.classList.contains("_focus")) return node.outerHTML;
+  const copy = node.cloneNode(true) as HTMLElement;
+  copy.classList.remove("_focus");
+  for (const marked of copy.querySelectorAll("._focus")) marked.classList.remove("_focus");
+  return copy.outerHTML;
+}

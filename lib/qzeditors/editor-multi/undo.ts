@@ -1,0 +1,170 @@
+/** Undo and redo by whole states of the record, fifty steps deep. */
+import { selectedRange, setCaret } from "../caret.ts";
+import { isValidDate } from "../date-time.ts";
+import { type Command, UndoManager } from "../undo-manager.ts";
+import type { EditorMultiCtl } from "./editor-multi.ts";
+import { findPlace, type MarkupPlace, placeIn } from "./markup-place.ts";
+import { isField, sectionsOf } from "./record-dom.ts";
+import type { SectionEventDetail } from "./types.ts";
+
+type SelectionPlace = { start: MarkupPlace; end: MarkupPlace } | undefined;
+
+interface Snapshot extends Command {
+  /** Unchanged sections are the same texts in all snapshots. */
+  html: string[];
+  selection: SelectionPlace;
+  /** What was selected before a removal, and is again when it is undone. */
+  selectionBefore: SelectionPlace;
+}
+
+const isSame = (a: string[], b: string[]) => a.length === b.length && a.every((text, at) => text === b[at]);
+
+export class UndoHistory {
+  readonly #editor: EditorMultiCtl;
+  readonly manager = new UndoManager<Snapshot>();
+  #isOneStep = false;
+  #pending: { force: boolean } | undefined;
+  /** Where the letters of the newest snapshot were typed; null after another kind of change. */
+  #typedIn: Element | null | undefined;
+
+  constructor(editor: EditorMultiCtl) {
+    this.#editor = editor;
+    this.manager.setLimit(50);
+  }
+
+  /**
+   * Takes a snapshot when the record differs from the newest one. The letters of a word collapse into one step,
+   * unless the change was forced.
+   */
+  add(force = false, selectionBefore?: SelectionPlace): void {
+    const { markup, lastChar, context } = this.#editor;
+    if (this.#isOneStep || this.manager.isExecuting) return;
+    const html = markup.read();
+    const present = this.manager.commands[this.manager.index];
+    const isTyping = !force && /\S/.test(lastChar);
+    const isSameWord = isTyping && (this.#typedIn === undefined || this.#typedIn === context.element);
+    this.#typedIn = isTyping ? context.element : null;
+    if (present && isSame(present.html, html)) return;
+    const snapshot: Snapshot = {
+      html,
+      selection: this.#readSelection(),
+      selectionBefore,
+      undo: () => {
+        const before = this.manager.commands[this.manager.index - 1] ?? snapshot;
+        this.#apply(before, snapshot.selectionBefore ?? before.selection);
+      },
+      redo: () => this.#apply(snapshot, snapshot.selection),
+    };
+    this.manager.add(snapshot, isSameWord && this.manager.index > 0);
+  }
+
+  /** Takes it as soon as the browser has finished the current event. */
+  addSoon(force = false): void {
+    if (this.#pending) {
+      this.#pending.force ||= force;
+      return;
+    }
+    this.#pending = { force };
+    setTimeout(() => this.#flush());
+  }
+
+  #flush(): void {
+    const pending = this.#pending;
+    this.#pending = undefined;
+    if (pending) this.add(pending.force);
+  }
+
+  /** All that happens inside is undone at once, and what was selected before it is selected again. */
+  asOneStep(change: () => void): void {
+    if (this.#isOneStep) {
+      change();
+      return;
+    }
+    this.#pending = undefined;
+    this.add(true);
+    const selectionBefore = this.#readSelection();
+    this.#isOneStep = true;
+    try {
+      change();
+    } finally {
+      this.#isOneStep = false;
+    }
+    this.add(true, selectionBefore);
+  }
+
+  /** Forgets all steps. Undo ends at the record as it is now. */
+  restart(): void {
+    this.#pending = undefined;
+    this.manager.clear();
+    this.add(true);
+  }
+
+  undo(): void {
+    this.#flush();
+    this.manager.undo();
+    this.#typedIn = undefined;
+  }
+
+  redo(): void {
+    this.#flush();
+    this.manager.redo();
+    this.#typedIn = undefined;
+  }
+
+  #apply({ html }: Snapshot, selection: SelectionPlace): void {
+    const editor = this.#editor;
+    const before = this.#appointments();
+    editor.context.drop();
+    editor.markup.write(html);
+    this.#select(selection);
+    this.#reportAppointments(before);
+    const element = editor.context.read();
+    const section = element?.tagName === "SECTION" ? element : sectionsOf(editor.elEdit)[0];
+    if (isField(element)) editor.context.update(undefined, true);
+    else if (section && (!element || element === section || element === editor.elEdit)) {
+      editor.moves.section(section);
+    }
+  }
+
+  #readSelection(): SelectionPlace {
+    const { elEdit } = this.#editor;
+    const range = selectedRange();
+    if (!range || !elEdit.contains(range.commonAncestorContainer)) return undefined;
+    const start = placeIn(elEdit, range.startContainer, range.startOffset);
+    const end = placeIn(elEdit, range.endContainer, range.endOffset);
+    return start && end && { start, end };
+  }
+
+  #select(selection: SelectionPlace): void {
+    const { elEdit } = this.#editor;
+    const start = selection && findPlace(elEdit, selection.start);
+    const end = selection && findPlace(elEdit, selection.end);
+    if (start && end) document.getSelection()?.setBaseAndExtent(...start, ...end);
+    else setCaret(elEdit, 0);
+  }
+
+  // The calendar follows the record: appointments that undo brings back or takes away are reported.
+
+  #appointments(): Map<string, SectionEventDetail> {
+    const sections = sectionsOf(this.#editor.elEdit).filter((section) => section.dataset["type"] === "obj");
+    return new Map(
+      sections.map((section) => [section.dataset["objId"] ?? "", this.#editor.host.describe(section)]),
+    );
+  }
+
+  #reportAppointments(before: Map<string, SectionEventDetail>): void {
+    const { host } = this.#editor;
+    const after = this.#appointments();
+    for (const [id, detail] of before) {
+      if (!after.has(id)) host.fire("section-removed", detail);
+    }
+    for (const [id, detail] of after) {
+      const earlier = before.get(id);
+      const hasChanged = JSON.stringify(earlier?.data.value) !== JSON.stringify(detail.data.value);
+      const time = detail.data.value["time"]?.props?.["propValue"];
+      if (!earlier || (hasChanged && time && isValidDate(new Date(String(time))))) {
+        host.fire("section-changed", detail);
+      }
+    }
+  }
+}
