@@ -146,17 +146,22 @@ function toRegExp(rx: string): RegExp | null {
  * imported templates. Such a part matches nothing: left as it is, "[A-Z" would
  * take in the parts behind it.
  */
-function partExpression({ rx }: SequencePart): string {
+function partExpression({ name, rx, len }: SequencePart, withYearWidths: boolean): string {
   const NOTHING = "[]";
+  if (withYearWidths && name === "@R" && len !== undefined) return len === 2 ? "[0-9]{2}" : "[0-9]{4}";
   return rx !== undefined && toRegExp(rx) ? rx : NOTHING;
+}
+
+function expression(pattern: string, parsed: ParsedSequence, withYearWidths: boolean): string {
+  const body = numberPieces(pattern, parsed.name).map(({ text, part }) =>
+    part ? `(${partExpression(part, withYearWidths)})` : escapeRegExp(text),
+  );
+  return `^${body.join("")}$`;
 }
 
 /** The expression that recognises the pattern's numbers, with one group for each part. */
 export function buildSequenceRegExp(pattern: string, parsed: ParsedSequence): string {
-  const body = numberPieces(pattern, parsed.name).map(({ text, part }) =>
-    part ? `(${partExpression(part)})` : escapeRegExp(text),
-  );
-  return `^${body.join("")}$`;
+  return expression(pattern, parsed, false);
 }
 
 export interface SequenceResult {
@@ -170,7 +175,9 @@ export interface SequenceResult {
 export function sequenceParseResult(pattern: string, result: string): SequenceResult {
   const parsed = parseSequenceParts(pattern);
   const rx = buildSequenceRegExp(pattern, parsed);
-  const found = toRegExp(rx)?.exec(result) ?? null;
+  // A short year takes up to four digits, also those of a counter right behind it: "26123" is number 123.
+  const exact = toRegExp(expression(pattern, parsed, true))?.exec(result);
+  const found = exact ?? toRegExp(rx)?.exec(result) ?? null;
   if (found) {
     parsed.vars.forEach((part, i) => {
       part.newValue = found[i + 1];
