@@ -8,7 +8,8 @@ import { desktop } from "./environment.ts";
 import { Store } from "./features/store-adaptor.ts";
 import { resetLayout } from "./libs/layout-reset.ts";
 import { type RouteParams, resolveRoute, router } from "./libs/router.ts";
-import { hello, type Login, lastIdentity, logout } from "./libs/session.ts";
+import { hasLoggedOut, hello, type Login, lastIdentity, logout } from "./libs/session.ts";
+import { createError } from "./libs/ui-error.ts";
 import { flushEditors } from "./libs/ui-helpers.ts";
 import { installWindowFunctions } from "./libs/window-functions.ts";
 import { patientDataModel, sessionDataModel, sessionReportingDataModel } from "./models/index.ts";
@@ -16,10 +17,11 @@ import { redSetHolidays } from "./reducers/appointments.ts";
 import { cuLoaded } from "./reducers/current-user.ts";
 import { rootReducer } from "./reducers/index.ts";
 import { selCurrentPatientId } from "./reducers/patient.ts";
-import { sagaStoreForceProcessing, selReduxStoreChanges } from "./reducers/redux-store-changes.ts";
+import { sagaStoreForceProcessing } from "./reducers/redux-store-changes.ts";
 import { hotkeys } from "./resources/hotkeys/hotkeys.ts";
 import Shell from "./resources/navigation/shell.vue";
 import { configureEndpoint, endpointUrl } from "./sagas/apis/endpoint.ts";
+import { unsavedKeys } from "./sagas/apis/hx-post.ts";
 import rootSaga from "./sagas/index.ts";
 
 function configureStore(): void {
@@ -33,11 +35,12 @@ function configureStore(): void {
 /** Closing the tab is quitting: what is not saved yet is sent at once, and the browser asks the user. */
 function guardClosing(): void {
   window.addEventListener("beforeunload", (event) => {
+    if (hasLoggedOut()) return;
     flushEditors();
     for (const model of [patientDataModel, sessionDataModel, sessionReportingDataModel]) {
-      if (model._modified) model.signalPushModelToHX();
+      if (model.hasUnsavedEdits) model.signalPushModelToHX();
     }
-    if (selReduxStoreChanges(Store.instance.getState()).size === 0) return;
+    if (unsavedKeys(Store.instance.getState()).length === 0) return;
     Store.instance.dispatch(sagaStoreForceProcessing());
     event.preventDefault();
   });
@@ -58,7 +61,7 @@ export async function startShell(login: Login): Promise<Component> {
     if (error.details?.statusCode === 500) await logout();
     throw error;
   });
-  if (!answer.user) throw new Error("Prihlásenie už neplatí, prihláste sa znova.");
+  if (!answer.user) throw createError("Prihlásenie už neplatí, prihláste sa znova.", { statusCode: 401 });
 
   configureEndpoint({ identity: answer.user.ci });
   configureStore();
@@ -76,7 +79,15 @@ export async function startShell(login: Login): Promise<Component> {
   hotkeys.init(globalHotkeyHelp);
   installWindowFunctions();
   guardClosing();
+  // Also a link in the menu or the browser's back key leaves a page.
+  router.addStep(() => {
+    flushEditors();
+    return true;
+  });
   router.addStep(resetLayout);
+  router.onNavigated(({ title }) => {
+    document.title = `${title} – Olva`;
+  });
   router.addStep(({ config }) =>
     config.name === "patient" && !selCurrentPatientId(Store.instance.getState()) ? { route: "stack" } : true,
   );

@@ -121,6 +121,10 @@ export async function login(server: string, username: string, password: string):
   return result;
 }
 
+let isLeaving = false;
+/** The user has left on purpose, so the browser need not ask him whether he wants to. */
+export const hasLoggedOut = (): boolean => isLeaving;
+
 /** Ends the login; the page starts anew, so that nothing of the last user stays in it. */
 export async function logout(): Promise<void> {
   try {
@@ -129,6 +133,7 @@ export async function logout(): Promise<void> {
     console.error(error);
   } finally {
     rememberLogin(null);
+    isLeaving = true;
     location.hash = "";
     location.reload();
   }

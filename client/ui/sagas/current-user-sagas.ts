@@ -18,13 +18,14 @@ import {
   selCurrentUser,
 } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
-import { selReduxStoreChanges } from "../reducers/redux-store-changes.ts";
+import { redStoreDismissChange } from "../reducers/redux-store-changes.ts";
+import { hasErr } from "./apis/api-helpers.ts";
 import { apiS, configureEndpoint } from "./apis/endpoint.ts";
+import { currentKey, postToHx, unsavedKeys } from "./apis/hx-post.ts";
 import { workSagaSafeFlushModels } from "./app-sagas.ts";
 import { announceWindow, endRealtime, workRealtimeMessageSend } from "./realtime-sagas.ts";
 import { takeEvery, takeLeading } from "./saga-helpers.ts";
 import { workStackPushToHx } from "./stack-sagas.ts";
-import { workProcessReduxStoreChanges } from "./store-changes-saga.ts";
 
 export function* workCuChangeIdentity({ payload: code }: { payload: string }) {
   const user = selCurrentUser((yield* select()) as RootState);
@@ -78,12 +79,14 @@ export function* workCommitAll() {
   try {
     yield* call(workSagaSafeFlushModels);
     yield* call(workStackPushToHx);
-    yield* call(workProcessReduxStoreChanges);
+    for (const key of unsavedKeys((yield* select()) as RootState)) {
+      const result = yield* call(postToHx, key);
+      if (!hasErr(result)) yield* put(redStoreDismissChange({ id: currentKey(key) }));
+    }
   } finally {
     Busy.instance.off();
   }
-  const left = selReduxStoreChanges((yield* select()) as RootState).size;
-  if (left === 0) return true;
+  if (unsavedKeys((yield* select()) as RootState).length === 0) return true;
   const { wasCancelled } = yield* call(prompt, {
     header: "Neuložené zmeny",
     body: "Niektoré zmeny sa nepodarilo uložiť na server. Ak budete pokračovať, <b>stratia sa</b>.",

@@ -33,6 +33,7 @@ import {
   selSession,
   selSessionReportingItem,
 } from "../../reducers/patient.ts";
+import { selReduxStoreChanges } from "../../reducers/redux-store-changes.ts";
 import {
   redStackClearChanges,
   redStackRestoreChanges,
@@ -339,6 +340,17 @@ function* contentOf(key: string, model: PostModel | undefined) {
   if (handler === false || !handler.data) return undefined;
   const { id: _, patientId: __, silent: ___, grantSave: ____, ...content } = handler.data;
   return JSON.stringify(content);
+}
+
+/** Queued keys behind which something waits that the server does not have; an empty new record is nothing. */
+export function unsavedKeys(state: RootState): string[] {
+  return [...selReduxStoreChanges(state).keys()].filter((key) => {
+    const ref = reduxChangeKeyToRef(key);
+    if (ref.type === "stack") return selStack(state).get("_changes").length > 0;
+    const handler = getHxModelHandler(state, ref);
+    if (handler === false || !handler.data) return false;
+    return !getHxApiHandler(ref, handler, "update").checkForError()?.details.mute;
+  });
 }
 
 /**
