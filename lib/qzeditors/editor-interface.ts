@@ -56,12 +56,15 @@ export interface FieldPlace {
 
 export interface RecordEditor {
   readonly elEdit: EditElement;
+  /** The doctor's preferences: with `autoSearch` 0, searches open only on their key. */
+  readonly injected?: { prefs?: { autoSearch?: number } } | undefined;
   readonly options: EditorOptions;
   /** The dropdown that is open in the editor; while there is one, arrow keys stay in it. */
   _dropdownOpened: unknown;
 
   getKbd(): KeyTable;
   getAppData(key: string): AppDataProvider;
+  sectionCodeToShortcut(code: string): string;
   uiMessage(message: UiMessage): void;
   uiMessageClean(filter: Partial<UiMessage>): void;
   toJSON(): DekurzJSON;
@@ -93,7 +96,8 @@ export interface RecordEditor {
   openTemplateDropdown(): void;
   openSnippetDropdown(): void;
 
-  focusEditable(node: DomElement): void;
+  /** `fromOutside`: the field's own editor doesn't open by itself. */
+  focusEditable(node: DomElement, fromOutside?: boolean): void;
   focusSection(section: DomElement, which?: "last"): void;
   moveToNextEditable(): void;
   setCaretAtStart(node: DomElement): void;

@@ -186,7 +186,8 @@ export class EditorMultiCtl implements RecordEditor {
       this.evaluation.evaluateSection(section, false);
     }
     this.undo.restart();
-    this.fixVisual();
+    // The caret would take the focus away from where it is.
+    this.fixVisual(skipFocus);
     if (!skipFocus) this.focus();
     this.undo.restart();
   }
@@ -275,13 +276,18 @@ export class EditorMultiCtl implements RecordEditor {
   // What happens in the page
 
   #handleInput(): void {
-    this.getCurrentField()?.handleInput();
+    const field = this.getCurrentField();
+    field?.handleInput();
+    if (field) this.evaluation.markFilled(field);
     this.undo.addSoon();
   }
 
   #handleValue(field: Field): void {
     const section = sectionAt(field.node as unknown as Node);
-    if (section && this.contains(section)) this.evaluation.evaluateSection(section, field);
+    if (section && this.contains(section)) {
+      this.evaluation.markFilled(field);
+      this.evaluation.evaluateSection(section, field);
+    }
     this.undo.addSoon(true);
   }
 
@@ -561,8 +567,8 @@ export class EditorMultiCtl implements RecordEditor {
 
   // The caret
 
-  focusEditable(node: HTMLElement): void {
-    this.moves.editable(node);
+  focusEditable(node: HTMLElement, fromOutside?: boolean): void {
+    this.moves.editable(node, fromOutside);
   }
 
   focusSection(section: HTMLElement, which?: "last"): void {

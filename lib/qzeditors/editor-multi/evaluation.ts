@@ -1,5 +1,6 @@
 /** Runs the rules of the section kinds on the sections of the record, and keeps track of groups. */
 import { selectedRange, selectRange, selectRangeBackwards } from "../caret.ts";
+import type { Field } from "../fields/index.ts";
 import { END_GROUP_ON_OTHER_GROUP } from "../sections/index.ts";
 import type { ChangedField } from "../sections/section.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
@@ -51,6 +52,18 @@ export class Evaluation {
     kind.evaluateValidate(section, changed);
     // The definition serves the section that the doctor is in.
     if (kinds.of(context.section) === kind) kind.node = context.section;
+  }
+
+  /** Views that are no editor hide fields without a value; a record may become one as it stands. */
+  markFilled(field: Field): void {
+    const node = field.node as HTMLElement | undefined;
+    if (!node || field._showOnlyInEditor) return;
+    const isEmpty = !node.textContent;
+    const before = node.previousElementSibling;
+    const label = before?.getAttribute("data-for") === field.name ? before : undefined;
+    for (const element of [node, label]) {
+      if (element && element.classList.contains("_noval") !== isEmpty) element.classList.toggle("_noval");
+    }
   }
 
   /**

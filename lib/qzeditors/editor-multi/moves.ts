@@ -19,9 +19,9 @@ export class CaretMoves {
   }
 
   /** The caret goes to the element's start, and the editing context follows it. */
-  editable(node: Node): void {
+  editable(node: Node, fromOutside = false): void {
     if (this.#editor.elEdit.contains(node)) setCaretAtStart(node);
-    this.#editor.context.update();
+    this.#editor.context.update(undefined, fromOutside);
   }
 
   section(section: HTMLElement, which?: "last"): void {

@@ -32,6 +32,17 @@ export class FieldN extends Field {
     return text ? this._formatNumber(evaluateArithmetic(text)) : undefined;
   }
 
+  /** The field-editor key works the typed expression out in place. */
+  override handleHotkey(key: string, action: string | undefined, event: Event): boolean {
+    const { node, editor } = this;
+    if (!node || key !== editor?.getKbd()["fieldEditor"] || this.isReadonly) {
+      return super.handleHotkey(key, action, event);
+    }
+    event.preventDefault();
+    this.setValue(typedText(node.innerHTML));
+    return true;
+  }
+
   override _formatValue(value: FieldInput): FormattedValue {
     if (typeof value === "object" && value !== null) return value;
     return { value: this._readNumber(value)?.shown ?? null };

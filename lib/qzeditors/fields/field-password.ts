@@ -1,3 +1,5 @@
+import type { DomElement } from "../dom.ts";
+import type { MenuEntry } from "../editor-interface.ts";
 import { OPEN_ON_HOTKEY } from "./constants.ts";
 import { Field } from "./field.ts";
 
@@ -8,5 +10,10 @@ export class FieldPassword extends Field {
 
   override _openCustomEditor(): void {
     this.node?.classList.toggle("reveal");
+  }
+
+  override getContextMenu(node: DomElement): MenuEntry[] {
+    const toggle = { label: "Zobraz/Skry obsah", callback: () => void node.classList.toggle("reveal") };
+    return [...super.getContextMenu(node), toggle];
   }
 }

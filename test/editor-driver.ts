@@ -1,0 +1,144 @@
+/** The record editor in a real page, written into with real keys. */
+import type { Browser, Page } from "playwright-core";
+import type * as EditorHost from "../client/ui/dev/editor-host.ts";
+import type { DekurzJSON } from "../shared/types/record.ts";
+import { bundleForPage, openBrowser, openContext } from "./browser.ts";
+
+const root = `${import.meta.dirname}/..`;
+
+declare const host: typeof EditorHost;
+declare global {
+  interface Window {
+    /** The editor under test, with what reached its host. */
+    shown: EditorHost.HostPage;
+  }
+}
+
+/** Keys in the order in which they are written down; awaiting the last one waits for all. */
+class Keys implements PromiseLike<void> {
+  readonly #page: Page;
+  #done: Promise<void> = Promise.resolve();
+
+  constructor(page: Page) {
+    this.#page = page;
+  }
+
+  #do(step: () => Promise<unknown>): this {
+    this.#done = this.#done.then(async () => {
+      await step();
+      // What the editor puts off until the browser has finished its event.
+      await this.#page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 5)));
+    });
+    return this;
+  }
+
+  type(text: string): this {
+    return this.#do(() => this.#page.keyboard.type(text));
+  }
+
+  press(...keys: string[]): this {
+    for (const key of keys) this.#do(() => this.#page.keyboard.press(key));
+    return this;
+  }
+
+  /** The host answers the search that is open. */
+  choose(text: string): this {
+    return this.#do(() => this.#page.evaluate((wanted) => window.shown.answer(wanted), text));
+  }
+
+  // biome-ignore lint/suspicious/noThenProperty: awaiting the keys waits until they are pressed
+  // biome-ignore lint/suspicious/noExplicitAny: as a promise declares it
+  then(onDone?: any, onFault?: any): Promise<any> {
+    return this.#done.then(onDone, onFault);
+  }
+}
+
+export class EditorDriver {
+  readonly page: Page;
+
+  constructor(page: Page) {
+    this.page = page;
+  }
+
+  type(text: string): Keys {
+    return new Keys(this.page).type(text);
+  }
+
+  press(...keys: string[]): Keys {
+    return new Keys(this.page).press(...keys);
+  }
+
+  choose(text: string): Keys {
+    return new Keys(this.page).choose(text);
+  }
+
+  content(): Promise<DekurzJSON> {
+    return this.page.evaluate(() => window.shown.editor.toJSON());
+  }
+
+  /** One line for each section: its code, and the texts of its displayed fields. */
+  lines(): Promise<string[]> {
+    return this.page.evaluate(() =>
+      [...window.shown.editor.elEdit.querySelectorAll("section")].map((section) => {
+        const fields = [...section.querySelectorAll<HTMLElement>("div[data-name]")];
+        const texts = fields.map((field) => {
+          if (!field.getClientRects().length) return "";
+          const copy = field.cloneNode(true) as HTMLElement;
+          for (const lineBreak of copy.querySelectorAll("br")) lineBreak.replaceWith("|");
+          return copy.textContent?.replace(/\|$/, "").trim();
+        });
+        return `${section.dataset["type"]}: ${texts.filter(Boolean).join(", ")}`.trim();
+      }),
+    );
+  }
+
+  /** Section and field that hold the caret, and the text before it. */
+  caret(): Promise<string> {
+    return this.page.evaluate(() => {
+      const { editor } = window.shown;
+      const field = editor.getContext();
+      if (!field) return "";
+      const section = editor.getCurrentSection()?.dataset["type"];
+      return `${section}.${field.dataset["name"] ?? field.tagName}:${editor.getTextAroundCaret(field).before}`;
+    });
+  }
+
+  events(): Promise<string[]> {
+    return this.page.evaluate(() => window.shown.events.splice(0).map(({ name }) => name));
+  }
+}
+
+export interface EditorSite {
+  browser: Browser;
+  /** A fresh page with an editor; the record it holds, and its options. */
+  open(html?: string, options?: object): Promise<EditorDriver>;
+  close(): Promise<void>;
+}
+
+export async function editorSite(): Promise<EditorSite> {
+  const [bundle, browser] = await Promise.all([
+    bundleForPage(`${root}/client/ui/dev/editor-host.ts`, "host"),
+    openBrowser(),
+  ]);
+  const context = await openContext(browser);
+  await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+  return {
+    browser,
+    async open(html = "", options = {}) {
+      const page = await context.newPage();
+      await page.setContent("<!doctype html><meta charset=utf-8><body></body>");
+      await page.addStyleTag({ path: `${root}/lib/qzeditors/styles/editor.css` });
+      await page.addScriptTag({ content: bundle });
+      await page.evaluate(
+        ([record, given]) => {
+          window.shown = host.openEditor(document.body, given as EditorHost.HostPage["editor"]["options"]);
+          if (record) window.shown.editor.setValue(record as string, true, "record 1");
+          window.shown.editor.focus();
+        },
+        [html, options],
+      );
+      return new EditorDriver(page);
+    },
+    close: () => browser.close(),
+  };
+}
