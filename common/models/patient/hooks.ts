@@ -1,0 +1,88 @@
+import { createLogger } from "../../../lib/logger.ts";
+import type { Changeset, HookContext } from "../../../lib/rest/index.ts";
+import { makeHxError } from "../../../lib/utils.ts";
+import { takeBack } from "./duplicity.ts";
+import type { StoredPatient } from "./model.ts";
+import { rebuildSearchIndex } from "./source.ts";
+
+type Context = HookContext<StoredPatient>;
+
+const log = createLogger("patient");
+
+/** Initial imports fill an empty database: nothing is compared, nobody is told. */
+const isImported = ({ app, options }: Context): boolean =>
+  Boolean(app.get("importMode") || options["importMode"]);
+
+export async function beforeSave(ctx: Context): Promise<void> {
+  const { app, instance, currentInstance, data } = ctx;
+  const saved = instance ?? (data as Partial<StoredPatient> | undefined);
+  const patient = instance ?? currentInstance;
+  if (!saved || !patient) throw makeHxError("prazdna instancia!");
+  delete saved["@my"];
+  setRcClean(saved, instance ? undefined : currentInstance);
+  if (isImported(ctx)) return;
+  await app.models.patient.checkForDuplicity("code" in saved ? saved.code : patient.code, patient.id);
+}
+
+/** Laboratories know a patient by the digits of his birth number alone. */
+function setRcClean(saved: Partial<StoredPatient>, current: Partial<StoredPatient> | undefined): void {
+  const rc = "rc" in saved ? saved.rc : current?.rc;
+  const clean = rc?.replace(/[\s/]/g, "");
+  if (clean) saved.rcClean = clean;
+  else if (current?.rcClean) saved.rcClean = "";
+  else delete saved.rcClean;
+}
+
+export async function afterSave(ctx: Context): Promise<void> {
+  const { app, instance, currentInstance, isNewInstance, options } = ctx;
+  if (!instance || isImported(ctx)) return;
+  try {
+    // Another writer of the database may have been faster.
+    await app.models.patient.checkForDuplicity(instance.code, instance.id);
+  } catch (error) {
+    await takeBack(ctx);
+    throw error;
+  }
+  if (isNewInstance) tellPlugins(ctx, "DATA_PATIENT_NEW", { patient: instance }, options);
+  if (currentInstance && currentInstance.code !== instance.code) {
+    await app.models.patientInfo.moveInfos(currentInstance.code, instance.code);
+    app.models.patientInfo.debouncedRebuildInfo(instance.id, null);
+  }
+  if (app.get("hoooked") !== false && !options["bulkRun"]) await keepIndexCurrent(ctx, instance.id);
+}
+
+export async function afterDelete(ctx: Context): Promise<void> {
+  const id = ctx.where?.["id"];
+  if (typeof id !== "string") return;
+  await ctx.app.models.deleteLog.logDeletion(ctx);
+  await keepIndexCurrent(ctx, id);
+}
+
+/** The patient is stored, or gone, whatever becomes of the search. */
+async function keepIndexCurrent({ app }: Context, id: string): Promise<void> {
+  try {
+    await rebuildSearchIndex(app, [id]);
+  } catch (error) {
+    log.error({ err: error }, "the search index of patient %s is not current", id);
+  }
+}
+
+/** Hears of every save that changes the insurer, the code or the birth number of a known patient. */
+export function onChanged(changeset: Changeset<StoredPatient>, ctx: Context): void {
+  for (const [id, oldValues] of Object.entries(changeset.oldValues)) {
+    const payload = { patient: changeset.newRecord[id], oldValues, changed: Object.keys(oldValues) };
+    tellPlugins(ctx, "DATA_PATIENT_CHANGE", payload, changeset);
+  }
+}
+
+function tellPlugins(
+  { app }: Context,
+  msg: string,
+  payload: object,
+  { identity, sparkId }: { identity?: string; sparkId?: string },
+): void {
+  // Patients that come in during the start are older than the plugins.
+  app
+    .get("msgToHx")?.({ msg, identity, payload }, { uiId: sparkId, ci: identity })
+    .catch((error) => log.error({ err: error }, "%s did not reach the plugins", msg));
+}

@@ -1,0 +1,71 @@
+import PQueue from "p-queue";
+import type { ServerApp } from "../application.ts";
+import { createLogger } from "../logger.ts";
+import { configuredDoctors } from "./doctors.ts";
+import { rebuildInfo } from "./rebuild.ts";
+
+/** A doctor's saves follow each other within a second; one rebuild serves them all. */
+const QUIET = 800;
+const AT_ONCE = 3;
+
+const log = createLogger("patient-info");
+
+/** Rebuilds patient information in the background, once for a burst of changes. */
+export class RebuildQueue {
+  readonly #app: ServerApp;
+  readonly #jobs = new PQueue({ concurrency: AT_ONCE });
+  /** From the first request to the moment at which its rebuild begins to read; "queued" once the quiet time is over. */
+  readonly #waiting = new Map<string, NodeJS.Timeout | "queued">();
+  readonly #watchers = new Set<Set<string>>();
+
+  constructor(app: ServerApp) {
+    this.#app = app;
+  }
+
+  /** Without an identity, the information of all doctors is built. */
+  request(patientId: string, identity: string | null): void {
+    if (!patientId) return;
+    for (const changed of this.#watchers) changed.add(patientId);
+    const key = `${patientId}/${identity ?? "*"}`;
+    const waiting = this.#waiting.get(key);
+    if (waiting === "queued") return;
+    if (waiting) {
+      waiting.refresh();
+      return;
+    }
+    const start = () => {
+      this.#waiting.set(key, "queued");
+      void this.#jobs.add(async () => {
+        this.#waiting.delete(key);
+        await this.#rebuild(patientId, identity);
+      });
+    };
+    this.#waiting.set(key, setTimeout(start, QUIET));
+  }
+
+  /**
+   * Runs a job that reads records of many patients and stores the information later. What changed in between would
+   * be overwritten with older findings, so those patients are built once more.
+   */
+  async during<T>(job: () => Promise<T>): Promise<T> {
+    const changed = new Set<string>();
+    this.#watchers.add(changed);
+    try {
+      return await job();
+    } finally {
+      this.#watchers.delete(changed);
+      for (const patientId of changed) this.request(patientId, null);
+    }
+  }
+
+  async #rebuild(patientId: string, identity: string | null): Promise<void> {
+    try {
+      const patient = await this.#app.models.patient.findById(patientId);
+      if (!patient?.code) return;
+      const identities = identity ? [identity] : configuredDoctors(this.#app).map((one) => one.identity);
+      await rebuildInfo(this.#app, patient, identities, () => true);
+    } catch (error) {
+      log.error({ err: error }, "information on patient %s was not rebuilt", patientId);
+    }
+  }
+}
