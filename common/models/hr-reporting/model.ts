@@ -29,10 +29,6 @@ export const hrReporting = defineModel<HrReporting, HrReportingOperations>({
       },
     },
   },
-  hooks: {
-    afterDelete: async (ctx) => {
-      if (ctx.where?.["id"]) await ctx.app.models.deleteLog.logDeletion(ctx);
-    },
-  },
+  hooks: { afterDelete: (ctx) => ctx.app.models.deleteLog.logDeletion(ctx) },
   operations: () => ({ makeImportKey: ({ originHrId, mode }) => `${originHrId}/${mode}` }),
 });

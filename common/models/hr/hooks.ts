@@ -22,7 +22,7 @@ export function afterSave(ctx: Context): void {
 }
 
 export async function afterDelete(ctx: Context): Promise<void> {
-  if (ctx.where?.["id"]) await ctx.app.models.deleteLog.logDeletion(ctx);
+  await ctx.app.models.deleteLog.logDeletion(ctx);
   rebuildInfo(ctx);
 }
 

@@ -1,13 +1,14 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { PzsConfig } from "../../../lib/practice/types.ts";
-import { defineModel } from "../../../lib/rest/index.ts";
 import type { Hr, SectionEntry } from "../../../shared/types/record.ts";
 import { content, r, hr as record, section, vd } from "../../../test/builders.ts";
 import { type FakeInsurer, startFakeInsurer } from "../../../test/fake-insurer.ts";
 import { startRestApp, type TestRestApp } from "../../../test/rest-app.ts";
 import { startWindows, type WorkingWindow } from "../../../test/windows.ts";
+import { deleteLog } from "../delete-log/model.ts";
 import { hrReporting } from "../hr-reporting/model.ts";
+import { patient } from "../patient/model.ts";
 import { hr } from "./model.ts";
 
 const doctor = "A11111020@P22222333444";
@@ -21,32 +22,21 @@ let insurer: FakeInsurer;
 let own: WorkingWindow;
 let other: WorkingWindow;
 const rebuilds = vi.fn();
-const deletions = vi.fn();
 
 beforeAll(async () => {
-  const patient = defineModel({
-    name: "patient",
-    plural: "patients",
-    database: "ambdata",
-    tag: "patient",
-    relations: { hrs: { type: "hasMany", model: "hr", foreignKey: "patientId" } },
-  });
   rest = await startRestApp({
-    models: [patient, hr, hrReporting],
+    models: [patient, hr, hrReporting, deleteLog],
     withAccounts: true,
     settings: {
       pzsConfig,
       pzsAccount: { lekar: { [doctor]: { roles: ["lekar"] }, [colleague]: { roles: ["lekar"] } } },
-      configHelper: { getAllLekarIdentities: () => pzsConfig },
+      importMode: true,
     },
   });
-  Object.assign(rest.models, {
-    patientInfo: { debouncedRebuildInfo: rebuilds },
-    deleteLog: { logDeletion: deletions },
-  });
+  Object.assign(rest.models, { patientInfo: { debouncedRebuildInfo: rebuilds } });
   await rest.loginAs("lekar");
   windows = await startWindows(rest);
-  await rest.models.patient.create({ id: "p1", code: "7602161237", lastName: "Novák" } as object);
+  await rest.models.patient.create({ id: "p1", code: "7602161237", lastName: "Novák" });
 });
 afterAll(async () => {
   await windows.close();
@@ -56,7 +46,6 @@ beforeEach(async () => {
   insurer = startFakeInsurer(rest.app);
   [own, other] = [await windows.open(doctor), await windows.open(colleague)];
   rebuilds.mockClear();
-  deletions.mockClear();
 });
 afterEach(async () => {
   rest.app.set("dbgState", null);
@@ -314,8 +303,8 @@ describe("patient summaries after a stored change", () => {
     const alteration = { hrId: hr.id, action: "test" };
     await own.post("/hrs/alter", { bulkPayload: [alteration], speakToUi: false });
     expect(rebuilds.mock.calls).toEqual([
-      ["p1", doctor, true],
-      ["p1", doctor, true],
+      ["p1", doctor],
+      ["p1", doctor],
     ]);
     rebuilds.mockClear();
 
@@ -330,11 +319,10 @@ describe("patient summaries after a stored change", () => {
     const { id } = await openRecord();
     rebuilds.mockClear();
     await own.delete(`/patients/p1/hrs/${id}`);
-    expect(rebuilds.mock.calls).toEqual([["p1", doctor, true]]);
-    expect(deletions).toHaveBeenCalledOnce();
+    expect(rebuilds.mock.calls).toEqual([["p1", doctor]]);
     await own.delete("/patients/p1/hrs");
-    expect(rebuilds.mock.calls).toContainEqual(["p1", null, true]);
-    expect(deletions).toHaveBeenCalledOnce();
+    expect(rebuilds.mock.calls).toContainEqual(["p1", null]);
+    expect(await rest.models.deleteLog.find()).toMatchObject([{ docId: id }]);
   });
 });
 

@@ -16,6 +16,6 @@ export function rebuildInfo({ app, options, currentInstance, instance, where }: 
   const identity = isForAll ? null : (options.identity ?? null);
   const patientIds = [...records.map(({ patientId }) => patientId), where?.["patientId"]].flat();
   for (const patientId of new Set(patientIds)) {
-    if (patientId) app.models.patientInfo.debouncedRebuildInfo(String(patientId), identity, true);
+    if (patientId) app.models.patientInfo.debouncedRebuildInfo(String(patientId), identity);
   }
 }

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
-import { defineModel } from "../../../lib/rest/index.ts";
-import { makeHxError } from "../../../lib/utils.ts";
 import type { Hr, SectionEntry } from "../../../shared/types/record.ts";
 import { content, r, hr as record, vd, vv } from "../../../test/builders.ts";
 import { startRestApp, type TestRestApp } from "../../../test/rest-app.ts";
+import { deleteLog } from "../delete-log/model.ts";
 import { hrReporting } from "../hr-reporting/model.ts";
+import { patient } from "../patient/model.ts";
 import { hr } from "./model.ts";
 import type { StreamedHr } from "./streams.ts";
 
@@ -18,31 +18,15 @@ const vvInfo = vi.fn((_billTo: unknown, code: string) =>
 );
 
 beforeAll(async () => {
-  const patient = defineModel<{ code: string; rcClean: string }, object>({
-    name: "patient",
-    database: "ambdata",
-    tag: "patient",
-    operations: (model) => {
-      const owner = async (where: { [field: string]: string }, text: string, owned: string) => {
-        const found = await model.find({ where });
-        if (!found[0]) throw makeHxError(text);
-        if (found[1]) throw makeHxError(`CODE pacienta'${where["code"]}' nie je unikatne!`);
-        return { patientId: found[0].id, code: found[0].code, owner: owned, ownerId: owned };
-      };
-      return {
-        getPatientOwnerByPatientCode: (code: string) => owner({ code }, "Neznámy pacient s 'code'", "system"),
-        getPatientOwnerByPatientRc: (rcClean: string) => owner({ rcClean }, "Neznamy pacient s RC", doctor),
-      };
-    },
-  });
   const sources = {
     lekar: { fetchAllDocs: async ([_id]: string[]) => [{ _id, displayName: "MUDr. Ján Starý" }] },
     pacient: { getCustomVykony: () => Promise.reject(new Error("none")) },
     vykon: { vvInfo },
   };
   rest = await startRestApp({
-    models: [patient, hr, hrReporting],
+    models: [patient, hr, hrReporting, deleteLog],
     settings: {
+      importMode: true,
       configHelper: { getAllLekarIdentities: () => ({ [doctor]: { name: "MUDr. Eva Prvá" } }) },
       qzSources: { getSourceCtlBySourceId: (id: keyof typeof sources) => sources[id] },
       hxToUI: (type: string, payload: { text: string }) => frames.push({ type, payload }),
@@ -50,17 +34,14 @@ beforeAll(async () => {
         callback?.(false),
     },
   });
-  Object.assign(rest.models, {
-    patientInfo: { debouncedRebuildInfo: () => {} },
-    deleteLog: { logDeletion: () => {} },
-  });
-  for (const [id, code, rcClean] of [
-    ["p1", "7602161237", "7602161237"],
-    ["p2", "EU1", "8501011230"],
+  Object.assign(rest.models, { patientInfo: { debouncedRebuildInfo: () => {} } });
+  for (const [id, code, rc] of [
+    ["p1", "7602161237", "760216/1237"],
+    ["p2", "EU1", "850101/1230"],
     ["p3", "TWICE", ""],
     ["p4", "TWICE", ""],
-  ]) {
-    await rest.models.patient.create({ id, code, rcClean, lastName: id, rc: rcClean } as object);
+  ] as const) {
+    await rest.models.patient.create({ id, code, rc, lastName: id });
   }
 });
 afterAll(() => rest.close());
@@ -113,7 +94,7 @@ describe("the visit book", () => {
     await add(time, { patientId: "gone", ownerId: former });
     const [only, ...others] = await query({ ...day, "filterSections[]": "vv" });
     expect(others).toEqual([]);
-    expect(only).toMatchObject({ id, _patient: { rc: "7602161237" }, _ownerName: "MUDr. Eva Prvá" });
+    expect(only).toMatchObject({ id, _patient: { rc: "760216/1237" }, _ownerName: "MUDr. Eva Prvá" });
     expect(only).not.toHaveProperty("_rev");
     expect(Object.keys(only?.data ?? {})).toEqual(["vv"]);
     expect(only?.data?.vv.map(({ value }) => value.id.props)).toMatchObject([
@@ -147,8 +128,9 @@ describe("records that come by patient code", () => {
 
   it("belong to the patient, who may be known by his birth number only", async () => {
     expect((await post("EU1")).body).toMatchObject({ patientId: "p2", code: "EU1", ownerId: "system" });
+    await add("2026-01-10T08:00:00.000Z", { patientId: "p2", owner: "MUDr. Prvá", ownerId: former });
     const { body } = await post("850101/1230", { fallbackToRc: true });
-    expect(body).toMatchObject({ patientId: "p2", code: "EU1", owner: doctor });
+    expect(body).toMatchObject({ patientId: "p2", code: "EU1", owner: "MUDr. Prvá", ownerId: former });
   });
 
   it.each([
