@@ -11,6 +11,7 @@ import realtimeSagas from "./realtime-sagas.ts";
 import serialSagas from "./serial-sagas.ts";
 import stackSagas from "./stack-sagas.ts";
 import storeChangesSaga from "./store-changes-saga.ts";
+import toolboxSagas from "./toolbox-sagas.ts";
 
 const modules = [
   appSagas,
@@ -24,6 +25,7 @@ const modules = [
   serialSagas,
   stackSagas,
   storeChangesSaga,
+  toolboxSagas,
 ];
 
 export default function* rootSaga() {

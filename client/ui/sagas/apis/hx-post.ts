@@ -112,23 +112,30 @@ export function getHxModelHandler(state: RootState, ref: RefKey, model?: PostMod
     (form) => form._storePatientId === primId && form._storeSessionId === secId,
   );
   const { instance, data } = handler;
-  if (!data) {
-    logStory({ method: "getHxModelHandler", err: "slice of state is null." });
-  } else if (!(instance instanceof StoreModel)) {
-    const keysOk = sectionCodes(data.data).length > 0;
-    const entry = {
-      method: "getHxModelHandler",
-      keysOk,
-      trace: analyzeTrace(getStackTrace(getHxModelHandler, 10)),
-      ...(keysOk ? {} : { modelData: slice, afterMerge: data.data }),
-    };
-    if (!keysOk) qzSafeNet("err-getHxModelHandler", entry, data.id ?? null);
-    logStory(entry);
+  if (data && !(instance instanceof StoreModel)) {
     const form = instance as SessionData;
     if (form._isSilent) data["silent"] = 1;
     if (form._grantSave) data["grantSave"] = 1;
   }
   return handler;
+}
+
+/** Leaves a trace of who saved what: records without content have been saved by mistake before. */
+function journalRecord({ instance, data }: ModelHandler): void {
+  if (!data) {
+    logStory({ method: "getHxModelHandler", err: "slice of state is null." });
+    return;
+  }
+  if (instance instanceof StoreModel) return;
+  const keysOk = sectionCodes(data.data).length > 0;
+  const entry = {
+    method: "getHxModelHandler",
+    keysOk,
+    trace: analyzeTrace(getStackTrace(journalRecord, 10)),
+    ...(keysOk ? {} : { modelData: (instance as SessionData).slice, afterMerge: data.data }),
+  };
+  if (!keysOk) qzSafeNet("err-getHxModelHandler", entry, data.id ?? null);
+  logStory(entry);
 }
 
 export function getHxApiHandler(
@@ -241,6 +248,7 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
   try {
     const state = (yield* select()) as RootState;
     const handler = getHxModelHandler(state, ref, model);
+    if (handler && ref.type === "session") journalRecord(handler);
     if (handler === false || !handler.data) return true;
     const { instance, data, isUnbound } = handler;
     const id = data.id ?? instance.id;
