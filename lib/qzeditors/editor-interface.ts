@@ -91,7 +91,7 @@ export interface RecordEditor {
   insertTemplate(template: EditorTemplate, where?: InsertPosition, section?: DomElement): Promise<void>;
   insertTemplateAsText(template: EditorTemplate, atCaret?: boolean): Promise<void>;
   setContinueWithVzor(template: EditorTemplate | false): void;
-  searchSectionHistory(): void;
+  searchSectionHistory(section?: DomElement): void;
   openSectionDropdown(all?: boolean): void;
   openTemplateDropdown(): void;
   openSnippetDropdown(): void;

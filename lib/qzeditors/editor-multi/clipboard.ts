@@ -1,27 +1,236 @@
 /** Copying, cutting and pasting, and the one way by which record HTML enters an edited record. */
+import { cleanHtml } from "../../../shared/clean-html.ts";
+import { textToValue } from "../../../shared/html-text.ts";
+import { pasteHtmlAtCaret, selectedHtml, selectedRange, selectedText } from "../caret.ts";
+import { base64Decode, base64Encode, PASTE_PREFIX } from "../clipboard-text.ts";
+import { dekurzToJSON, JSONToDekurz } from "../data/index.ts";
 import type { EditorTemplate, InsertPosition } from "../editor-interface.ts";
+import { ADD_TEMPLATE_CHAR, FieldHtml } from "../fields/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
+import { nodesOf } from "./elements.ts";
+import { giveNewIds, prepareHtml } from "./inserted-html.ts";
+import { containsHtml, findSectionById, idOf, isField } from "./record-dom.ts";
+
+const INLINE = new Set(["BR", "B", "I", "U", "SPAN"]);
+
+/** Markup of other programs as a field takes it: lines, and simple formatting where the field has any. */
+function reduceHtml(html: string, isFieldHtml: boolean): string {
+  const container = new DOMParser().parseFromString(
+    cleanHtml(html.replace(/\r\n?|\n/g, "")),
+    "text/html",
+  ).body;
+  const paragraphs = [...container.querySelectorAll("p")];
+  for (const paragraph of paragraphs) {
+    const content = paragraph.textContent?.trim() ? [...paragraph.childNodes] : [];
+    const isLast = paragraph === paragraphs.at(-1);
+    paragraph.replaceWith(...content, ...(isLast ? [] : [container.ownerDocument.createElement("br")]));
+  }
+  return [...container.childNodes]
+    .map((node) =>
+      isFieldHtml && node instanceof Element && INLINE.has(node.tagName)
+        ? node.outerHTML
+        : textToValue(node.textContent),
+    )
+    .join("");
+}
 
 export class SectionClipboard {
   readonly #editor: EditorMultiCtl;
+  _copyText = false;
+  _pasteText = false;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
   }
 
-  copy(_event: ClipboardEvent): void {}
+  // Copying
+
+  copy(event: ClipboardEvent): void {
+    const asText = this._copyText;
+    this._copyText = false;
+    const editor = this.#editor;
+    // What was typed last is copied as it will be stored.
+    if (editor.undo) editor.getCurrentField()?.takeOver();
+    let content = (asText ? selectedText() : selectedHtml()) ?? "";
+    if (!content) return;
+    event.preventDefault();
+    const sections = containsHtml(selectedHtml() ?? "") ? editor.getSelectedSections() : [];
+    if (!asText) {
+      if (sections.length) content = sections.map(({ outerHTML }) => outerHTML).join("");
+      content = PASTE_PREFIX + base64Encode(content);
+    }
+    event.clipboardData?.setData("text/plain", content);
+    // Nothing goes from a record that is only shown.
+    if (event.type !== "cut" || !editor.undo) return;
+    if (sections.length) editor.removeSections(sections);
+    else this.#cutText();
+  }
+
+  #cutText(): void {
+    const editor = this.#editor;
+    const element = editor.getContext();
+    const range = selectedRange();
+    if (!range || !isField(element || undefined) || !editor.input.takesText(element as HTMLElement)) return;
+    range.deleteContents();
+    if (!(element as HTMLElement).textContent) editor.input.empty(element as HTMLElement);
+    else editor.triggerInput();
+    editor.addUndoEvent(true);
+  }
 
   /** The next copy puts plain text on the clipboard. */
-  copyText(_event?: Event): void {}
+  copyText(event?: Event): void {
+    event?.preventDefault();
+    this._copyText = true;
+    document.execCommand("copy");
+  }
 
-  paste(_event: ClipboardEvent): void {}
+  // Pasting
 
   /** The next paste inserts plain text. */
-  pasteText(): void {}
+  pasteText(): void {
+    this._pasteText = true;
+  }
 
-  pastePlain(_text: string): void {}
+  paste(event: ClipboardEvent): void {
+    event.preventDefault();
+    const asText = this._pasteText;
+    this._pasteText = false;
+    const text = event.clipboardData?.getData("text/plain");
+    if (!text) return;
+    if (!text.startsWith(PASTE_PREFIX)) {
+      const html = asText ? "" : event.clipboardData?.getData("text/html");
+      if (html) this.pastePlain(html);
+      else this.#pasteLines(text);
+      return;
+    }
+    const html = base64Decode(text.slice(PASTE_PREFIX.length));
+    if (!html) return;
+    if (!containsHtml(html)) this.pastePlain(html);
+    else if (asText) this.#pasteSectionsAsText(html);
+    else if (!this.#editor.options.disableInsertSection) {
+      this.#pasteSections(html).catch((error) => console.error("Sections could not be pasted", error));
+    }
+  }
 
-  insertHtml(_html: string, _where?: InsertPosition | null, _section?: HTMLElement): void {}
+  #pasteSectionsAsText(html: string): void {
+    const text = this.#editor.host.dekurzToText(dekurzToJSON(cleanHtml(html)));
+    if (text === false) this.pastePlain(html);
+    else this.#pasteLines(text);
+  }
 
-  async insertTemplateAsText(_template: EditorTemplate, _atCaret = false): Promise<void> {}
+  /** Text stays text, whatever signs it has. */
+  #pasteLines(text: string): void {
+    this.#pasteIntoField(textToValue(text).replace(/\r?\n/g, "<br>"));
+  }
+
+  /** Markup, reduced to what the current field takes. */
+  pastePlain(html: string): void {
+    const element = this.#editor.getContext();
+    this.#pasteIntoField(reduceHtml(html, element !== false && element.classList.contains("FieldHtml")));
+  }
+
+  /** Only within one field, and only where it could be typed too. */
+  #pasteIntoField(html: string): void {
+    const editor = this.#editor;
+    const element = editor.getContext() || undefined;
+    const range = selectedRange();
+    if (!isField(element) || !range || !html || !editor.input.takesText(element)) return;
+    if (!element.contains(range.startContainer) || !element.contains(range.endContainer)) return;
+    pasteHtmlAtCaret(html);
+    editor.triggerInput();
+    editor.addUndoEvent(true);
+  }
+
+  /** The host renders them anew, so that code-list values are those of today. */
+  async #pasteSections(html: string): Promise<void> {
+    const editor = this.#editor;
+    const { recordKey } = editor;
+    const container = document.createElement("div");
+    editor.asOneStep(() => container.append(prepareHtml(editor, html)));
+    if (!container.childElementCount) return;
+    const rendered = await editor.host.templateToHtml({ data: dekurzToJSON(container.innerHTML) });
+    if (!rendered || editor.recordKey !== recordKey) return;
+    editor.asOneStep(() => {
+      const current = editor.getCurrentSection();
+      const where = current?.textContent?.trim() ? "after" : "replace";
+      const sections = this.#place(nodesOf(cleanHtml(rendered)), where, current);
+      const last = sections.at(-1) ?? editor.getCurrentSection();
+      if (last) editor.focusSection(last, "last");
+    });
+  }
+
+  // Inserting
+
+  insertHtml(html: string, where?: InsertPosition | null, section?: HTMLElement): void {
+    const editor = this.#editor;
+    if (editor.options.disableInsertSection) return;
+    const target = section?.isConnected ? section : editor.getCurrentSection();
+    if (!html) {
+      if (target) editor.focusSection(target);
+      return;
+    }
+    const text = target?.textContent?.trim() ?? "";
+    const position = where || (["", ...ADD_TEMPLATE_CHAR].includes(text) ? "replace" : "after");
+    editor.asOneStep(() => {
+      const content = prepareHtml(editor, html, position === "replace");
+      // The target itself may have been merged with what was inserted.
+      const anchor = target?.isConnected ? target : editor.getCurrentSection();
+      const [first, ...others] = this.#place([...content.childNodes], position, anchor);
+      const focused =
+        (position === "last" ? others.at(-1) : undefined) ?? first ?? editor.getCurrentSection();
+      if (focused) editor.focusSection(focused);
+    });
+  }
+
+  /** Puts the nodes into the record, runs the rules of the new sections and tells the host of them. */
+  #place(nodes: Node[], where: InsertPosition, target: HTMLElement | undefined): HTMLElement[] {
+    const editor = this.#editor;
+    const sections = nodes.filter((node): node is HTMLElement => node.nodeName === "SECTION");
+    if (!nodes.length) return [];
+    for (const section of sections) {
+      if (findSectionById(editor.elEdit, idOf(section)) || !idOf(section)) giveNewIds(editor, section);
+    }
+    if (!target || where === "last") editor.elEdit.append(...nodes);
+    else if (where === "replace") this.#replace(target, nodes);
+    else target.after(...nodes);
+
+    for (const section of sections) {
+      editor.evaluation.evaluateInserted(section);
+      editor.host.fire("section-inserted", editor.host.describe(section));
+    }
+    const details = sections.map((section) => editor.host.describe(section));
+    if (details.length === 1) editor.host.fire("section-changed", details[0]);
+    else if (details.length) editor.host.fire("section-changed-bulk", details);
+    return sections;
+  }
+
+  #replace(target: HTMLElement, nodes: Node[]): void {
+    const { host } = this.#editor;
+    // The calendar would keep the appointment of a section that is no more.
+    const appointment = target.dataset["type"] === "obj" ? host.describe(target) : undefined;
+    target.replaceWith(...nodes);
+    if (appointment) host.fire("section-removed", appointment);
+  }
+
+  /** The free text of a template, without its sections. */
+  async insertTemplateAsText(template: EditorTemplate, atCaret = false): Promise<void> {
+    const editor = this.#editor;
+    const field = editor.getCurrentField();
+    const element = field?.node as HTMLElement | undefined;
+    if (!(field instanceof FieldHtml) || !element || !editor.input.takesText(element)) return;
+    const html = template.data
+      ? JSONToDekurz(template.data, editor.options.sections)
+      : (template.content ?? "");
+    const container = new DOMParser().parseFromString(cleanHtml(html), "text/html");
+    const text = [...container.querySelectorAll("div.FieldHtml:not(.hidden)")]
+      .filter(({ textContent }) => textContent?.trim())
+      .map(({ innerHTML }) => innerHTML)
+      .join("");
+    if (!text.trim()) return;
+    // Rendering the template has used the same definitions.
+    field.node = element;
+    if (atCaret) pasteHtmlAtCaret(text.replace(/<br\s*\/?>$/i, ""));
+    else field.appendHtml(text);
+    editor.triggerInput();
+  }
 }

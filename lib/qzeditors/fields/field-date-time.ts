@@ -1,10 +1,16 @@
 import { type DateValue, toDate } from "../../../shared/time-helper.ts";
+import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { parseValue, type SectionData } from "../data/read.ts";
+import { JSONToDekurz } from "../data/render.ts";
 import { dateEval } from "../date-eval.ts";
+import { DatePicker } from "../date-picker.ts";
 import { formatDateTime, isValidDate } from "../date-time.ts";
+import type { FieldPlace } from "../editor-interface.ts";
+import type { Section } from "../sections/section.ts";
 import { stringToDate } from "../string-to-date.ts";
 import { OPEN_ON_HOTKEY, type OpenMode } from "./constants.ts";
 import { type AnyField, Field, type FieldInput, type FormattedValue } from "./field.ts";
+import { FieldSearchOnce } from "./field-search-once.ts";
 import { typedText } from "./typed-text.ts";
 
 /** Beside a typed text: a date, true for now, or seconds since 1970. */
@@ -24,6 +30,7 @@ export class FieldDateTime extends Field {
   _defaultTime: string | (() => string) | undefined;
   _searchInCalendar: string | ((data: SectionData) => string) | undefined;
   _refDate: ReferenceDate | undefined;
+  #picker: DatePicker | undefined;
 
   /** The time of a day chosen in the calendar. */
   defaultTime(time: string | (() => string)): this {
@@ -57,7 +64,56 @@ export class FieldDateTime extends Field {
     return super.setValue(value as FieldInput, defaultValue);
   }
 
-  override _openCustomEditor(): void {}
+  // The calendar
+
+  override _openCustomEditor(): void {
+    const { node, editor } = this;
+    if (!node || !editor) return;
+    this.takeOver();
+    this.node = node;
+    const place = editor.placeOf(node);
+    const day = new Date(node.getAttribute("data-prop-value") ?? "");
+    this.#picker?.close();
+    const picker = new DatePicker(node as unknown as Element, {
+      day: isValidDate(day) ? day : undefined,
+      onChoose: (chosen) => this.#setChosenDay(place, chosen),
+      onClose: () => {
+        if (editor._dropdownOpened === picker) editor._dropdownOpened = false;
+      },
+    });
+    this.#picker = picker;
+    editor._dropdownOpened = picker;
+  }
+
+  override _closeCustomEditor(): void {
+    this.#picker?.close();
+  }
+
+  #setChosenDay(place: FieldPlace, day: Date | undefined): void {
+    const node = place.find();
+    if (!node || !this.editor) return;
+    this.node = node;
+    const time = typeof this._defaultTime === "function" ? this._defaultTime() : this._defaultTime;
+    this.setValue(day ? `${formatDateTime(day, "DD.MM.YYYY")} ${time ?? ""}` : "");
+    node.removeAttribute("data-expr");
+    if (day) this.editor.moveToNextEditable();
+    else this.editor.focusEditable(node);
+  }
+
+  /** Appointments of the calendar. One that came from a record brings its sections along. */
+  override _openCurrentValue(): void {
+    const { node, editor, _searchInCalendar: search } = this;
+    const section = node && editor?.getParentSection(node);
+    if (!node || !editor || !section) return;
+    const query = typeof search === "function" ? search(parseValue(section.innerHTML)) : search;
+    if (!query) return;
+    new FieldSearchOnce(this, ["kalendar"], query, (item, element) => {
+      const dekurz = (item.payloadSlim?.props ?? item.props)?.["dekurz"] as DekurzJSON | undefined;
+      const definitions = editor.options["sections"] as Section[] | undefined;
+      if (!dekurz) editor.focusEditable(element, true);
+      else editor.insertHtml(JSONToDekurz(dekurz, definitions), null, editor.getParentSection(element));
+    }).openEditor(node, true);
+  }
 
   override _committedText(html: string): string {
     return typedText(html);

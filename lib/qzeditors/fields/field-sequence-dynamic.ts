@@ -4,7 +4,7 @@ import type { Title } from "../title.ts";
 import { OPEN_ON_HOTKEY } from "./constants.ts";
 import type { Field, FieldInput, FormattedValue } from "./field.ts";
 import { FieldModalDialog } from "./field-modal-dialog.ts";
-import { patternHelp, SEQUENCE_HELP } from "./field-sequence.ts";
+import { patternHelp, requestNumber, SEQUENCE_HELP } from "./field-sequence.ts";
 
 /** A number of the sequence that another field of the section chooses; the choice stands in its properties. */
 export class FieldSequenceDynamic extends FieldModalDialog {
@@ -65,9 +65,29 @@ export class FieldSequenceDynamic extends FieldModalDialog {
     return super._formatValue(value);
   }
 
+  #requestNumber(): void {
+    const { name, pattern } = this.#currentProps();
+    if (name && pattern) requestNumber(this, String(name), String(pattern), this.dateValue);
+  }
+
+  override _openCustomEditor(payload?: { event?: KeyboardEvent }): void {
+    if (payload?.event?.shiftKey) this.#requestNumber();
+    else super._openCustomEditor(payload);
+  }
+
+  /** The key of the wizard with Shift asks for the next number at once. */
+  override handleHotkey(key: string, action: string | undefined, event: Event): boolean {
+    if (key !== this.editor?.getKbd()["openCurrentValue"] || this.isReadonly) {
+      return super.handleHotkey(key, action, event);
+    }
+    event.preventDefault();
+    this.#requestNumber();
+    return true;
+  }
+
   #reportChange(value: FormattedValue): void {
     const isPatchable = String(value.props?.["p"]) === "true";
-    if (this._commingFromCustomEditor || !this.editor || !isPatchable) return;
+    if (this._commingFromCustomEditor || !this.editor || !isPatchable || !value.value) return;
     fireEditorEvent(this.editor, "dispatch-sequence-change", { field: this, value });
   }
 }

@@ -1,4 +1,5 @@
 import { sequenceLegend } from "../../../shared/clever-sequence.ts";
+import { textToValue } from "../../../shared/html-text.ts";
 import { fireEditorEvent } from "../editor-interface.ts";
 import type { Title } from "../title.ts";
 import { OPEN_ON_HOTKEY } from "./constants.ts";
@@ -26,7 +27,7 @@ export class FieldSequence extends Field {
   _prefix = "";
   _pattern = "";
   _patternHelp: string | undefined;
-  /** Set while the field's own request for a number runs: its answer is no change by the user. */
+  /** Set while the field writes a number that it asked for: that is no change by the user. */
   _commingFromCustomEditor = false;
 
   constructor(
@@ -61,10 +62,42 @@ export class FieldSequence extends Field {
     super.help = text;
   }
 
-  override _openCustomEditor(): void {}
+  override _openCustomEditor(): void {
+    requestNumber(this, this._prefix, this._pattern);
+  }
 
   #reportChange(value: FormattedValue): void {
-    if (this._commingFromCustomEditor || !this.editor) return;
+    if (this._commingFromCustomEditor || !this.editor || !value.value) return;
     fireEditorEvent(this.editor, "dispatch-sequence-change", { field: this, value });
   }
+}
+
+/** Asks the practice for the next number of a sequence. Without an answer the old number stays. */
+export function requestNumber(
+  field: Field & { _commingFromCustomEditor: boolean },
+  name: string,
+  pattern: string,
+  time?: unknown,
+): void {
+  const place = field.node && field.editor?.placeOf(field.node);
+  const definition = `"${name}"${pattern}`;
+  const request: Promise<string[] | null | undefined> = Promise.resolve(
+    time === undefined
+      ? field.getAppData("postSequence")(definition)
+      : field.getAppData("postSequence")(definition, time),
+  );
+  request
+    .then((numbers) => {
+      const node = place?.find();
+      const number = numbers?.[0];
+      if (!node || !number) return;
+      field.node = node;
+      field._commingFromCustomEditor = true;
+      try {
+        field.setValue(textToValue(number));
+      } finally {
+        field._commingFromCustomEditor = false;
+      }
+    })
+    .catch((error) => console.error("No number of the sequence", error));
 }

@@ -5,4 +5,7 @@ export class FieldTime extends FieldDateTime {
   static override _our = "FieldTime";
   override format = "HH:mm";
   override preferTime = true;
+
+  /** A time is quicker typed than chosen. */
+  override _openCustomEditor(): void {}
 }

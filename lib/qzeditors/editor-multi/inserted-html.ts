@@ -1,0 +1,76 @@
+/** Makes record HTML from elsewhere (clipboard, templates, history) fit for the record that is being edited. */
+import { cleanHtml } from "../../../shared/clean-html.ts";
+import { FieldHtml } from "../fields/index.ts";
+import { uniqueId } from "../unique-id.ts";
+import type { EditorMultiCtl } from "./editor-multi.ts";
+import { codeOf, fieldByName, sectionsOf } from "./record-dom.ts";
+
+/** Identifiers of the old place, marks of editing and of display masks. */
+function stripMarks(element: Element): void {
+  for (const name of element.getAttributeNames()) {
+    if (/^data-(?:x|ignore)/.test(name)) element.removeAttribute(name);
+  }
+  if (element.classList.contains("_minor")) element.classList.replace("_minor", "minor");
+  for (const name of [...element.classList]) if (name.startsWith("_")) element.classList.remove(name);
+  if (!element.classList.contains("dontCopy")) return;
+  element.replaceChildren();
+  for (const name of element.getAttributeNames()) {
+    if (/^data-(?:id|prop)/.test(name)) element.removeAttribute(name);
+  }
+}
+
+/** A new place in the record, and in the calendar: the server finds appointments by that id alone. */
+export function giveNewIds(editor: EditorMultiCtl, section: HTMLElement): void {
+  section.setAttribute("data-x-id", String(editor._getNextSectionId()));
+  if (codeOf(section) === "obj") section.setAttribute("data-obj-id", uniqueId());
+}
+
+/**
+ * A kind that a record holds once: its text goes on, or the new section takes the place of the present one. Gives
+ * the section that is present then.
+ */
+function mergeIntoPresent(editor: EditorMultiCtl, pasted: HTMLElement, present: HTMLElement): HTMLElement {
+  const [field, ...others] = editor.kinds.of(present)?.fields ?? [];
+  if (field instanceof FieldHtml && !others.length) {
+    const from = fieldByName(pasted, field.name);
+    const into = fieldByName(present, field.name);
+    if (from?.textContent?.trim() && into) {
+      into.innerHTML = into.textContent ? into.innerHTML + from.innerHTML : from.innerHTML;
+    }
+    return present;
+  }
+  const section = document.adoptNode(pasted);
+  giveNewIds(editor, section);
+  const isCurrent = editor.getCurrentSection() === present;
+  present.replaceWith(section);
+  if (isCurrent) editor.focusSection(section);
+  editor.evaluation.evaluateInserted(section);
+  editor.host.fire("section-inserted", editor.host.describe(section));
+  editor.host.fire("section-changed", editor.host.describe(section));
+  return section;
+}
+
+/** `replaces`: the markup takes the place of a section, which may be the one that stands once. */
+export function prepareHtml(editor: EditorMultiCtl, html: string, replaces = false): DocumentFragment {
+  const template = document.createElement("template");
+  template.innerHTML = cleanHtml(html);
+  const { content } = template;
+  for (const element of content.querySelectorAll("*")) stripMarks(element);
+  // Of several sections of a kind, the first one counts.
+  const present = new Map(
+    sectionsOf(editor.elEdit)
+      .reverse()
+      .map((section) => [codeOf(section), section]),
+  );
+  for (const section of content.querySelectorAll<HTMLElement>("section")) {
+    const kind = editor.kinds.of(section);
+    const once = kind?.constraintOnce && !replaces ? present.get(kind.code) : undefined;
+    if (kind && !once) {
+      giveNewIds(editor, section);
+      continue;
+    }
+    section.remove();
+    if (once) present.set(codeOf(once), mergeIntoPresent(editor, section, once));
+  }
+  return content;
+}

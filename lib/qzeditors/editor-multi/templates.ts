@@ -1,0 +1,10 @@
+/** The templates that the host offers. */
+import type { EditorTemplate } from "../editor-interface.ts";
+import type { EditorMultiCtl } from "./editor-multi.ts";
+
+/** In the host's order, but the user's own before those from outside the practice. Nothing without a host's list. */
+export async function loadTemplates(editor: EditorMultiCtl): Promise<EditorTemplate[] | undefined> {
+  const rows: { doc: EditorTemplate }[] | null | undefined = await editor.getAppData("templates")();
+  const templates = rows?.map(({ doc }) => doc);
+  return templates?.sort((a, b) => Number(Boolean(a["source"])) - Number(Boolean(b["source"])));
+}
