@@ -1,5 +1,6 @@
 import { type Database, type OpenDatabase, remoteDatabases } from "./pouch.ts";
 import type { BulkResult, StoredDoc, ViewOptions, ViewResult } from "./types.ts";
+import { gated } from "./view-gate.ts";
 
 /**
  * Reads and writes of whole databases. The process that holds the storage works on it directly
@@ -25,7 +26,7 @@ export function useDatabases(open: OpenDatabase | undefined): void {
 
 export function openDatabase(name: string): Database {
   openCurrent ??= remoteDatabases(process.env["OLVA_DB_REMOTE"] || defaultRemote);
-  return openCurrent(name);
+  return gated(openCurrent(name));
 }
 
 /** Rows of a view of the design document `modelName`; the end key is inclusive. */

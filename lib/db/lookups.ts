@@ -14,6 +14,9 @@ export const lookups: { readonly [tag: string]: readonly string[] } = {
   doklad: ["ref.month", "ref.context"],
   sequence: ["pattern", "name", "pzsId"],
   account: ["username", "email"],
+  "access-token": ["userId"],
+  role: ["name"],
+  "role-mapping": ["principalId"],
 };
 
 /** The design document and view behind `find`. */

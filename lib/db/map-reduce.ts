@@ -47,6 +47,26 @@ function mapper(source: string | MapFunction, emit: Emit): MapFunction {
   };
 }
 
+export interface EmittedRow {
+  key: unknown;
+  value?: unknown;
+}
+
+/** What a map function emits for a document; nothing when it fails on it. */
+export function rowsOf(mapSource: string, doc: object): EmittedRow[] {
+  const rows: EmittedRow[] = [];
+  const { map, setEmit } = compileMap(mapSource);
+  setEmit((key, value) => {
+    rows.push(value === undefined || value === null ? { key } : { key, value });
+  });
+  try {
+    map(doc);
+    return rows;
+  } catch {
+    return [];
+  }
+}
+
 function sum(values: unknown[]): number {
   return values.reduce<number>((total, value) => total + Number(value), 0);
 }
@@ -86,10 +106,45 @@ function checkView(
   }
 }
 
-/** Views for the database library: `query` and `viewCleanup`. The index folders are named as the stock library names them. */
-export const mapReduce: { query: unknown; viewCleanup: unknown } = createAbstractMapReduce(
+interface Queried {
+  adapter: string;
+  info(): Promise<{ update_seq: number | string }>;
+}
+type Query = (
+  this: Queried,
+  view: unknown,
+  options?: { stale?: string },
+  callback?: unknown,
+) => Promise<unknown>;
+
+const stock: { query: Query; viewCleanup: unknown } = createAbstractMapReduce(
   "mrviews",
   mapper,
   reducer,
   checkView,
 );
+
+/** For each open database, the sequence up to which a view was indexed when it was last asked. */
+const indexed = new WeakMap<Queried, Map<string, number | string>>();
+
+/** Looking for changes takes longer than most answers: without a write since the last one it is left out. */
+const query: Query = async function (view, options = {}, callback) {
+  if (typeof view !== "string" || options.stale || callback || this.adapter === "http") {
+    return stock.query.call(this, view, options, callback);
+  }
+  const known = indexed.get(this) ?? new Map<string, number | string>();
+  indexed.set(this, known);
+  const { update_seq } = await this.info();
+  const isCurrent = known.get(view) === update_seq;
+  const result = await stock.query.call(this, view, isCurrent ? { ...options, stale: "ok" } : options);
+  known.set(view, update_seq);
+  return result;
+};
+
+/** After indexes were removed behind the back of an open database. */
+export function forgetIndexes(database: object): void {
+  indexed.delete(database as Queried);
+}
+
+/** Views for the database library. The index folders are named as the stock library names them. */
+export const mapReduce = { query, viewCleanup: stock.viewCleanup };

@@ -1,11 +1,11 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import leveldown from "leveldown";
 import HttpAdapter from "pouchdb-adapter-http";
-import LevelAdapter from "pouchdb-adapter-leveldb";
 import PouchCore from "pouchdb-core";
 import Find from "pouchdb-find";
 import Replication from "pouchdb-replication";
+import { level } from "./level.ts";
+import { levelAdapter } from "./level-adapter.ts";
 import { mapReduce } from "./map-reduce.ts";
 import { sqliteAdapter } from "./sqlite-adapter.ts";
 import type { BulkResult, StoredDoc, ViewOptions, ViewResult } from "./types.ts";
@@ -67,7 +67,7 @@ export interface PouchConstructor {
 }
 
 const Pouch = (PouchCore as unknown as PouchConstructor)
-  .plugin(LevelAdapter)
+  .plugin(levelAdapter)
   .plugin(sqliteAdapter)
   .plugin(HttpAdapter)
   .plugin(mapReduce)
@@ -86,23 +86,6 @@ export function toleratesFeedErrors(database: Pick<Database, "changes">): void {
 }
 toleratesFeedErrors(Pouch.prototype);
 
-type Batch = (operations: unknown[], options: object, callback: (error?: Error) => void) => void;
-
-/**
- * LevelDB that confirms a write only when it is on the disk, so that a saved record outlives a power cut.
- * View indexes do without: they are rebuilt from where they stopped.
- */
-function durableLevel(location: string) {
-  const store = leveldown(location);
-  if (location.includes("-mrview-")) return store;
-  const batch: Batch = store._batch;
-  store._batch = ((operations, options, callback) =>
-    batch.call(store, operations, { ...options, sync: true }, callback)) satisfies Batch;
-  return store;
-}
-durableLevel.destroy = leveldown.destroy;
-durableLevel.repair = leveldown.repair;
-
 export type StorageKind = "leveldb" | "sqlite";
 
 /** Any value but "sqlite" means LevelDB, a missing one included. */
@@ -119,7 +102,7 @@ export function createStorage(folder: string, kind: StorageKind): PouchConstruct
   const Storage = Pouch.defaults({
     auto_compaction: true,
     view_update_changes_batch_size: 1000,
-    ...(isSqlite ? { adapter: "sqlite" } : { adapter: "leveldb", db: durableLevel }),
+    ...(isSqlite ? { adapter: "sqlite" } : { adapter: "leveldb", db: level }),
     prefix: join(folder, isSqlite ? "db-" : "/"),
   });
   // Each open database listens for its removal.

@@ -22,6 +22,7 @@ const files = new Map<string, SqliteFile>();
 class SqliteFile {
   readonly #path: string;
   readonly #statements = new Map<string, BetterSqlite.Statement>();
+  #counted: { rows: unknown[]; until: number } | undefined;
   #opened: BetterSqlite.Database | undefined;
 
   constructor(path: string) {
@@ -59,6 +60,8 @@ class SqliteFile {
 
   #run({ sql, args }: Query): Result {
     try {
+      if (sql.includes("COUNT('document-store'.id)"))
+        return { error: null, rowsAffected: 0, rows: this.#count(sql) };
       const statement = this.#prepare(sql);
       const values = args.map((value) =>
         typeof value === "boolean" ? Number(value) : value === undefined ? null : value,
@@ -69,6 +72,19 @@ class SqliteFile {
     } catch (error) {
       return { error: error as Error };
     }
+  }
+
+  /**
+   * The adapter counts all documents for every list that it reads. A count that takes long is used again for a
+   * while, so that it never costs more than a hundredth of the time.
+   */
+  #count(sql: string): unknown[] {
+    const now = performance.now();
+    if (this.#counted && now < this.#counted.until) return this.#counted.rows;
+    const rows = this.#prepare(sql).all();
+    const took = performance.now() - now;
+    this.#counted = { rows, until: took < 2 ? 0 : now + took * 100 };
+    return rows;
   }
 
   #prepare(sql: string): BetterSqlite.Statement {

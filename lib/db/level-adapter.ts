@@ -1,0 +1,129 @@
+import LevelDbAdapter from "pouchdb-adapter-leveldb";
+import type { StoredDoc } from "./types.ts";
+
+interface Row {
+  id?: string;
+  key: string;
+  value?: { rev: string; deleted?: boolean };
+  doc?: StoredDoc | null;
+  error?: string;
+}
+
+interface AllDocsOptions {
+  keys?: string[];
+  key?: string;
+  include_docs?: boolean;
+  attachments?: boolean;
+  conflicts?: boolean;
+  deleted?: string;
+}
+
+interface AllDocsResult {
+  total_rows: number;
+  offset?: number;
+  rows: Row[];
+}
+
+type Callback<T> = (error: unknown, result?: T) => void;
+
+interface Adapter {
+  _allDocs(options: AllDocsOptions, callback: Callback<AllDocsResult>): unknown;
+  _get(id: string, options: object, callback: Callback<{ doc: StoredDoc }>): void;
+  _info(callback: Callback<{ doc_count: number }>): void;
+}
+
+const DOCS_AT_A_TIME = 1000;
+
+/** Plugin: the adapter "leveldb", which reads many documents at a time. */
+export function levelAdapter(Pouch: {
+  adapter(name: string, adapter: unknown, preferred: boolean): void;
+}): void {
+  LevelDbAdapter({
+    adapter(
+      name: string,
+      Base: (this: Adapter, options: object, callback: unknown) => void,
+      preferred: boolean,
+    ) {
+      function FastLevelPouch(this: Adapter, options: object, callback: unknown): void {
+        Base.call(this, options, callback);
+        readTogether(this);
+      }
+      Pouch.adapter(
+        name,
+        Object.assign(FastLevelPouch, Base, { valid: () => true, use_prefix: false }),
+        preferred,
+      );
+    },
+  });
+}
+
+/**
+ * The stock adapter opens an iterator for every key and reads the contents of a range one after the other. The
+ * records of a patient take a quarter of the time when all are asked for at once.
+ */
+function readTogether(db: Adapter): void {
+  const allDocs = db._allDocs;
+
+  const read = (id: string) =>
+    new Promise<StoredDoc | undefined>((resolve, reject) => {
+      db._get(id, {}, (error, result) => {
+        if (!error) resolve(result!.doc);
+        else if ((error as { status?: number }).status === 404) resolve(undefined);
+        else reject(error);
+      });
+    });
+
+  const stock = (options: AllDocsOptions) =>
+    new Promise<AllDocsResult>((resolve, reject) => {
+      // Key lists are answered by a promise, everything else by the callback.
+      const answer = allDocs.call(db, options, (error, result) => (error ? reject(error) : resolve(result!)));
+      if (answer instanceof Promise) answer.then(resolve, reject);
+    });
+
+  const byKeys = async (keys: string[], options: AllDocsOptions): Promise<AllDocsResult> => {
+    const rows = await Promise.all(
+      keys.map(async (key): Promise<Row> => {
+        const doc = await read(key);
+        if (!doc) return (await stock({ ...options, keys: [key] })).rows[0]!;
+        const row: Row = { id: key, key, value: { rev: doc._rev! } };
+        return options.include_docs ? { ...row, doc: withStubs(doc) } : row;
+      }),
+    );
+    const count = await new Promise<number>((resolve, reject) => {
+      db._info((error, info) => (error ? reject(error) : resolve(info!.doc_count)));
+    });
+    return { total_rows: count, offset: 0, rows };
+  };
+
+  const byRange = async (options: AllDocsOptions): Promise<AllDocsResult> => {
+    const result = await stock({ ...options, include_docs: false });
+    const rows: Row[] = [];
+    for (let start = 0; start < result.rows.length; start += DOCS_AT_A_TIME) {
+      const part = result.rows.slice(start, start + DOCS_AT_A_TIME);
+      const docs = await Promise.all(part.map((row) => read(row.id!)));
+      part.forEach((row, index) => {
+        const doc = docs[index];
+        // Removed since the ids were read.
+        if (doc) rows.push({ ...row, value: { rev: doc._rev! }, doc: withStubs(doc) });
+      });
+    }
+    return { ...result, rows };
+  };
+
+  db._allDocs = (options, callback) => {
+    const { keys, include_docs, attachments, conflicts, deleted } = options;
+    const isPlain = !attachments && !conflicts && !deleted;
+    if (!isPlain || !(keys || include_docs)) return allDocs.call(db, options, callback);
+    const reading = keys ? byKeys(keys, options) : byRange(options);
+    reading.then(
+      (result) => callback(null, result),
+      (error) => callback(error),
+    );
+    return undefined;
+  };
+}
+
+function withStubs(doc: StoredDoc): StoredDoc {
+  for (const attachment of Object.values(doc["_attachments"] ?? {})) attachment.stub = true;
+  return doc;
+}

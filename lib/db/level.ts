@@ -1,0 +1,106 @@
+import { existsSync } from "node:fs";
+import leveldown from "leveldown";
+
+type Callback<T = void> = (error?: Error | null, value?: T) => void;
+type Value = string | Buffer | undefined;
+
+interface GetOptions {
+  asBuffer?: boolean;
+}
+
+interface Operation {
+  type: "put" | "del";
+  key: string;
+}
+
+/** The hooks of the storage engine's JavaScript face. */
+interface Level {
+  _get(key: string, options: GetOptions, callback: Callback<Value>): void;
+  _getMany(keys: string[], options: GetOptions, callback: Callback<Value[]>): void;
+  _put(key: string, value: unknown, options: object, callback: Callback): void;
+  _batch(operations: Operation[], options: object, callback: Callback): void;
+}
+
+interface PendingGet {
+  key: string;
+  asBuffer: boolean;
+  callback: Callback<Value>;
+}
+
+/** A new store remembers up to so many keys. */
+const REMEMBERED_KEYS = 2_000_000;
+
+/**
+ * LevelDB as the database library needs it. A write is confirmed only when it is on the disk, so that a saved
+ * record outlives a power cut; view indexes do without, they are rebuilt from where they stopped.
+ */
+export function level(location: string): Level {
+  const store: Level = leveldown(location);
+  gatherGets(store);
+  if (!existsSync(location)) rememberKeys(store);
+  if (!location.includes("-mrview-")) {
+    const batch = store._batch;
+    store._batch = (operations, options, callback) =>
+      batch.call(store, operations, { ...options, sync: true }, callback);
+  }
+  return store;
+}
+level.destroy = leveldown.destroy;
+level.repair = leveldown.repair;
+
+/** The library asks for the documents of a patient one by one; together they take a fraction of the time. */
+function gatherGets(store: Level): void {
+  const getOne = store._get;
+  let pending: PendingGet[] = [];
+
+  const flush = () => {
+    const all = pending;
+    pending = [];
+    for (const asBuffer of [true, false]) {
+      const gets = all.filter((get) => get.asBuffer === asBuffer);
+      if (gets.length === 1) getOne.call(store, gets[0]!.key, { asBuffer }, gets[0]!.callback);
+      if (gets.length < 2) continue;
+      const keys = gets.map((get) => get.key);
+      store._getMany(keys, { asBuffer }, (error, values) => {
+        gets.forEach(({ callback }, index) => {
+          const value = values?.[index];
+          if (error || value === undefined) callback(error ?? notFound());
+          else callback(null, value);
+        });
+      });
+    }
+  };
+
+  store._get = (key, { asBuffer = true }, callback) => {
+    if (pending.push({ key, asBuffer, callback }) === 1) process.nextTick(flush);
+  };
+}
+
+/**
+ * An import or a new view index asks for every document before writing it. A store that began empty knows what
+ * it doesn't hold.
+ */
+function rememberKeys(store: Level): void {
+  const { _get: get, _put: put, _batch: batch } = store;
+  let keys: Set<string> | undefined = new Set();
+  const add = (key: string) => {
+    keys?.add(key);
+    if (keys && keys.size > REMEMBERED_KEYS) keys = undefined;
+  };
+  store._get = (key, options, callback) => {
+    if (keys && !keys.has(String(key))) process.nextTick(callback, notFound());
+    else get.call(store, key, options, callback);
+  };
+  store._put = (key, value, options, callback) => {
+    add(String(key));
+    put.call(store, key, value, options, callback);
+  };
+  store._batch = (operations, options, callback) => {
+    for (const { key } of operations) add(String(key));
+    batch.call(store, operations, options, callback);
+  };
+}
+
+function notFound(): Error {
+  return new Error("NotFound");
+}
