@@ -3,6 +3,7 @@ import type { Browser, Page } from "playwright-core";
 import type * as EditorHost from "../client/ui/dev/editor-host.ts";
 import type { DekurzJSON } from "../shared/types/record.ts";
 import { bundleForPage, openBrowser, openContext } from "./browser.ts";
+import { Keyboard } from "./keyboard.ts";
 
 const root = `${import.meta.dirname}/..`;
 
@@ -14,42 +15,17 @@ declare global {
   }
 }
 
-/** Keys in the order in which they are written down; awaiting the last one waits for all. */
-class Keys implements PromiseLike<void> {
+class Keys extends Keyboard {
   readonly #page: Page;
-  #done: Promise<void> = Promise.resolve();
 
   constructor(page: Page) {
+    super(page);
     this.#page = page;
-  }
-
-  #do(step: () => Promise<unknown>): this {
-    this.#done = this.#done.then(async () => {
-      await step();
-      // What the editor puts off until the browser has finished its event.
-      await this.#page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 5)));
-    });
-    return this;
-  }
-
-  type(text: string): this {
-    return this.#do(() => this.#page.keyboard.type(text));
-  }
-
-  press(...keys: string[]): this {
-    for (const key of keys) this.#do(() => this.#page.keyboard.press(key));
-    return this;
   }
 
   /** The host answers the search that is open. */
   choose(text: string): this {
-    return this.#do(() => this.#page.evaluate((wanted) => window.shown.answer(wanted), text));
-  }
-
-  // biome-ignore lint/suspicious/noThenProperty: awaiting the keys waits until they are pressed
-  // biome-ignore lint/suspicious/noExplicitAny: as a promise declares it
-  then(onDone?: any, onFault?: any): Promise<any> {
-    return this.#done.then(onDone, onFault);
+    return this.step(() => this.#page.evaluate((wanted) => window.shown.answer(wanted), text)).pause();
   }
 }
 
@@ -121,13 +97,19 @@ export async function editorSite(): Promise<EditorSite> {
     openBrowser(),
   ]);
   const context = await openContext(browser);
-  await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+  // An address of its own gives the page a storage and the clipboard.
+  const address = "http://localhost/";
+  await context.grantPermissions(["clipboard-read", "clipboard-write"], { origin: address });
+  await context.route(address, (route) =>
+    route.fulfill({ contentType: "text/html", body: "<!doctype html><meta charset=utf-8><body></body>" }),
+  );
   return {
     browser,
     async open(html = "", options = {}) {
       const page = await context.newPage();
-      await page.setContent("<!doctype html><meta charset=utf-8><body></body>");
+      await page.goto(address);
       await page.addStyleTag({ path: `${root}/lib/qzeditors/styles/editor.css` });
+      await page.addStyleTag({ path: `${root}/lib/qzeditors/styles/dropdown.css` });
       await page.addScriptTag({ content: bundle });
       await page.evaluate(
         ([record, given]) => {

@@ -29,7 +29,7 @@ const MODIFIERS: { [name: string]: number } = { Alt: 1, Control: 2, Shift: 8 };
  * Real keys in a page, one after another: `await new Keyboard(page).type("vd").press("Tab")`. They are those of
  * a Slovak keyboard: "Control+Digit2" is the key that prints "ľ".
  */
-export class Keyboard {
+export class Keyboard implements PromiseLike<void> {
   readonly #page: Page;
   #session: Promise<CDPSession> | undefined;
   #steps: Promise<unknown> = Promise.resolve();
@@ -38,7 +38,8 @@ export class Keyboard {
     this.#page = page;
   }
 
-  #then(step: () => Promise<unknown>): this {
+  /** Something else between two keys. */
+  protected step(step: () => Promise<unknown>): this {
     this.#steps = this.#steps.then(step);
     return this;
   }
@@ -56,7 +57,7 @@ export class Keyboard {
   type(text: string): this {
     for (const sign of text) {
       const code = SLOVAK[sign];
-      this.#then(() => (code ? this.#pressAt(code, sign, 0) : this.#page.keyboard.type(sign)));
+      this.step(() => (code ? this.#pressAt(code, sign, 0) : this.#page.keyboard.type(sign)));
     }
     return this.pause();
   }
@@ -68,7 +69,7 @@ export class Keyboard {
       const code = names.pop()!;
       const sign = SIGN_AT.get(code);
       const modifiers = names.reduce((sum, name) => sum + (MODIFIERS[name] ?? 0), 0);
-      this.#then(() =>
+      this.step(() =>
         sign ? this.#pressAt(code, sign, modifiers) : this.#page.keyboard.press(combination),
       ).pause();
     }
@@ -77,13 +78,14 @@ export class Keyboard {
 
   /** What editors put off to the next turn has happened then. */
   pause(milliseconds = 0): this {
-    return this.#then(() =>
+    return this.step(() =>
       this.#page.evaluate((wait) => new Promise<void>((done) => setTimeout(done, wait)), milliseconds),
     );
   }
 
   // biome-ignore lint/suspicious/noThenProperty: a chain of keys is awaited as a whole
-  then<Result>(done: () => Result, failed?: (error: unknown) => Result): Promise<Result> {
+  // biome-ignore lint/suspicious/noExplicitAny: as a promise declares it
+  then(done?: any, failed?: any): Promise<any> {
     const steps = this.#steps;
     this.#steps = Promise.resolve();
     return steps.then(done, failed);
