@@ -32,13 +32,14 @@ export async function startClinicalApp(options: Partial<TestRestOptions> = {}): 
   const told: ToldPlugin[] = [];
   const indexed: string[] = [];
   const identities = [doctor, colleague, specialist];
+  const rolesOf = (...roles: string[]) => Object.fromEntries(identities.map((one) => [one, { roles }]));
   const source = { rebuildAllIndexesOn: async (ids: string[]) => void indexed.push(...ids) };
   const rest = await startRestApp({
     ...options,
     models: [patient, patientInfo, hr, hrReporting, appointment, deleteLog, ...(options.models ?? [])],
     settings: {
       pzsConfig: Object.fromEntries(identities.map((one) => [one, { name: one }])) as unknown as PzsConfig,
-      pzsAccount: { lekar: Object.fromEntries(identities.map((one) => [one, { roles: ["lekar"] }])) },
+      pzsAccount: { lekar: rolesOf("lekar"), sestra: rolesOf("sestra"), admin: rolesOf("admin") },
       qzSources: { getSourceCtlBySourceId: () => source },
       hxToUI: () => {},
       msgToHx: async (message: ToldPlugin, _info: object, callback?: (answers: false) => void) => {
