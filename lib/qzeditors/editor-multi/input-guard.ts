@@ -34,6 +34,7 @@ export class InputGuard {
 
   beforeInput(event: InputEvent): void {
     const type = event.inputType;
+    this.#editor.undo.flush();
     if (type === "historyUndo" || type === "historyRedo") {
       event.preventDefault();
       if (type === "historyUndo") this.#editor.undo.undo();

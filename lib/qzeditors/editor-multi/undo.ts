@@ -65,10 +65,11 @@ export class UndoHistory {
       return;
     }
     this.#pending = { force };
-    setTimeout(() => this.#flush());
+    setTimeout(() => this.flush());
   }
 
-  #flush(): void {
+  /** Takes the snapshot that waits, if any: the next change is about to begin. */
+  flush(): void {
     const pending = this.#pending;
     this.#pending = undefined;
     if (pending) this.add(pending.force);
@@ -80,8 +81,10 @@ export class UndoHistory {
       change();
       return;
     }
-    this.#pending = undefined;
+    this.flush();
+    const typedIn = this.#typedIn;
     this.add(true);
+    const before = this.manager.commands[this.manager.index]?.html ?? [];
     const selectionBefore = this.#readSelection();
     this.#isOneStep = true;
     try {
@@ -89,7 +92,8 @@ export class UndoHistory {
     } finally {
       this.#isOneStep = false;
     }
-    this.add(true, selectionBefore);
+    if (isSame(before, this.#editor.markup.read())) this.#typedIn = typedIn;
+    else this.add(true, selectionBefore);
   }
 
   /** Forgets all steps. Undo ends at the record as it is now. */
@@ -100,13 +104,13 @@ export class UndoHistory {
   }
 
   undo(): void {
-    this.#flush();
+    this.flush();
     this.manager.undo();
     this.#typedIn = undefined;
   }
 
   redo(): void {
-    this.#flush();
+    this.flush();
     this.manager.redo();
     this.#typedIn = undefined;
   }
