@@ -34,7 +34,7 @@ export function isOwnCaller(req: IncomingMessage): boolean {
   return site === undefined || site === "same-origin" || site === "none";
 }
 
-function isOwnHost(host: string): boolean {
+export function isOwnHost(host: string): boolean {
   const name = host.replace(/:\d+$/, "").toLowerCase();
   return name === "localhost" || isOwnAddress(name);
 }

@@ -1,0 +1,82 @@
+import { request as httpRequest, type RequestListener } from "node:http";
+import { request as httpsRequest } from "node:https";
+import type { ServerApp } from "../lib/application.ts";
+import { isOwnHost } from "../lib/db/callers.ts";
+import { openToWorkstations } from "../lib/db/guard.ts";
+import type { OpenDatabase } from "../lib/db/pouch.ts";
+import type { ModelSource } from "../lib/db/types.ts";
+
+declare module "../lib/application.ts" {
+  interface Settings {
+    /** Opens a database of the running database server. */
+    localPouchDbServer: OpenDatabase;
+  }
+}
+
+/** The stored models in their order. */
+export function storedModels(app: ServerApp): ModelSource[] {
+  const models = Object.values(app.models) as { definition: ModelSource }[];
+  return models.map((model) => model.definition).filter((definition) => definition.database);
+}
+
+/** `db_drop` works only where somebody said that this is no practice. */
+export function mayDrop(app: ServerApp): boolean {
+  const { NODE_ENV } = process.env;
+  return app.get("qz").db_drop === true && Boolean(NODE_ENV) && NODE_ENV !== "production";
+}
+
+/**
+ * The address of another server that keeps the data, when `OLVA_DB_REMOTE` names one. The variable is always
+ * set, so its being there says nothing: it may well lead back to this server.
+ */
+export function foreignRemote(port: number): string | undefined {
+  const remote = process.env["OLVA_DB_REMOTE"];
+  if (!remote) return undefined;
+  const url = new URL(remote);
+  const remotePort = Number(url.port || (url.protocol === "https:" ? 443 : 80));
+  return isOwnHost(url.hostname) && remotePort === port ? undefined : remote;
+}
+
+/** Hands what workstations replicate on to the server that keeps the data, with that server's login. */
+export function forwardTemplates(remote: string): RequestListener {
+  const base = new URL(remote);
+  const request = base.protocol === "https:" ? httpsRequest : httpRequest;
+  return (req, res) => {
+    const url = req.url ?? "/";
+    if (url.split(/[/?]/)[1] !== openToWorkstations) {
+      res.writeHead(403, { "Content-Type": "application/json" });
+      res.end(
+        `${JSON.stringify({ error: "forbidden", reason: "The databases are kept by another server." })}\n`,
+      );
+      return;
+    }
+    const { host, origin, authorization, cookie, referer, ...headers } = req.headers;
+    const [path, query] = url.split(/\?(.*)/s);
+    const parameters = new URLSearchParams(query);
+    parameters.delete("access_token");
+    const forwarded = request(
+      {
+        protocol: base.protocol,
+        hostname: base.hostname.replace(/^\[|\]$/g, ""),
+        port: base.port,
+        auth: base.username && `${decodeURIComponent(base.username)}:${decodeURIComponent(base.password)}`,
+        method: req.method,
+        path: `${base.pathname.replace(/\/$/, "")}${path}?${parameters}`,
+        headers,
+      },
+      (answer) => {
+        const kept = Object.entries(answer.headers).filter(
+          ([name]) => !/^(access-control-|set-cookie)/.test(name),
+        );
+        res.writeHead(answer.statusCode ?? 502, Object.fromEntries(kept));
+        answer.pipe(res);
+      },
+    );
+    forwarded.on("error", () => {
+      if (res.headersSent) res.destroy();
+      else res.writeHead(502, { "Content-Type": "application/json" }).end('{"error":"bad_gateway"}\n');
+    });
+    res.on("close", () => forwarded.destroy());
+    req.pipe(forwarded);
+  };
+}
