@@ -1,0 +1,78 @@
+import { createReadStream, createWriteStream } from "node:fs";
+import { copyFile, mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
+import { join, relative, sep } from "node:path";
+import { Readable, Writable } from "node:stream";
+import { configure, ZipWriter } from "@zip.js/zip.js";
+import type { ServerApp } from "../../../lib/application.ts";
+
+declare module "../../../lib/application.ts" {
+  interface Settings {
+    /** Where the report pages lie that go into every closing; by default those of the program. */
+    closingReportPages: string | undefined;
+  }
+}
+
+type Content = string | Uint8Array;
+
+export interface BundleFiles {
+  /** By name; what is a function is produced when its turn comes. */
+  files: { [name: string]: Content | (() => Content | Promise<Content>) };
+  /** The job list for the desktop. */
+  script: unknown;
+}
+
+const programPages = join(import.meta.dirname, "../../../lib/helpers/temp-reports");
+const reportPages = ["davka-soc-poist.report.js", "doklady.report.js"];
+
+export async function makeUzavierkaBundle(
+  app: ServerApp,
+  folder: string,
+  { files, script }: BundleFiles,
+): Promise<{ bundlePath: string }> {
+  await mkdir(folder, { recursive: true });
+  for (const [name, content] of Object.entries(files)) {
+    const data = typeof content === "function" ? await content() : content;
+    await writeFile(join(folder, name.replaceAll("/", "-")), data);
+  }
+  const pages = app.get("closingReportPages") ?? programPages;
+  for (const page of reportPages) await copyFile(join(pages, page), join(folder, page));
+  await writeFile(join(folder, "_post-proc.json"), JSON.stringify(script, null, 2));
+  return { bundlePath: folder };
+}
+
+async function filesBelow(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  return entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+}
+
+/** Each byte as one sign: insurers' files are not all in the same encoding. */
+const bytesOf = (text: string): string => Buffer.from(text).toString("latin1");
+
+export async function replaceInFolder(folder: string, map: { [expression: string]: string }): Promise<void> {
+  const rules = Object.entries(map).map(
+    ([expression, value]) => [new RegExp(bytesOf(expression), "g"), bytesOf(value)] as const,
+  );
+  for (const path of await filesBelow(folder)) {
+    const old = await readFile(path, "latin1");
+    // Given as a function, the value's "$&" means nothing.
+    const text = rules.reduce((text, [expression, value]) => text.replace(expression, () => value), old);
+    if (text !== old) await writeFile(path, text, "latin1");
+  }
+}
+
+/** Gives the path of the archive in the temporary folder. */
+export async function zipFolder(app: ServerApp, folder: string, name: string): Promise<string> {
+  // Its workers would keep the process alive.
+  configure({ useWebWorkers: false });
+  const path = app.olvaPath("tmp", `${name}.zip`);
+  await mkdir(app.olvaPath("tmp"), { recursive: true });
+  const unfinished = `${path}.new`;
+  const writer = new ZipWriter(Writable.toWeb(createWriteStream(unfinished)));
+  for (const file of await filesBelow(folder)) {
+    const content = Readable.toWeb(createReadStream(file)) as ReadableStream;
+    await writer.add(relative(folder, file).split(sep).join("/"), content);
+  }
+  await writer.close();
+  await rename(unfinished, path);
+  return path;
+}
