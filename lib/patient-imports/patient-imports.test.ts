@@ -1,0 +1,261 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { utils, write } from "@e965/xlsx";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { buildCast } from "../../demo/cast.ts";
+import type { Hr, Patient } from "../../shared/types/record.ts";
+import { hr, r, vd } from "../../test/builders.ts";
+import { type ClinicalApp, colleague, doctor, startClinicalApp } from "../../test/clinical-app.ts";
+import { type Cell, readHeader, readRow } from "./columns.ts";
+import { readSheet } from "./sheet.ts";
+
+let rest: ClinicalApp;
+let tmp: string;
+const runMaintenance = vi.fn();
+
+beforeAll(async () => {
+  rest = await startClinicalApp();
+  Object.assign(rest.models, { custom: { runMaintenance } });
+  rest.headers["identity"] = doctor;
+  tmp = rest.app.olvaPath("tmp");
+  mkdirSync(tmp, { recursive: true });
+});
+afterAll(() => rest.close());
+beforeEach(async () => {
+  const { patient, hr, hrReporting, appointment } = rest.models;
+  await Promise.all([patient, hr, hrReporting, appointment].map((model) => model.destroyAll()));
+  runMaintenance.mockClear();
+  rest.told.length = 0;
+});
+
+const record = (time: string, extra: Partial<Hr> = {}): Hr => {
+  const { id: _id, patientId: _patientId, ...draft } = hr(vd("I10"), r("Paralen"));
+  return { ...draft, ownerId: doctor, time, state: 1, ...extra };
+};
+const first = "2026-01-01T10:00:00.000Z";
+const second = "2026-02-01T10:00:00.000Z";
+const person = { code: "7602161237", rc: "760216/1237", firstName: "Ján", lastName: "Novák", billTo: "25" };
+const withRecords = (...data: Hr[]) => ({ ...person, __: { hrs: { data } } });
+
+const send = (data: object, modes: object = {}) => rest.post("/patients/import", { data, ...modes });
+const exported = async (patientId: string, query = "") =>
+  (await rest.get(`/patients/export?patientId=${patientId}${query}`)).body;
+const summaries = async () => (await rest.models.hr.find()).map(({ summary }) => summary).sort();
+
+describe("one patient as a document", () => {
+  it("is the same after it was exported, wiped and imported", async () => {
+    const [anybody] = buildCast(new Date()).filter(({ __ }) => __.hrs.data.length > 3);
+    const { body: id } = await send(anybody!);
+    const copy = await exported(id);
+    expect(copy.__.hrs.data).toHaveLength(anybody!.__.hrs.data.length);
+    expect(copy.__.hrs.data[0]).toMatchObject({ _reportings: [], patientId: id });
+
+    await rest.delete(`/patients/${id}/hrs`);
+    await rest.delete(`/patients/${id}`);
+    expect(await summaries()).toEqual([]);
+    const { status, body: newId } = await send(copy);
+    expect(status).toBe(200);
+
+    const again = await exported(newId);
+    const plain = ({ __, ts, ...patient }: typeof copy) => ({
+      ...patient,
+      hrs: __.hrs.data
+        .map(({ ts: _ts, patientId, ...hr }: Hr) => ({ ...hr, isOwn: [id, newId].includes(patientId) }))
+        .sort((a: Hr, b: Hr) => String(a.time).localeCompare(String(b.time))),
+    });
+    expect(plain(again)).toEqual(plain(copy));
+  });
+
+  it("is exported with chosen records, or without the patient", async () => {
+    const { body: id } = await send(
+      withRecords(record(first, { summary: "a" }), record(second, { summary: "b" })),
+    );
+    const [chosen] = await rest.models.hr.find({ where: { time: second } });
+    const part = await exported(id, `&excludePatient=true&hrIds=${JSON.stringify([chosen!.id])}`);
+    expect(Object.keys(part)).toEqual(["__"]);
+    expect(part.__.hrs.data.map(({ summary }: Hr) => summary)).toEqual(["b"]);
+  });
+
+  it.each<[string, object, string[], string]>([
+    ["nothing", { handlePatient: 0, handleHr: 0 }, ["old 1", "old 3"], "Ján"],
+    ["missing records", {}, ["new 2", "old 1", "old 3"], "Ján"],
+    ["all records, over the stored ones", { handleHr: 2 }, ["new 1", "new 2", "old 3"], "Ján"],
+    ["all records, in place of the stored ones", { handleHr: 0 }, ["new 1", "new 2"], "Ján"],
+    ["the patient too", { handlePatient: 2 }, ["new 2", "old 1", "old 3"], "Jozef"],
+  ])("brings a known patient %s", async (_what, modes, expected, firstName) => {
+    const third = record("2026-03-01T10:00:00.000Z", { summary: "old 3" });
+    // Closing it by hand would send its prescriptions.
+    await send({ ...withRecords(record(first, { summary: "old 1", state: 0 }), third), comment: "x" });
+    rest.told.length = 0;
+    const records = [record(first, { summary: "new 1" }), record(second, { summary: "new 2" })];
+    expect((await send({ ...withRecords(...records), firstName: "Jozef" }, modes)).status).toBeLessThan(300);
+    expect(await summaries()).toEqual(expected);
+    expect(await rest.models.patient.find()).toMatchObject([{ firstName, comment: "x" }]);
+    expect(rest.told).toEqual([]);
+  });
+
+  it.each<[string, object, string]>([
+    ["without a code", { lastName: "X" }, "patient data has no `code` field"],
+    ["with a record that has no time", withRecords(record(second), record("")), "hr 2: time is missing"],
+    ["with a record of no real time", withRecords(record("vlani")), 'hr 1: "vlani" is not a time'],
+    [
+      "with half an appointment",
+      { ...person, __: { appointments: { data: [{ title: "x" }] } } },
+      "appointment 1: type, start, end is missing",
+    ],
+  ])("is refused %s, before anything is deleted", async (_what, document, message) => {
+    await send(withRecords(record(first, { summary: "old" })));
+    const { status, body } = await send(document, { handleHr: 0, handlePatient: 2 });
+    expect([status, body.error.message]).toEqual([422, message]);
+    expect(await summaries()).toEqual(["old"]);
+  });
+
+  it("brings appointments and what windows kept, for each doctor of its records", async () => {
+    const start = new Date(Date.now() + 86_400_000).toISOString();
+    const appointments = {
+      data: [{ _id: "a", title: "x", type: "K", start, end: start, ref: { objId: "o" } }],
+    };
+    const hrs = { data: [record(first), record(second, { ownerId: colleague })] };
+    const document = { ...person, code: "INFO1", __: { hrs, appointments, info: { line: "x" } } };
+    const { body: id } = await send(document);
+    await send(document, { handleAppo: 0 });
+    expect(await rest.models.appointment.find()).toMatchObject([
+      { ref: { source: "calendar", patientId: id } },
+    ]);
+    const infos = (await rest.models.patientInfo.collectInfosForAll()).get("INFO1");
+    expect(infos).toMatchObject({ [doctor]: { line: "x" }, [colleague]: { line: "x" } });
+  });
+});
+
+describe("files", () => {
+  const file = (name: string, content: string | Uint8Array) => writeFileSync(join(tmp, name), content);
+
+  it.each(["../config-pzs/_init-accounts.json", "/etc/passwd", "..", "", "/tmp/x.json"])(
+    "are never read outside of the folders for them: %j",
+    async (fn) => {
+      const answers = await Promise.all([
+        rest.post("/patients/import", { fn }),
+        rest.post("/patients/import-fast", { fn: ["ok.json", fn] }),
+        rest.get(`/patients/reimport?fn=${encodeURIComponent(fn)}`),
+      ]);
+      for (const { status } of answers) expect([400, 422]).toContain(status);
+      expect(runMaintenance).not.toHaveBeenCalled();
+    },
+  );
+
+  it("of an initial import are all tried, and the failed ones named", async () => {
+    file("good.json", JSON.stringify({ ...withRecords(record(first), record(second)), lastName: "" }));
+    file("broken.json", "{");
+    const { status, body } = await rest.post("/patients/import-fast", { fn: ["broken.json", "good.json"] });
+    expect(status).toBe(422);
+    const fn = join(tmp, "broken.json");
+    expect(body.error.message).toBe(`Failed imports: ${fn}`);
+    expect(body.error.details).toEqual({ failedImports: [{ fn, err: "no valid data supplied" }] });
+    const [patient] = await rest.models.patient.find();
+    expect(patient).toMatchObject({ code: person.code, lastName: "???" });
+    expect(await rest.models.hr.find({ where: { patientId: patient!.id } })).toHaveLength(2);
+    expect(rest.told).toEqual([]);
+    expect(runMaintenance).toHaveBeenCalledWith("rebuild-index-patient", { docIds: [patient!.id] });
+  });
+
+  const header = "Priezvisko;Meno;RČ;Kód;Pohlavie;Dát.nar.;Telefón;Teraz Telefón;idOlva;Akcia:nic;Iné";
+  const errors = async () => JSON.parse(await readFile(join(tmp, "patient-import-errors.json"), "utf8"));
+
+  it("of spreadsheets update patients row by row and report what they can't", async () => {
+    const { body: known } = await send({ ...person, comment: "ostáva" });
+    const rows = [
+      header,
+      `;;;;;;0905 2;0905 1;${known};;`,
+      `;;;;;;0905 1;0905 1;${known};;`,
+      "Nová;Eva;805101/0002;;z;;;;;;x",
+      "Bez;Mena;;;;;;;;;",
+      "Cudzí;Karl;;KARL1-DE;m;5.3.1980;;;;;",
+    ];
+    file("pacienti.csv", rows.join("\r\n"));
+    const { status } = await rest.get("/patients/reimport?fn=pacienti.csv");
+    expect(status).toBe(204);
+    const patients = new Map((await rest.models.patient.find()).map((one) => [one.lastName, one as Patient]));
+    expect([...patients.keys()].sort()).toEqual(["Cudzí", "Nová", "Novák"]);
+    expect(patients.get("Novák")).toMatchObject({ ...person, telephone: "0905 2", comment: "ostáva" });
+    expect(patients.get("Nová")).toMatchObject({
+      code: "8051010002",
+      gender: "female",
+      birthDate: "1980-01-01",
+    });
+    expect(patients.get("Cudzí")).toMatchObject({
+      code: "KARL1-DE",
+      gender: "male",
+      birthDate: "1980-03-05",
+    });
+    expect(await errors()).toEqual([
+      {
+        err: 'chýba "Kód" aj "Rodné číslo". nie je možné vytvoriť pacienta',
+        ref: { lastName: "Bez", firstName: "Mena", "@rowIdx": 5 },
+      },
+    ]);
+    const [, { docIds }] = runMaintenance.mock.lastCall!;
+    expect(docIds).toHaveLength(3);
+  });
+
+  it("of spreadsheets can give a patient a new code", async () => {
+    const { body: id } = await send(person);
+    file("kody.csv", "kod;teraz kod\nNEW1;7602161237");
+    await rest.get("/patients/reimport?fn=kody.csv");
+    expect(await rest.models.patient.find()).toMatchObject([{ id, code: "NEW1", lastName: "Novák" }]);
+  });
+
+  it.each([
+    ["x.txt", "", 'nepodporovaný typ súboru "x.txt"'],
+    ["x.csv", "a;b\n1;2", 'nesprávny formát súboru "x.csv"'],
+    ["x.xlsx", "PK\u0003\u0004 cut off", 'napodarilo sa naimportovať súbor "x.xlsx"'],
+    ["missing.csv", undefined, 'napodarilo sa naimportovať súbor "missing.csv"'],
+  ])("that can't be imported are refused: %s", async (name, content, message) => {
+    if (content !== undefined) file(name, content);
+    const { status, body } = await rest.get(`/patients/reimport?fn=${name}`);
+    expect([status, body.error.message]).toEqual([422, message]);
+  });
+
+  it("are read as workbook or text, in the encodings that are in use", async () => {
+    const sheet = utils.aoa_to_sheet(
+      [
+        ["Priezvisko", "dat.nar.", null, "psc"],
+        ["Ľalík", new Date(Date.UTC(1976, 1, 16)), null, 84101],
+      ],
+      { UTC: true },
+    );
+    sheet["C2"] = { t: "n", f: "1+1", v: 2 };
+    const book = { SheetNames: ["A"], Sheets: { A: sheet } };
+    for (const bookType of ["xlsx", "xls"] as const) {
+      file(`a.${bookType}`, write(book, { type: "buffer", bookType }));
+      const rows = await readSheet(join(tmp, `a.${bookType}`), `a.${bookType}`);
+      expect(rows).toEqual([
+        ["Priezvisko", "dat.nar.", null, "psc"],
+        ["Ľalík", new Date(Date.UTC(1976, 1, 16)), 2, 84101],
+      ]);
+      expect(readRow(rows![1]!, readHeader(rows![0]!))?.document).toEqual({
+        lastName: "Ľalík",
+        birthDate: "1976-02-16",
+        postcode: "84101",
+      });
+    }
+    // "Ľalík" as a Slovak Windows writes it.
+    file("cp.csv", Buffer.from("priezvisko\r\n\xbcal\xedk", "latin1"));
+    expect(await readSheet(join(tmp, "cp.csv"), "cp.csv")).toEqual([["priezvisko"], ["Ľalík"]]);
+  });
+});
+
+it.each<[string, Cell[], Cell[], object | undefined]>([
+  ["a default value", ["zp:25", "meno"], [null, "Ján"], { billTo: "25", firstName: "Ján" }],
+  [
+    "an action with its parameters",
+    ["meno", "akcia"],
+    ["Ján", "tlač:a:b"],
+    { firstName: "Ján", _action: { action: "tlač", params: ["a", "b"] } },
+  ],
+  ["no action", ["meno", "akcia"], ["Ján", "nic"], { firstName: "Ján" }],
+  ["a day that does not exist", ["meno", "dat.nar."], ["Ján", "31.2.1980"], { firstName: "Ján" }],
+  ["nothing new", ["meno", "Teraz Meno", "id_"], ["Ján", "Ján", "x"], undefined],
+])("a row with %s", (_what, header, row, document) => {
+  expect(readRow(row, readHeader(header))?.document).toEqual(document);
+});
