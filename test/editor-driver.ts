@@ -36,6 +36,21 @@ export class EditorDriver {
     this.page = page;
   }
 
+  /** Begins anew with another record, in an editor of its own. */
+  async start(html = "", options: object = {}): Promise<this> {
+    await this.page.evaluate(
+      ([record, given]) => {
+        window.shown?.editor.destroy();
+        document.body.replaceChildren();
+        window.shown = host.openEditor(document.body, given as EditorHost.HostPage["editor"]["options"]);
+        if (record) window.shown.editor.setValue(record as string, true, "record 1");
+        window.shown.editor.focus();
+      },
+      [html, options],
+    );
+    return this;
+  }
+
   type(text: string): Keys {
     return new Keys(this.page).type(text);
   }
@@ -68,14 +83,15 @@ export class EditorDriver {
     );
   }
 
-  /** Section and field that hold the caret, and the text before it. */
+  /** Section and field that hold the caret, and the text around it: "vd.text:pre|behind". */
   caret(): Promise<string> {
     return this.page.evaluate(() => {
       const { editor } = window.shown;
       const field = editor.getContext();
       if (!field) return "";
       const section = editor.getCurrentSection()?.dataset["type"];
-      return `${section}.${field.dataset["name"] ?? field.tagName}:${editor.getTextAroundCaret(field).before}`;
+      const { before, after } = editor.getTextAroundCaret(field);
+      return `${section}.${field.dataset["name"] ?? field.tagName}:${before}|${after}`;
     });
   }
 
@@ -111,15 +127,7 @@ export async function editorSite(): Promise<EditorSite> {
       await page.addStyleTag({ path: `${root}/lib/qzeditors/styles/editor.css` });
       await page.addStyleTag({ path: `${root}/lib/qzeditors/styles/dropdown.css` });
       await page.addScriptTag({ content: bundle });
-      await page.evaluate(
-        ([record, given]) => {
-          window.shown = host.openEditor(document.body, given as EditorHost.HostPage["editor"]["options"]);
-          if (record) window.shown.editor.setValue(record as string, true, "record 1");
-          window.shown.editor.focus();
-        },
-        [html, options],
-      );
-      return new EditorDriver(page);
+      return new EditorDriver(page).start(html, options);
     },
     close: () => browser.close(),
   };

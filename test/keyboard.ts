@@ -29,7 +29,7 @@ const MODIFIERS: { [name: string]: number } = { Alt: 1, Control: 2, Shift: 8 };
  * Real keys in a page, one after another: `await new Keyboard(page).type("vd").press("Tab")`. They are those of
  * a Slovak keyboard: "Control+Digit2" is the key that prints "ľ".
  */
-export class Keyboard implements PromiseLike<void> {
+export class Keyboard implements PromiseLike<undefined> {
   readonly #page: Page;
   #session: Promise<CDPSession> | undefined;
   #steps: Promise<unknown> = Promise.resolve();
@@ -84,10 +84,12 @@ export class Keyboard implements PromiseLike<void> {
   }
 
   // biome-ignore lint/suspicious/noThenProperty: a chain of keys is awaited as a whole
-  // biome-ignore lint/suspicious/noExplicitAny: as a promise declares it
-  then(done?: any, failed?: any): Promise<any> {
+  then<Done = undefined, Failed = never>(
+    done?: ((value: undefined) => Done | PromiseLike<Done>) | null,
+    failed?: ((error: unknown) => Failed | PromiseLike<Failed>) | null,
+  ): Promise<Done | Failed> {
     const steps = this.#steps;
     this.#steps = Promise.resolve();
-    return steps.then(done, failed);
+    return steps.then(() => undefined).then(done, failed);
   }
 }

@@ -170,7 +170,11 @@ export class EditorKeyHandler {
     const field = editor.getCurrentField();
     const open = editor.getOpenDropdown();
     const isPickerOpen = open && PICKERS.includes(open.name ?? "");
-    if (isPickerOpen && !KEYS_BESIDE_PICKER.includes(key)) return;
+    if (isPickerOpen && !KEYS_BESIDE_PICKER.includes(key)) {
+      // These would take the focus or the text away from under the picker.
+      if (["Tab", "PageUp", "PageDown"].includes(event.key)) event.preventDefault();
+      return;
+    }
     if (field?.handleHotkey(key, action, event) || !action) return;
     if (Object.hasOwn(ACTIONS, action)) {
       event.preventDefault();
