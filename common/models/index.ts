@@ -15,3 +15,4 @@ export { role } from "./role/model.ts";
 export { roleMapping } from "./role-mapping/model.ts";
 export { sequence } from "./sequence/model.ts";
 export { stack } from "./stack/model.ts";
+export { template } from "./template/model.ts";
