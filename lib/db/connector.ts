@@ -33,7 +33,14 @@ export function createConnector(open: OpenDatabase = openDatabase): Connector {
   };
 
   const write = async (model: ModelSource, doc: StoredDoc): Promise<StoredDoc> => {
-    const { rev } = await open(model.database).put(doc);
+    const db = open(model.database);
+    const put = () => db.put(doc);
+    const { rev } = await put().catch(async (error) => {
+      // Only a remote database can be missing.
+      if (statusOf(error) !== 404) throw error;
+      await createIfMissing(db);
+      return put();
+    });
     return { ...doc, _rev: rev };
   };
 
