@@ -8,20 +8,6 @@ import { Downloader } from "../lib/practice/git-sources.ts";
 
 const log = createLogger("dbserver");
 
-/** Operations of models that need not be there. */
-interface ImportingModels {
-  patient?: {
-    importPatient?(
-      data: null,
-      fileName: string,
-      handlePatient: number,
-      handleHr: number,
-      handleAppo: number,
-    ): Promise<unknown>;
-  };
-  template?: { syncVzory?(source: string, folder: string): Promise<unknown> };
-}
-
 const insertOrUpdate = 2;
 const replaceRecords = 0;
 const keepAppointments = 1;
@@ -32,11 +18,6 @@ export async function importPatients(app: ServerApp): Promise<boolean> {
   if (!when || !source) return false;
   const folder = resolve(expandHome(source));
   if (!existsSync(folder)) return false;
-  const { patient } = app.models as ImportingModels;
-  if (!patient?.importPatient) {
-    log.warn("this version has no model of patients yet: none are imported");
-    return false;
-  }
   if (Number(when) === 1) {
     const { rows } = await queryView("ambdata", "patient", "byCode", { limit: 1 });
     if (rows.length) return false;
@@ -44,13 +25,23 @@ export async function importPatients(app: ServerApp): Promise<boolean> {
   const began = Date.now();
   for (const name of readdirSync(folder).sort()) {
     try {
-      await patient.importPatient(null, join(folder, name), insertOrUpdate, replaceRecords, keepAppointments);
+      await app.models.patient.importPatient(
+        null,
+        join(folder, name),
+        insertOrUpdate,
+        replaceRecords,
+        keepAppointments,
+      );
     } catch (error) {
-      log.debug({ err: error }, `${name} is passed over`);
+      log.warn({ err: error }, `${name} is passed over`);
     }
   }
   console.log(`data to HX uploaded: ${Date.now() - began} ms`);
   return true;
+}
+
+interface Templates {
+  syncVzory?(source: string, folder: string): Promise<unknown>;
 }
 
 /** The source texts of all templates that the practice names, each once. */
@@ -65,7 +56,7 @@ function templateSources(app: ServerApp): string[] {
 export async function syncTemplates(app: ServerApp): Promise<void> {
   const sources = templateSources(app);
   if (!sources.length) return;
-  const { template } = app.models as ImportingModels;
+  const { template } = app.models as { template?: Templates };
   if (!template?.syncVzory) {
     log.warn("this version has no model of templates yet: none are synchronised");
     return;

@@ -1,8 +1,12 @@
 import { mkdirSync } from "node:fs";
-import type { Server } from "node:http";
+import type { Server, ServerResponse } from "node:http";
 import { createStream } from "rotating-file-stream";
 import { createLogger } from "../lib/logger.ts";
 import { maskUrl } from "../lib/mask-url.ts";
+
+/** The length as it was sent: headers that are given with the status are known to the sent head alone. */
+const contentLength = (res: ServerResponse): string =>
+  /^content-length: (\d+)/im.exec((res as { _header?: string })._header ?? "")?.[1] ?? "-";
 
 /** Writes one line for every request into "access.log": 20 MB a file, 60 MB in all. */
 export function addRequestLog(server: Server, folder: string): void {
@@ -14,7 +18,7 @@ export function addRequestLog(server: Server, folder: string): void {
     const { remoteAddress } = req.socket;
     res.once("close", () => {
       const status = res.headersSent ? res.statusCode : "-";
-      const length = res.getHeader("content-length") ?? "-";
+      const length = contentLength(res);
       const took = (performance.now() - began).toFixed(3);
       const when = new Date().toISOString();
       stream.write(

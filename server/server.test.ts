@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { buildCast } from "../demo/cast.ts";
 import { startServer, type TestServer } from "../test/server.ts";
 
 describe("a server over an empty data folder", () => {
@@ -33,9 +34,25 @@ describe("a server over an empty data folder", () => {
     expect(listed.status).toBe(200);
     const accounts = (await listed.json()) as { username: string }[];
     expect(accounts.map(({ username }) => username)).toContain("plugin");
-    const log = readFileSync(join(server.root, "log/access.log"), "utf8");
-    expect(log).toMatch(/^\S+Z 127\.0\.0\.1 200 \d+ [\d.]+ GET \/api\/accounts\?access_token=\*\*\*$/m);
-    expect(log + server.output()).not.toContain(id);
+    const readLog = () => readFileSync(join(server.root, "log/access.log"), "utf8");
+    await expect
+      .poll(readLog)
+      .toMatch(/^\S+Z 127\.0\.0\.1 200 \d+ [\d.]+ GET \/api\/accounts\?access_token=\*\*\*$/m);
+    expect(readLog() + server.output()).not.toContain(id);
+  });
+
+  it("has the patients of the demo practice with their records", async () => {
+    const { id } = await server.login("doktor");
+    const get = async (path: string) =>
+      (await fetch(`${server.url}/api/${path}`, { headers: { authorization: id } })).json() as Promise<
+        { [field: string]: string }[]
+      >;
+    const patients = await get("patients");
+    expect(patients).toHaveLength(buildCast().length);
+    const old = patients.find(({ lastName }) => lastName === "Dubový");
+    expect((await get(`patients/${old?.["id"]}/hrs`)).length).toBeGreaterThan(80);
+    expect((await get("appointments")).length).toBeGreaterThan(5);
+    expect(server.output()).not.toContain("is passed over");
   });
 
   it("keeps no password in its files, and accounts and passwords over a restart", async () => {
