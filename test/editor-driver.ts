@@ -83,8 +83,13 @@ export class EditorDriver {
     );
   }
 
-  /** Section and field that hold the caret, and the text around it: "vd.text:pre|behind". */
-  caret(): Promise<string> {
+  /** Section and field that hold the caret, and the text before it: "vd.text:pre". */
+  async caret(): Promise<string> {
+    return (await this.place()).replace(/\|.*/s, "");
+  }
+
+  /** The same with the text behind the caret: "vd.text:pre|sure". */
+  place(): Promise<string> {
     return this.page.evaluate(() => {
       const { editor } = window.shown;
       const field = editor.getContext();

@@ -3,6 +3,7 @@ import { hasSelectedContent } from "../caret.ts";
 import type { Field } from "../fields/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { fieldsOf, firstFocusTarget, isDisplayed, isField, sectionAt, sectionsOf } from "./record-dom.ts";
+import { trimSelection } from "./trim-selection.ts";
 
 export class EditingContext {
   readonly #editor: EditorMultiCtl;
@@ -144,11 +145,13 @@ export class EditingContext {
     for (const field of section?.querySelectorAll(`.${from}`) ?? []) field.classList.replace(from!, to!);
   }
 
-  /** After a click: a caret that landed outside of the fields goes into one. */
-  watchSelection(): void {
-    if (hasSelectedContent()) return;
+  /** After a click: what was clicked outside of the fields leads into one. Icons have their own effect. */
+  watchSelection(clicked?: Element): void {
+    if (hasSelectedContent()) trimSelection();
+    if (hasSelectedContent() || clicked?.closest("aside")) return;
     const { moves } = this.#editor;
-    const element = this.read();
+    // The caret itself never stands in a label.
+    const element = clicked?.closest<HTMLElement>("label") ?? this.read();
     const section = sectionAt(element);
     if (!element) {
       this.#editor.focus();

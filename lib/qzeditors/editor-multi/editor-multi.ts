@@ -147,7 +147,7 @@ export class EditorMultiCtl implements RecordEditor {
     on("blur", () => this.handleBlur());
     on("dragstart", cancel);
     on("drop", cancel);
-    on("mouseup", () => later(() => this.context.watchSelection()));
+    on("mouseup", ({ target }) => later(() => this.context.watchSelection(target as Element)));
     on("keyup", (event) => later(() => this.context.update(event)));
     on("click", (event) => later(() => this.context.update(event)));
     on("focusout", (event) => later(() => this.context.update(event)));

@@ -78,9 +78,14 @@ function serialise(node: Node): string {
     container.append(node.cloneNode(true));
     return container.innerHTML;
   }
-  if (!node.classList.contains("_focus")) return node.outerHTML;
+  if (!node.classList.contains("_focus")) return withoutEmptyClass(node.outerHTML);
   const copy = node.cloneNode(true) as HTMLElement;
   copy.classList.remove("_focus");
   for (const marked of copy.querySelectorAll("._focus")) marked.classList.remove("_focus");
-  return copy.outerHTML;
+  return withoutEmptyClass(copy.outerHTML);
+}
+
+/** A section that had a mark once has an empty attribute left, and would count as changed. */
+function withoutEmptyClass(html: string): string {
+  return html.replace(/^<section(?: [^\s=">]+(?:="[^"]*")?)*/, (tag) => tag.replace(' class=""', ""));
 }

@@ -1,0 +1,184 @@
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { type EditorDriver, type EditorSite, editorSite } from "../../../test/editor-driver.ts";
+
+let site: EditorSite;
+let shown: EditorDriver;
+const faults: string[] = [];
+
+beforeAll(async () => {
+  site = await editorSite();
+  shown = await site.open();
+  shown.page.on("pageerror", (error) => faults.push(error.stack ?? error.message));
+});
+afterAll(async () => {
+  await site?.close();
+  expect(faults).toEqual([]);
+});
+
+async function open(html?: string, options?: object): Promise<EditorDriver> {
+  await shown.start(html, options);
+  await shown.events();
+  return shown;
+}
+
+const text = (id: number, content: string) =>
+  `<section data-type="t" data-x-id="${id}"><aside></aside><div class="FieldHtml" data-name="t">${content}<br></div></section>`;
+const three = text(3, "prvý") + text(5, "druhý") + text(7, "tretí");
+
+describe("a visit", () => {
+  it("is written by keyboard alone and reads back as content", async () => {
+    const editor = await open();
+    await editor.type("Bolesti hlavy.").press("Enter").type("vd.").choose("I10");
+    await editor.type("r.").choose("paralen").type("1-0-1").press("Tab", "Control+End");
+    await editor.type("vv.").choose("60").press("Tab", "Tab", "Tab").type("pn.");
+    expect(await editor.lines()).toEqual([
+      "t: Bolesti hlavy.",
+      "vd: [I10] Esenciálna (primárna) hypertenzia",
+      "r: [94156] PARALEN 500 tbl 30x500 mg, 1-0-1, denne, 1, 1,25, nie, 1, nie",
+      "vv: [60] Komplexné vyšetrenie, 1",
+      expect.stringMatching(/^pn: \d\d\.\d\d\.\d{4}/),
+    ]);
+    const content = await editor.content();
+    expect(content["vd"]![0]!.value["id"]!.props).toEqual({ id: "I10", idClassid: "diagnoza" });
+    expect(content["r"]![0]).toMatchObject({
+      order: 2,
+      value: { schedule: { props: { propType: "PEV1", propParts_morning: 1, propParts_evening: 1 } } },
+    });
+    expect(content["vv"]![0]!.value["id"]!.props).toMatchObject({ id: 60 });
+  });
+
+  it("goes back fifty steps and forth again", async () => {
+    const editor = await open();
+    const states: string[] = [];
+    const read = () => editor.page.evaluate(() => window.shown.editor.getValue() as string);
+    for (let word = 1; word <= 26; word++) {
+      await editor.type(`slovo${word}`).press("Control+Insert");
+      states.push(await read());
+    }
+    for (let step = 0; step < 48; step++) await editor.press("Control+z");
+    expect(await read()).toBe(states[1]);
+    for (let step = 0; step < 50; step++) await editor.press("Control+Shift+Z");
+    expect(await read()).toBe(states.at(-1));
+  });
+});
+
+describe("the value", () => {
+  it("is empty for a new editor, which tells nobody of its text section", async () => {
+    const editor = await shown.start();
+    expect(await editor.events()).toEqual([]);
+    expect(await editor.lines()).toEqual(["t:"]);
+    expect(await editor.page.evaluate(() => window.shown.editor.getValue())).toBe("");
+  });
+
+  it("leaves out empty texts at the end alone, and new sections count on from the highest id", async () => {
+    const record = text(1, "") + text(7, "text") + text(3, "") + text(4, "&nbsp; ");
+    const editor = await open(record);
+    const value = () => editor.page.evaluate(() => window.shown.editor.getValue());
+    expect(await value()).toBe(text(1, "") + text(7, "text"));
+    await editor.press("Control+2");
+    expect(await editor.page.evaluate(() => window.shown.editor.getCurrentSection()?.dataset["xId"])).toBe(
+      "8",
+    );
+  });
+
+  it("is no history of the record before", async () => {
+    const editor = await open(three);
+    await editor.type("Text ");
+    await editor.page.evaluate(
+      (html) => window.shown.editor.setValue(html, false, "record 2"),
+      text(1, "iný"),
+    );
+    await editor.press("Control+1", "Control+z", "Control+z", "Control+z");
+    expect(await editor.lines()).toEqual(["t: iný"]);
+  });
+
+  it("runs nothing that a hostile record brings", async () => {
+    const hostile = `<img src=x onerror="window.hacked=1"><svg onload="window.hacked=1"></svg><b onclick="window.hacked=1">text</b><script>window.hacked=1</script>`;
+    const editor = await open(text(1, hostile));
+    await editor.page.waitForTimeout(50);
+    expect(await editor.page.evaluate(() => "hacked" in window)).toBe(false);
+    expect(await editor.page.evaluate(() => window.shown.editor.elEdit.innerHTML)).not.toMatch(
+      /onclick|script|svg/,
+    );
+    expect(await editor.lines()).toEqual(["t: text"]);
+  });
+});
+
+describe("the caret", () => {
+  it("tells the host of a section that was left changed, once, and on leaving the editor after its last value", async () => {
+    const editor = await open(
+      three +
+        `<section data-type="td" data-x-id="9"><aside></aside><div class="FieldDate" data-name="from"></div></section>`,
+    );
+    await editor.type("Nový ").press("Alt+ArrowDown");
+    expect(await editor.events()).toEqual(["section-changed"]);
+    await editor.press("Alt+ArrowUp", "Alt+ArrowDown", "Alt+ArrowDown", "Alt+ArrowDown");
+    expect(await editor.events()).toEqual([]);
+    await editor.type("1.2.24");
+    await editor.page.evaluate(() => window.shown.editor.blur());
+    expect(await editor.events()).toEqual(["section-changed"]);
+    expect((await editor.content())["td"]![0]!.value["from"]).toMatchObject({
+      value: "01.02.2024",
+      props: { propValue: "2024-01-31T23:00:00.000Z" },
+    });
+  });
+
+  it("goes to the fields around a label that was clicked", async () => {
+    const editor = await open(text(1, "text"));
+    await editor.press("Control+2");
+    for (const [label, field] of [
+      ["opakovaní", "repeatCount"],
+      ["Recept:", "id"],
+      ["počet balení", "qty"],
+    ] as const) {
+      await editor.page.getByText(label, { exact: true }).click();
+      await editor.page.waitForTimeout(20);
+      expect(await editor.place()).toEqual(expect.stringContaining(`r.${field}:|`));
+    }
+  });
+
+  it("leaves a text upwards and downwards at its borders, and walks through fields with every arrow", async () => {
+    const editor = await open(three);
+    await editor.press("ArrowDown");
+    const places = [await editor.place()];
+    for (const key of ["ArrowDown", "ArrowUp", "ArrowUp", "End", "ArrowRight", "ArrowLeft"]) {
+      await editor.press(key);
+      places.push(await editor.place());
+    }
+    expect(places).toEqual([
+      "t.t:|druhý",
+      "t.t:|tretí",
+      "t.t:|druhý",
+      "t.t:|prvý",
+      "t.t:prvý|",
+      "t.t:|druhý",
+      "t.t:|prvý",
+    ]);
+  });
+});
+
+describe("text", () => {
+  it("is typed into one field at a time, never into a label, a locked or a chosen value", async () => {
+    const editor = await open(three);
+    await editor.press("Control+2", "Shift+Tab");
+    const before = await editor.lines();
+    await editor.press("Alt+o", "Alt+o").type("x");
+    expect(await editor.lines()).toEqual(before);
+    for (const name of ["payoff", "atc", "id"]) {
+      await editor.page.evaluate((field) => {
+        const { editor: shown } = window.shown;
+        shown.focusEditable(shown.elEdit.querySelector(`[data-name=${field}]`) as HTMLElement);
+      }, name);
+      await editor.type("x").press("Delete");
+    }
+    expect(await editor.lines()).toEqual(before);
+  });
+
+  it("keeps an emptied field, with the caret in it", async () => {
+    const editor = await open(three);
+    await editor.press("End", "Backspace", "Backspace", "Backspace", "Backspace", "Backspace", "Backspace");
+    expect(await editor.lines()).toEqual(["t:", "t: druhý", "t: tretí"]);
+    await editor.press("Delete", "Delete").type("x");
+    expect(await editor.lines()).toEqual(["t: x", "t: druhý", "t: tretí"]);
+  });
+});
