@@ -14,7 +14,7 @@ const recordTypes = ["examination", "lab-results", "default", "check"];
  * claimed twice. Documents that never had a tag, such as those of maintenance, are none of these.
  */
 export function kindOf(doc: StoredDoc): string | undefined {
-  if (doc.loopbackModel || doc._id.startsWith("_design/")) return undefined;
+  if (doc.loopbackModel || /^(_design|custom)\//.test(doc._id)) return undefined;
   if (doc["originHrId"]) return "hr-r";
   if (recordTypes.includes(doc["type"] as string)) return "hr";
   if (doc["stackData"]) return "stack";

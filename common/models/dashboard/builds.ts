@@ -1,0 +1,126 @@
+import { existsSync, statSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import { createRequire } from "node:module";
+import { basename, dirname } from "node:path";
+import { pathToFileURL } from "node:url";
+import type { ServerApp } from "../../../lib/application.ts";
+import { openDatabase } from "../../../lib/db/client.ts";
+import { createLogger } from "../../../lib/logger.ts";
+import { Notifier } from "../../../lib/notifier.ts";
+import type { Request } from "../../../lib/rest/index.ts";
+import { deliverTo, makeHxError } from "../../../lib/utils.ts";
+import type { Statistics } from "./statistics.ts";
+
+const log = createLogger("dashboard");
+
+export const gridFolder = (app: ServerApp): string => app.olvaPath("tmp", "vystupy");
+
+export function statisticsOf(app: ServerApp): Statistics {
+  const statistics = app.get("statistics");
+  if (!statistics) throw makeHxError("Táto verzia ešte nevytvára prehľady ambulancie.", 501);
+  return statistics;
+}
+
+/** True unless the file was finished today, and when that can't be told. */
+export function needsRebuild(file: string): boolean {
+  try {
+    const { size, mtime } = statSync(file);
+    if (size === 0 || (file.endsWith(".sqlite") && existsSync(`${file}-journal`))) return true;
+    return mtime.getTime() < new Date().setHours(0, 0, 0, 0);
+  } catch {
+    return true;
+  }
+}
+
+let loads = 0;
+
+/** The practice's own module in place of the program's, when there is one. Each call reads it anew. */
+export async function alternativeRequire<T extends object>(
+  app: ServerApp,
+  builtIn: T,
+  alternative: string,
+): Promise<T> {
+  const base = app.olvaPath("user-plugins", alternative);
+  const path = ["", ".js", ".mjs", ".cjs", ".ts"].map((end) => base + end).find(isFile);
+  if (!path) return builtIn;
+  log.info("using alternative module %s", path);
+  delete createRequire(import.meta.url).cache[path];
+  loads++;
+  const { default: whole, ...named } = await import(`${pathToFileURL(path).href}?load=${loads}`);
+  return { ...whole, ...named };
+}
+
+const isFile = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+
+let exporting: Promise<void> | undefined;
+
+/** One export at a time: a second one is not begun. */
+export function toSqlite(app: ServerApp, fileName = "ambdata.sqlite", notifier?: Notifier): Promise<void> {
+  if (exporting) {
+    log.info("already building sqlite DB");
+    return Promise.resolve();
+  }
+  exporting = exportRecords(app, fileName, notifier).finally(() => {
+    exporting = undefined;
+  });
+  return exporting;
+}
+
+async function exportRecords(
+  app: ServerApp,
+  fileName: string,
+  notifier: Notifier | undefined,
+): Promise<void> {
+  if (fileName !== basename(fileName) || /[\\:]|^\.*$/.test(fileName)) {
+    throw makeHxError(`"${fileName}" nie je názov súboru`);
+  }
+  const { olva2sqlite } = statisticsOf(app);
+  const { run, ReaderPouchDb, DbSqlite } = await alternativeRequire(
+    app,
+    olva2sqlite,
+    "olva2sqlite/olva2sqlite",
+  );
+  const path = app.olvaPath("tmp", fileName);
+  await mkdir(dirname(path), { recursive: true });
+  await run(new ReaderPouchDb(openDatabase("ambdata")), new DbSqlite(path, true), log, notifier);
+}
+
+let isBuilding = false;
+
+/** Builds the practice's workbooks, at most one set at a time; the window that asked follows it by its messages. */
+export async function buildOverviews(
+  app: ServerApp,
+  force: number,
+  req: Request,
+): Promise<{ fn: string; fnUrl: string } | undefined> {
+  if (isBuilding) {
+    log.info("already building XLST report");
+    return undefined;
+  }
+  isBuilding = true;
+  const notifier = new Notifier(app, "xlsx-report", req, deliverTo.onlyForEmitter);
+  try {
+    notifier.print({ text: "začina sa vytváranie prehľadov...", severity: 0 });
+    const workbook = `${gridFolder(app)}/olva.xlsx`;
+    if (force > 0 || needsRebuild(workbook)) await build(app, workbook, force, notifier);
+    notifier.print({ text: "Zostavy boli vytvorené", severity: 1, grid: true, dialog: true });
+    return { fn: workbook, fnUrl: app.models.attachment.buildDownloadUrl(workbook, req, false) };
+  } catch (error) {
+    log.error({ err: error }, "the overviews are not built");
+    notifier.print({ text: (error as Error).message, severity: 5 });
+    return undefined;
+  } finally {
+    isBuilding = false;
+  }
+}
+
+async function build(app: ServerApp, workbook: string, force: number, notifier: Notifier): Promise<void> {
+  const { reporting } = statisticsOf(app);
+  await mkdir(dirname(workbook), { recursive: true });
+  // An export that somebody else began may be writing this very file.
+  while (exporting) await exporting.catch(() => {});
+  const sqlite = app.olvaPath("tmp", "ambdata.sqlite");
+  if (force > 1 || needsRebuild(sqlite)) await toSqlite(app, "ambdata.sqlite", notifier);
+  const { run } = await alternativeRequire(app, reporting, "olva2sqlite/reporting");
+  await run(sqlite, workbook, log, (...path) => app.olvaPath(...path), notifier);
+}
