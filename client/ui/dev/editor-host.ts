@@ -178,4 +178,4 @@ export function openEditor(
   return page;
 }
 
-export { escapeHtml, getOlvaSections };
+export { EditorMultiCtl, escapeHtml, getOlvaSections };

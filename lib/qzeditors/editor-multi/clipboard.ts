@@ -25,13 +25,13 @@ function reduceHtml(html: string, isFieldHtml: boolean): string {
     const isLast = paragraph === paragraphs.at(-1);
     paragraph.replaceWith(...content, ...(isLast ? [] : [container.ownerDocument.createElement("br")]));
   }
-  return [...container.childNodes]
-    .map((node) =>
-      isFieldHtml && node instanceof Element && INLINE.has(node.tagName)
-        ? node.outerHTML
-        : textToValue(node.textContent),
-    )
-    .join("");
+  const nodes = [...container.childNodes];
+  if (isFieldHtml) {
+    const isKept = (node: Node): node is Element => INLINE.has(node.nodeName);
+    return nodes.map((node) => (isKept(node) ? node.outerHTML : textToValue(node.textContent))).join("");
+  }
+  // Words of two lines stay apart.
+  return textToValue(nodes.map((node) => (node.nodeName === "BR" ? " " : node.textContent)).join(""));
 }
 
 export class SectionClipboard {

@@ -1,0 +1,165 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type EditorDriver, type EditorSite, editorSite } from "../../../test/editor-driver.ts";
+
+declare const host: typeof import("../../../client/ui/dev/editor-host.ts");
+let site: EditorSite;
+let editor: EditorDriver;
+beforeAll(async () => {
+  site = await editorSite();
+  editor = await site.open();
+});
+afterAll(() => site?.close());
+
+const text = (id: number, content: string) =>
+  `<section data-type="t" data-x-id="${id}"><aside></aside><div class="FieldHtml" data-name="t">${content}<br></div></section>`;
+const visit =
+  text(1, "žalúdok") +
+  '<section data-type="obj" data-x-id="2" data-obj-id="abc"><aside></aside><label class="section-label">Objednanie:</label>' +
+  '<div class="Field" data-name="text">kontrola</div></section>' +
+  text(3, "c");
+
+const clipboard = () => editor.page.evaluate(() => navigator.clipboard.readText());
+const copyToClipboard = (flavours: { [type: string]: string }) =>
+  editor.page.evaluate(async (given) => {
+    const blobs = Object.entries(given).map(([type, content]) => [type, new Blob([content], { type })]);
+    await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))]);
+  }, flavours);
+
+it("copies a piece of text as text, and whole sections when the selection reaches across them", async () => {
+  await editor.start(visit);
+  await editor.press("Shift+End", "Control+KeyC", "Alt+ArrowDown", "Control+KeyV");
+  expect((await editor.lines())[1]).toBe("obj: žalúdokkontrola");
+  await editor.press("Alt+KeyO", "Alt+KeyO", "Control+KeyC", "Control+End", "Control+KeyV");
+  await editor.press("Alt+ArrowUp");
+  expect(await editor.lines()).toEqual([
+    "t: žalúdok",
+    "obj: žalúdokkontrola",
+    "t: c",
+    "obj: Objednanie, 15, žalúdokkontrola",
+    "t: c",
+  ]);
+  const sections = await editor.page.evaluate(() =>
+    [...window.shown.editor.elEdit.querySelectorAll("section")].map(({ dataset }) => [
+      dataset["xId"],
+      dataset["objId"],
+    ]),
+  );
+  expect(new Set(sections.map(([id]) => id)).size).toBe(5);
+  // Two sections of one appointment would move it for two patients.
+  expect(sections[1]![1]).toBe("abc");
+  expect(sections[3]![1]).toMatch(/^[0-9a-f]{32}$/);
+  expect(await editor.events()).toEqual([
+    "section-changed",
+    "section-inserted",
+    "section-inserted",
+    "section-inserted",
+    "section-changed-bulk",
+  ]);
+});
+
+it("copies the seen text alone when asked to, and pastes copied sections as text", async () => {
+  await editor.start(visit);
+  await editor.press("Control+KeyA", "Control+Shift+KeyC");
+  expect(await clipboard()).toBe("žalúdokObjednanie:kontrolac");
+  await editor.press("Control+KeyC", "Alt+ArrowDown", "Control+End").type("x ").press("Control+Shift+KeyV");
+  expect((await editor.lines()).at(-1)).toBe("t: x žalúdok|c|kontrola");
+});
+
+it("cuts sections with their events, and text out of a field", async () => {
+  await editor.start(visit);
+  await editor.press("Alt+KeyO", "Alt+KeyO", "Control+KeyX");
+  expect(await editor.lines()).toEqual(["t: c"]);
+  expect(await editor.events()).toContain("section-removed-bulk");
+  await editor.press("Shift+End", "Control+KeyX");
+  expect(await editor.lines()).toEqual(["t:"]);
+  await editor.type("d").press("Control+KeyV", "Control+KeyZ", "Control+KeyZ");
+  expect(await editor.lines()).toEqual(["t:"]);
+});
+
+it("takes a text that was clicked three times for that text alone", async () => {
+  await editor.start(visit);
+  await editor.page.getByText("žalúdok").click({ clickCount: 3 });
+  await editor.press("Control+KeyC", "Control+End", "Control+KeyV");
+  expect((await editor.lines()).at(-1)).toBe("t: žalúdok");
+});
+
+it("pastes what other programs copied as lines of text, with simple formatting where a field has it", async () => {
+  const html =
+    "<style>p{}</style><p>prvý <b onclick='x'>riadok</b></p>\n<p> </p><p><i>druhý</i> <a href='x'>odkaz</a></p>";
+  await editor.start(visit);
+  await copyToClipboard({ "text/plain": "prvý", "text/html": html });
+  await editor.press("Control+KeyV");
+  const read = () => editor.page.evaluate(() => (window.shown.editor.getContext() as HTMLElement).innerHTML);
+  expect(await read()).toBe("prvý <b>riadok</b><br><br><i>druhý</i> odkazžalúdok<br>");
+  await editor.press("Alt+ArrowDown", "Control+KeyV");
+  expect(await read()).toBe("prvý riadok  druhý odkazkontrola");
+  await editor.start();
+  await copyToClipboard({ "text/plain": "TSH <4\nfT4 <norma>" });
+  await editor.press("Control+KeyV");
+  expect(await editor.lines()).toEqual(["t: TSH <4|fT4 <norma>"]);
+});
+
+it("refuses a locked field, a field that is not typed into, and an unreadable copy", async () => {
+  await editor.start(visit);
+  await copyToClipboard({ "text/plain": "x" });
+  await editor.press("Alt+ArrowDown", "Alt+KeyL", "Control+KeyV", "Shift+End", "Control+KeyX", "Alt+KeyL");
+  expect((await editor.lines())[1]).toBe("obj: kontrola");
+  await editor.press("Control+Digit1", "Control+KeyV");
+  expect((await editor.lines())[2]).toBe("vd:");
+  await copyToClipboard({ "text/plain": "-olva-žiadny" });
+  await editor.press("Control+End", "Control+KeyV");
+  expect((await editor.lines()).at(-1)).toBe("t:");
+});
+
+it("runs nothing that comes from the clipboard, as sections or as text", async () => {
+  const hostile =
+    '<img src="x" onerror="window.hacked = 1"><svg onload="window.hacked = 1"></svg><b onclick="window.hacked = 1">a</b>';
+  await editor.start();
+  for (const copied of [hostile, text(1, hostile), `<b>${hostile}</b>`]) {
+    const encoded = await editor.page.evaluate((html) => btoa(html), copied);
+    await copyToClipboard({ "text/plain": `-olva-${encoded}` });
+    await editor.press("Control+KeyV", "Control+End");
+    await copyToClipboard({ "text/plain": "a", "text/html": copied });
+    await editor.press("Control+KeyV", "Control+End");
+  }
+  await editor.page.waitForTimeout(50);
+  expect(await editor.page.evaluate(() => "hacked" in window)).toBe(false);
+  expect(await editor.page.evaluate(() => window.shown.editor.elEdit.innerHTML)).not.toMatch(
+    /onclick|svg|onerror/,
+  );
+});
+
+it("drops pasted sections when another patient's record was loaded meanwhile", async () => {
+  await editor.start(visit);
+  await editor.press("Control+KeyA", "Control+KeyC");
+  await editor.page.evaluate(() => {
+    const { editor } = window.shown;
+    const render = editor.injected!.templateToHtml!;
+    editor.injected!.templateToHtml = async (...args) => {
+      await new Promise((done) => setTimeout(done, 30));
+      return render(...args);
+    };
+  });
+  await editor.press("Control+KeyV");
+  await editor.page.evaluate((html) => window.shown.editor.setValue(html, false, "record 2"), text(1, "iný"));
+  await editor.page.waitForTimeout(60);
+  expect(await editor.lines()).toEqual(["t: iný"]);
+});
+
+it("copies from a record of the history, which loses nothing, into the record that is written", async () => {
+  await editor.start(text(1, "dnes"));
+  await editor.page.evaluate((html) => {
+    const history = document.createElement("div");
+    history.innerHTML = `<div class="dekurz">${html}</div>`;
+    document.body.append(history);
+    const shown = new host.EditorMultiCtl(history);
+    shown._setupSections();
+    for (const name of ["copy", "cut"] as const) history.addEventListener(name, (event) => shown.copy(event));
+    getSelection()?.selectAllChildren(history);
+  }, visit);
+  await editor.press("Control+KeyX");
+  expect(await editor.page.locator("body > div:last-child section").count()).toBe(3);
+  await editor.page.evaluate(() => window.shown.editor.focus());
+  await editor.press("Control+KeyV");
+  expect(await editor.lines()).toEqual(["t: dnes", "t: žalúdok", "obj: Objednanie, 15, kontrola", "t: c"]);
+});
