@@ -33,7 +33,7 @@ export interface TestServerOptions {
   /** Start with the demo practice; its password is "heslo" for everybody. */
   demo?: boolean;
   /** Server settings. */
-  settings?: { [key: string]: unknown; qz?: { [key: string]: unknown } };
+  settings?: { [key: string]: unknown; pouchdb?: { adapter?: string }; qz?: { [key: string]: unknown } };
   env?: { [name: string]: string };
 }
 
@@ -61,9 +61,9 @@ export async function startServer({
   const configuration = {
     host: "127.0.0.1",
     port,
-    pouchdb: { port: dbPort },
     mdns: { interface: "127.0.0.1", bind: "0.0.0.0" },
     ...settings,
+    pouchdb: { port: dbPort, ...settings?.pouchdb },
     qz: { olvaPathMap: { root: data }, ...demoSettings(data).qz, ...settings?.qz },
   };
   writeFileSync(overrides, JSON.stringify(configuration));

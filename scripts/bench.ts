@@ -1,0 +1,28 @@
+/**
+ * `npm run bench` compares the data server with its bare storage; other benchmarks run by name, several after one
+ * another: `npm run bench record-editor patient-info`.
+ */
+type Figures = { [figure: string]: unknown };
+
+const benchmarks: { [name: string]: () => Promise<Figures> } = {
+  databases: async () => (await import("./bench/databases.ts")).benchDatabases(),
+  "databases-sqlite": async () => (await import("./bench/databases.ts")).benchDatabases(200_000, "sqlite"),
+  "patient-info": async () => (await import("./bench/patient-info.ts")).benchPatientInfo(),
+  "record-editor": async () => (await import("./bench/record-editor.ts")).benchRecordEditor(),
+  "background-rendering": async () =>
+    (await import("./bench/background-rendering.ts")).benchBackgroundRendering(),
+};
+
+const asked = process.argv.slice(2);
+const unknown = asked.filter((name) => !Object.hasOwn(benchmarks, name));
+if (unknown.length > 0) {
+  console.error(`no benchmark ${unknown.join(", ")}; there are ${Object.keys(benchmarks).join(", ")}`);
+  process.exit(1);
+}
+for (const name of asked.length > 0 ? asked : ["databases"]) {
+  console.log(name);
+  console.table(await benchmarks[name]!());
+}
+process.exit(0);
+
+export {};

@@ -1,0 +1,87 @@
+import { execFile } from "node:child_process";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { promisify } from "node:util";
+import { pBulkDocs, pQueryView } from "../../lib/model-helper.ts";
+import { type ClinicalApp, doctor, startClinicalApp } from "../../test/clinical-app.ts";
+import { practice } from "./practice.ts";
+
+const DOCS_AT_A_TIME = 5000;
+const MB = 1024 * 1024;
+
+/** How long the work took, the longest time in which nobody else was answered, and the memory at its highest. */
+async function watch(
+  work: () => Promise<unknown>,
+): Promise<{ ms: number; blockedMs: number; heapMb: number }> {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  let heap = 0;
+  const timer = setInterval(() => {
+    heap = Math.max(heap, process.memoryUsage().heapUsed);
+  }, 50);
+  const began = performance.now();
+  delay.enable();
+  await work();
+  delay.disable();
+  clearInterval(timer);
+  return {
+    ms: Math.round(performance.now() - began),
+    blockedMs: Math.round(delay.max / 1e6),
+    heapMb: Math.round(heap / MB),
+  };
+}
+
+/** In a process of its own, as a window does: what the caller does with the answer is not the server's. */
+async function fetchElsewhere(url: string): Promise<void> {
+  const script = `fetch(${JSON.stringify(url)}).then((answer) => answer.json())`;
+  await promisify(execFile)(process.execPath, ["-e", script]);
+}
+
+async function fill(rest: ClinicalApp, patients: number, records: number): Promise<void> {
+  let docs: object[] = [];
+  for (const doc of practice({ patients, records })) {
+    if (docs.push({ ...doc, ...(doc.loopbackModel === "hr" && { ownerId: doctor }) }) < DOCS_AT_A_TIME)
+      continue;
+    await pBulkDocs(rest.models.hr, docs);
+    docs = [];
+  }
+  await pBulkDocs(rest.models.hr, docs);
+}
+
+/**
+ * Patient information over a practice of twenty years: the rebuild of all patients, and that of one with 2,000
+ * records, during which every other window must be answered within 50 ms.
+ */
+export async function benchPatientInfo({ patients = 15_000, records = 200_000 } = {}): Promise<{
+  [figure: string]: number;
+}> {
+  const rest = await startClinicalApp();
+  try {
+    const { patient, patientInfo, hr } = rest.models;
+    const big = { id: "big", code: "BIG" };
+    await patient.create({ ...big, lastName: "Veľký" });
+    const visits = [...practice({ patients: 1, records: 2000, seed: 2 })].slice(1);
+    await pBulkDocs(
+      hr,
+      visits.map((visit) => ({ ...visit, patientId: big.id, code: big.code })),
+    );
+    await fill(rest, patients, records);
+    // The first query brings the indexes up to date.
+    await hr.find({ where: { patientId: "nobody" } });
+    await pQueryView(hr, "byPatientId", { key: "nobody" });
+    await rest.get("/patients/query?examinedFrom=2100-01-01");
+
+    const one = await watch(() => patientInfo.buildByPatientCode(big.code, doctor, true));
+    const opened = await watch(() => fetchElsewhere(`${rest.url}/patients/${big.id}/hrs`));
+    const all = await watch(() => patientInfo.buildAllOverwrite(false));
+    return {
+      "one patient with 2,000 records: ms": one.ms,
+      "one patient with 2,000 records: longest block, ms": one.blockedMs,
+      "his records over REST: ms": opened.ms,
+      "his records over REST: longest block, ms": opened.blockedMs,
+      "all patients: s": Math.round(all.ms / 1000),
+      "all patients: longest block, ms": all.blockedMs,
+      "all patients: highest memory, MB": all.heapMb,
+    };
+  } finally {
+    await rest.close();
+  }
+}
