@@ -2,6 +2,8 @@ import { randomBytes } from "node:crypto";
 import type { ServerApp } from "../../../lib/application.ts";
 import { verifyPassword } from "../../../lib/passwords.ts";
 import { arg, method, RestError } from "../../../lib/rest/index.ts";
+import type { DekurzJSON } from "../../../shared/types/record.ts";
+import { getSettings, saveAllSettings } from "./settings/index.ts";
 
 const TWO_WEEKS = 14 * 24 * 60 * 60;
 
@@ -26,6 +28,20 @@ export const logout = method({
   handler: async (_args, { app, options }) => {
     if (options.accessToken) await app.models.AccessToken.deleteById(options.accessToken.id);
   },
+});
+
+export const settings = method({
+  route: "GET /:id/settings",
+  access: ["$owner", "admin"],
+  accepts: { id: arg.string() },
+  handler: ({ id }, { app }) => getSettings(app, id),
+});
+
+export const settingsSave = method({
+  route: "POST /:id/settings",
+  access: ["$owner", "admin"],
+  accepts: { id: arg.string(), content: arg.body<DekurzJSON>() },
+  handler: ({ id, content }, { app, options }) => saveAllSettings(app, id, content, options),
 });
 
 async function issueToken(app: ServerApp, userId: string) {

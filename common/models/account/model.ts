@@ -1,8 +1,15 @@
+import { answerTo } from "../../../lib/callback.ts";
+import type { Callback } from "../../../lib/db/client.ts";
+import type { ConfigEntry } from "../../../lib/practice/types.ts";
 import { type Accounts, defineModel, type Model } from "../../../lib/rest/index.ts";
+import { makeHxError } from "../../../lib/utils.ts";
+import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { findCaller, hasRole, mayWorkIn } from "./access.ts";
 import { afterDelete, afterSave, beforeSave } from "./hooks.ts";
 import { type AccountIdentities, getAccountIdentities, hasAnyRole } from "./identities.ts";
-import { login, logout } from "./methods.ts";
+import { login, logout, settings, settingsSave } from "./methods.ts";
+import { saveSettings } from "./settings/config-files.ts";
+import { settingsOf } from "./settings/content.ts";
 
 export interface Account {
   username: string;
@@ -22,6 +29,12 @@ export interface AccountOperations extends Accounts {
   getAccountIdentities(username: string): Promise<AccountIdentities>;
   /** True when the user holds any of the roles in that identity. */
   hasAnyRole(user: Pick<Account, "username">, identity: string, roles: string[]): boolean;
+  /** The entry of a practice in force. */
+  settingsPzsGet(pzsId: string, cb?: Callback<ConfigEntry>): Promise<ConfigEntry | undefined>;
+  /** Writes settings sections, whose codes begin with the identity's, into its file. Asks nobody for his rights. */
+  saveJsConfigIdentity(identity: string, content: DekurzJSON): Promise<void>;
+  /** The same for a practice, by its code. */
+  saveJsConfigPzs(pzsId: string, content: DekurzJSON): Promise<void>;
 }
 
 declare module "../../../lib/application.ts" {
@@ -54,10 +67,18 @@ export const account = defineModel<Account, AccountOperations>({
     },
   },
   hooks: { beforeSave, afterSave, afterDelete },
-  methods: { login, logout },
+  methods: { login, logout, settings, settingsSave },
   operations: ({ app }) => ({
     getAccountIdentities: async (username) => getAccountIdentities(app, username),
     hasAnyRole: (user, identity, roles) => hasAnyRole(app, user.username, identity, roles),
+    settingsPzsGet: (pzsId, cb) => {
+      const config = app.get("pzsConfig");
+      const isPractice = !pzsId.includes("@") && Object.hasOwn(config, pzsId);
+      const found = isPractice ? Promise.resolve(config[pzsId]!) : undefined;
+      return answerTo(cb, found ?? Promise.reject(makeHxError(`unknown pzsId: ${pzsId}`)));
+    },
+    saveJsConfigIdentity: (identity, content) => saveSettings(app, identity, settingsOf(content)),
+    saveJsConfigPzs: (pzsId, content) => saveSettings(app, pzsId, settingsOf(content)),
     findCaller: (token) => findCaller(app, token),
     hasRole: (userId, name) => hasRole(app, userId, name),
     mayWorkIn: (caller, identity) => mayWorkIn(app, caller, identity),

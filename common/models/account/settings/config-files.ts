@@ -1,0 +1,83 @@
+import { existsSync } from "node:fs";
+import { copyFile, open, readdir, readFile, rename, stat } from "node:fs/promises";
+import { join } from "node:path";
+import JSON5 from "json5";
+import type { ServerApp } from "../../../../lib/application.ts";
+import { OneAfterAnother } from "../../../../lib/one-after-another.ts";
+import { readPzsFiles } from "../../../../lib/practice/pzs-data.ts";
+import type { ConfigEntry } from "../../../../lib/practice/types.ts";
+import { makeHxError } from "../../../../lib/utils.ts";
+import type { SettingsSection } from "./content.ts";
+import { changeEntry } from "./practice.ts";
+
+/** The program's own default files. */
+const defaultsFolder = join(import.meta.dirname, "../../../../server/demo");
+const turns = new OneAfterAnother();
+
+const practiceOf = (key: string): string => key.split("@").at(-1) ?? "";
+
+/** Who reads the file of `key`: itself, and for a practice its identities, for a higher unit its practices too. */
+const follows = (reader: string, key: string): boolean =>
+  reader === key || (!key.includes("@") && practiceOf(reader).startsWith(key));
+
+/** A file's name may go on behind the two codes; the last one of an identity counts. */
+async function fileOf(folder: string, key: string): Promise<string> {
+  const [doctor, pzs] = key.includes("@") ? key.split("@") : [undefined, key];
+  if (!doctor) return join(folder, `${pzs}.json`);
+  const names = (await readdir(folder)).filter((name) => name.endsWith(".json") && !name.startsWith("_"));
+  const base = names.map((name) => name.slice(0, -".json".length)).sort();
+  const used = base.findLast((name) => name === `${pzs}-${doctor}` || name.startsWith(`${pzs}-${doctor}-`));
+  return join(folder, `${used ?? `${pzs}-${doctor}`}.json`);
+}
+
+/** Replaced whole: a power cut leaves the old file or the new one. */
+async function replaceFile(path: string, content: object): Promise<void> {
+  const mode = await stat(path).then(
+    ({ mode }) => mode & 0o777,
+    () => 0o600,
+  );
+  const file = await open(`${path}.new`, "w", mode);
+  try {
+    await file.writeFile(`${JSON.stringify(content, null, 2)}\n`);
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+  await rename(`${path}.new`, path);
+}
+
+/** The practice's own defaults, so that a later version of the program doesn't change them under it. */
+async function keepDefaults(folder: string): Promise<void> {
+  if (existsSync(join(folder, "_.json"))) return;
+  for (const name of ["__.json", "_.json"]) {
+    if (!existsSync(join(folder, name))) await copyFile(join(defaultsFolder, name), join(folder, name));
+  }
+}
+
+/**
+ * Writes the settings of a practice or an identity into its file and lets them take effect, also for those that
+ * inherit them. Others hold on to the entries, so these change in place.
+ */
+export function saveSettings(app: ServerApp, key: string, sections: SettingsSection[]): Promise<void> {
+  return turns.run("config-pzs", async () => {
+    const folder = app.olvaPath("config-pzs");
+    const inForce = app.get("pzsConfig");
+    if (!Object.hasOwn(inForce, key) || !existsSync(folder)) throw makeHxError(`unknown pzsId: ${key}`);
+    // Also finds a broken file before anything is written.
+    const before = readPzsFiles(folder, defaultsFolder).entries[key];
+    const path = await fileOf(folder, key);
+    const file = existsSync(path) ? (JSON5.parse(await readFile(path, "utf8")) as Partial<ConfigEntry>) : {};
+    const changed = changeEntry(key, sections, before ?? {}, file);
+    if (!changed) return;
+
+    await keepDefaults(folder);
+    await replaceFile(path, changed);
+    const { entries } = readPzsFiles(folder, defaultsFolder);
+    for (const [reader, entry] of Object.entries(inForce)) {
+      const fresh = follows(reader, key) ? entries[reader] : undefined;
+      if (!fresh) continue;
+      for (const name of Object.keys(entry)) if (!(name in fresh)) delete entry[name];
+      Object.assign(entry, fresh);
+    }
+  });
+}

@@ -1,0 +1,41 @@
+import type { ServerApp } from "../../../../lib/application.ts";
+import { OneAfterAnother } from "../../../../lib/one-after-another.ts";
+import type { CallOptions } from "../../../../lib/rest/index.ts";
+import type { DekurzJSON } from "../../../../shared/types/record.ts";
+import { hasAnyRole } from "../identities.ts";
+import { saveSettings } from "./config-files.ts";
+import { readSettings } from "./content.ts";
+import { accountChanges } from "./preferences.ts";
+import { isAdminOf, readPractices } from "./read.ts";
+
+const turns = new OneAfterAnother();
+
+export async function getSettings(app: ServerApp, id: string): Promise<{ [pzsId: string]: object }> {
+  const { username } = await app.models.account.getById(id);
+  return readPractices(app, username);
+}
+
+/** Saves what the user may change of a settings form; only what arrives changes. */
+export async function saveAllSettings(
+  app: ServerApp,
+  id: string,
+  content: DekurzJSON,
+  options: CallOptions,
+): Promise<void> {
+  const { account } = app.models;
+  const { own, groups } = readSettings(content);
+  // The page and a quick switch save at the same time: each finds what the other stored.
+  const { username } = await turns.run(id, async () => {
+    const stored = await account.getById(id);
+    const changes = accountChanges(stored, own);
+    if (Object.keys(changes).length > 0) await account.updateAttributes(id, changes, options);
+    return stored;
+  });
+  const pzsConfig = app.get("pzsConfig") ?? {};
+  for (const [key, sections] of groups) {
+    const mayChange = key.includes("@")
+      ? hasAnyRole(app, username, key, ["admin"])
+      : Object.hasOwn(pzsConfig, key) && isAdminOf(pzsConfig[key], username);
+    if (mayChange) await saveSettings(app, key, sections);
+  }
+}

@@ -1,0 +1,218 @@
+import { isDeepStrictEqual } from "node:util";
+import { parsePriceParams } from "../../../../lib/practice/pzs-data.ts";
+import type { ConfigEntry, PracticeSettings, PriceListEntry } from "../../../../lib/practice/types.ts";
+import { given, type SettingsSection } from "./content.ts";
+
+type Map = { [name: string]: unknown };
+type Entry = Partial<ConfigEntry>;
+
+/** New values of an entry's keys, and of the keys of its `config`. */
+interface Changes {
+  entry?: Map;
+  config?: PracticeSettings;
+}
+type Reader = (section: SettingsSection, entry: Entry, key: string) => Changes;
+
+const specializations = ["020", "008", "009", "A", "B", "C", "D", "E", "F", "G"];
+
+const mapOf = (value: unknown): Map =>
+  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Map) : {};
+
+const texts = (section: SettingsSection, names: string[]): Map =>
+  given(Object.fromEntries(names.map((name) => [name, section.text(name)])));
+
+/** The field knows the parts; a text alone is "street, city, zip". */
+function address(section: SettingsSection, name: string, prefix = ""): Map {
+  const text = section.text(name);
+  if (text === undefined) return {};
+  const known = ["propStreet", "propCity", "propZip"].map((part) => section.property(name, part));
+  const isSplit = known.some((part) => part !== undefined && part !== null);
+  const [street, city, zip] = isSplit ? known : text.split(",").map((part) => part.trim());
+  const asText = (part: unknown) => String(part ?? "");
+  return {
+    [`${prefix}street`]: asText(street),
+    [`${prefix}city`]: asText(city),
+    [`${prefix}zip`]: asText(zip),
+  };
+}
+
+const practiceTexts = [
+  "name",
+  "name_short",
+  "ico",
+  "dic",
+  "icdph",
+  "vz",
+  "authority",
+  "reg_name",
+  "odborny_zastupca_name",
+  "odborny_zastupca_kod",
+];
+
+const practiceReaders: { [kind: string]: Reader } = {
+  "": (section) => ({
+    entry: {
+      ...texts(section, practiceTexts),
+      ...address(section, "address"),
+      ...address(section, "reg_address", "reg_"),
+    },
+  }),
+  ecasenka: (section, { config }) => ({
+    config: {
+      ecasenka: {
+        ...mapOf(config?.["ecasenka"]),
+        ...given({ key: section.text("key"), secret: section.secret("secret") }),
+      },
+    },
+  }),
+};
+
+/** The login to an outside service. Portals are filled in by windows, so their password must reach them. */
+const login =
+  (service: string, passwordKey: "password" | "passkey"): Reader =>
+  (section, { config }) => ({
+    config: {
+      [service]: {
+        ...mapOf(config?.[service]),
+        ...given({
+          enable: section.chosen("enable"),
+          username: section.text("username"),
+          [passwordKey]: section.secret("password"),
+        }),
+      },
+    },
+  });
+
+const priceList: Reader = (section, { config }, payer) => {
+  const old = config?.cenniky?.[payer];
+  const sync = section.isOn("sync");
+  const params = section.text("params");
+  const isSameMap =
+    params !== undefined &&
+    typeof old?.params === "object" &&
+    isDeepStrictEqual(parsePriceParams(params), old.params);
+  const changed: PriceListEntry = {
+    ...old,
+    ...given({
+      src: section.text("src"),
+      nosync: sync === undefined ? undefined : !sync,
+      params: isSameMap ? undefined : params,
+      bezfaktury: section.isOn("bezfaktury"),
+    }),
+  };
+  return { config: { cenniky: { ...config?.cenniky, [payer]: changed } } };
+};
+
+const laboratory: Reader = (section, { config }, key) => {
+  const labs = mapOf(config?.["lab-sync"]);
+  if (key === "title") return {};
+  const changed = {
+    ...mapOf(labs[key]),
+    ...given({
+      enable: section.chosen("enable"),
+      user: section.text("user"),
+      pass: section.secret("pass"),
+      useDate: section.chosen("useDate"),
+    }),
+  };
+  return { config: { "lab-sync": { ...labs, [key]: changed } } };
+};
+
+const identityReaders: { [kind: string]: Reader } = {
+  "": (section) => {
+    const chosen = String(section.chosen("specialization") ?? "");
+    return {
+      entry: {
+        ...texts(section, ["name"]),
+        ...(specializations.includes(chosen) && { specialization: chosen }),
+        ...(section.has("stamp") && { stamp: section.property("stamp", "propF0_path") ?? "" }),
+      },
+    };
+  },
+  vszp: login("vszp", "password"),
+  blo: login("blo", "password"),
+  union: login("union", "password"),
+  udzs: login("udzs", "password"),
+  alphalab: login("alphalab", "passkey"),
+  synlab: login("synlab", "passkey"),
+  ceny_: priceList,
+  "lab-sync_": laboratory,
+  prescrObmedzenia: (section) => {
+    const codes = section.text("prescrObmedzenia")?.toUpperCase().split(",");
+    if (!codes) return {};
+    return { config: { prescrObmedzenia: codes.map((code) => code.trim()).filter(Boolean) } };
+  },
+};
+
+const printerProfile: Reader = (section, { config }) => {
+  const [printId, profileId] = [section.text("printId"), section.text("profileId")];
+  if (!printId || !profileId) return {};
+  const all = mapOf(config?.["printProfiles"]);
+  const { [profileId]: old, ...others } = mapOf(all[printId]);
+  const isRemoved = Boolean(section.number("_delete") || section.chosen("_delete"));
+  const changed = {
+    printerId: section.text("printerId") ?? "",
+    x: section.number("x") ?? 0,
+    y: section.number("y") ?? 0,
+  };
+  const profiles = isRemoved ? others : { ...others, [profileId]: changed };
+  return { config: { printProfiles: { ...all, [printId]: profiles } } };
+};
+
+/** The reader of a section: codes are the group's own with the kind behind it, some kinds with a key of their own. */
+function findReader(code: string, group: string): { read: Reader; key: string } | undefined {
+  const isIdentity = group.includes("@");
+  if (isIdentity && code === "printer-profile") return { read: printerProfile, key: "" };
+  if (!code.startsWith(group)) return undefined;
+  const [kind = "", prefix, key = ""] = /^(ceny_|lab-sync_)(.+)$/.exec(code.slice(group.length)) ?? [
+    code.slice(group.length),
+  ];
+  const readers = isIdentity ? identityReaders : practiceReaders;
+  const name = prefix ?? kind;
+  const read = Object.hasOwn(readers, name) ? readers[name] : undefined;
+  return read && { read, key };
+}
+
+const isBlank = (value: unknown): boolean =>
+  !value || (Array.isArray(value) ? value.length === 0 : typeof value === "object" && isEmptyMap(value));
+const isEmptyMap = (value: object): boolean => Object.values(value).every(isBlank);
+
+/** What the user sees as the same: an empty field and none, the number 90 and its text. */
+function isSame(a: unknown, b: unknown): boolean {
+  if (isBlank(a) || isBlank(b)) return isBlank(a) && isBlank(b);
+  if (typeof a !== "object" || typeof b !== "object") return String(a) === String(b);
+  const [left, right] = [a as Map, b as Map];
+  return [...Object.keys(left), ...Object.keys(right)].every((key) => isSame(left[key], right[key]));
+}
+
+/**
+ * Lays a form's sections over an entry's own file. Only what differs from the entry in force gets there: the form
+ * brings inherited values too, and written down they would no longer follow the practice.
+ */
+export function changeEntry(
+  group: string,
+  sections: SettingsSection[],
+  inForce: Entry,
+  file: Entry,
+): Entry | undefined {
+  let entry = inForce;
+  let own = file;
+  for (const section of sections) {
+    const found = findReader(section.code, group);
+    if (!found) continue;
+    const { entry: values = {}, config = {} } = found.read(section, entry, found.key);
+    for (const [name, value] of Object.entries(values)) {
+      if (isSame(entry[name], value)) continue;
+      entry = { ...entry, [name]: value };
+      own = { ...own, [name]: value };
+    }
+    for (const [name, value] of Object.entries(config)) {
+      // A printer's profile may well hold nothing but zeros.
+      const compare = name === "printProfiles" ? isDeepStrictEqual : isSame;
+      if (compare(entry.config?.[name], value)) continue;
+      entry = { ...entry, config: { ...entry.config, [name]: value } };
+      own = { ...own, config: { ...own.config, [name]: value } };
+    }
+  }
+  return own === file ? undefined : own;
+}

@@ -1,0 +1,338 @@
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import JSON5 from "json5";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { readPzsFiles } from "../../../../lib/practice/pzs-data.ts";
+import type { PzsConfig } from "../../../../lib/practice/types.ts";
+import { sectionsToJSON } from "../../../../lib/qzeditors/data/index.ts";
+import {
+  type Field,
+  FieldAddress,
+  FieldFiles,
+  FieldHtml,
+  FieldList,
+  FieldN,
+  FieldPassword,
+  FieldSwitchLogical,
+  FieldTime,
+} from "../../../../lib/qzeditors/fields/index.ts";
+import { Section } from "../../../../lib/qzeditors/sections/index.ts";
+import type { DekurzJSON } from "../../../../shared/types/record.ts";
+import { startRestApp, type TestRestApp } from "../../../../test/rest-app.ts";
+
+const company = "P22222";
+const pzs = "P22222333444";
+const otherPzs = "P77777333444";
+const doctor = `A11111020@${pzs}`;
+const colleague = `B55555008@${pzs}`;
+
+const files = {
+  [`${company}.json`]: { config: { udzs: { enable: 1, username: "spolocny", password: "tajne-udzs" } } },
+  [`${pzs}.json`]: `{
+    // written by hand
+    name: 'Lipa', ico: 90001020, admins: ['doktor'], vlastne: 'ostáva',
+    accounts: { doktor: ['lekar', 'admin'], sestra: ['sestra'] },
+    config: {
+      udzs: { enable: 1, username: 'spolocny', password: 'tajne-udzs' },
+      ecasenka: { enable: 1, key: 'k1', secret: 's1' },
+      cenniky: { '25': { src: 'zdroj25', params: { koef: 1.25 } } },
+    },
+  }`,
+  [`${otherPzs}.json`]: { name: "Cudzia", admins: ["iny"] },
+  [`${pzs}-A11111020.json`]: {
+    name: "MUDr. Vzor",
+    specialization: "020",
+    config: {
+      vszp: { enable: 1, username: "u", password: "p", extra: 1 },
+      "lab-sync": { medirex: { host: "ftp.example", user: "lab", pass: "labpass" } },
+    },
+  },
+  [`${pzs}-B55555008.json`]: { name: "MUDr. Kolega", accounts: { doktor: ["lekar"] } },
+};
+
+let rest: TestRestApp;
+let folder: string;
+let userId: string;
+
+beforeAll(async () => {
+  rest = await startRestApp({ models: [], withAccounts: true });
+  folder = rest.app.olvaPath("config-pzs");
+  await mkdir(folder);
+});
+afterAll(() => rest.close());
+beforeEach(async () => {
+  for (const [name, content] of Object.entries(files)) {
+    await writeFile(join(folder, name), typeof content === "string" ? content : JSON.stringify(content));
+  }
+  const { entries, accountMap } = readPzsFiles(folder, join(import.meta.dirname, "../../../../server/demo"));
+  rest.app.set("pzsConfig", entries as PzsConfig);
+  rest.app.set("pzsAccount", accountMap);
+  ({ userId } = await rest.loginAs("doktor"));
+});
+
+/** A form as the window sends it; "g-" sections begin a group. */
+function form(sections: { code: string; fields?: Field[]; parent?: number }[]): DekurzJSON {
+  const content: DekurzJSON = {};
+  for (const [order, { code, fields = [], parent }] of sections.entries()) {
+    const json = sectionsToJSON([new Section(code, code, "", fields)], [[code, order + 1]]);
+    const entry = { ...json[code]![0]!, order };
+    if (parent) entry.props.parent = parent;
+    content[code] = [...(content[code] ?? []), entry];
+  }
+  return content;
+}
+const text = (name: string, value: string) => new FieldHtml(name).setDefault(value);
+const password = (name: string, value = "") => new FieldPassword(name).setDefault(value);
+const list = (name: string, id: string | number) =>
+  new FieldList(name, "", "", [{ id, label: `popis ${id}` }]).setDefault(id);
+const flag = (name: string, on: number) => new FieldSwitchLogical(name).setDefault(on);
+const number = (name: string, value: number | null) => new FieldN(name).decimals(2).setDefault(value);
+
+const save = async (sections: Parameters<typeof form>[0]) => {
+  const { status, body } = await rest.post(`/accounts/${userId}/settings`, form(sections));
+  expect(body).toBeUndefined();
+  expect(status).toBe(204);
+};
+const file = async (name: string) => JSON5.parse(await readFile(join(folder, `${name}.json`), "utf8"));
+
+describe("the user's own settings", () => {
+  it("are stored by their sections, and one field changes nothing else", async () => {
+    await save([
+      {
+        code: "a_details",
+        fields: [
+          text("display", "Dr. A&amp;B"),
+          text("emailSupport", "a@example.com"),
+          password("_password"),
+        ],
+      },
+      {
+        code: "a_prefs",
+        fields: [
+          flag("hr_close_confirm", 0),
+          list("patientMode", "split"),
+          list("startPage", "stack"),
+          number("searchGlobalLimit", 0),
+          number("historyPreopenLatest", 0),
+        ],
+      },
+      { code: "a_editor_prefs", fields: [flag("autoSearch", 1), list("fontSize", "")] },
+      {
+        code: "a_calendar_prefs",
+        fields: [flag("weekends", 1), new FieldTime("minTime").setDefault("07:30"), list("slotDuration", 15)],
+      },
+      { code: "a_section_hotkeys", fields: [list("1", "r"), text("2", "nič")] },
+    ]);
+    const prefs = {
+      hr_close_confirm: 0,
+      patientMode: "split",
+      searchGlobalLimit: null,
+      historyPreopenLatest: 0,
+      editor_prefs: { autoSearch: 1, fontSize: "" },
+      calendar_prefs: { weekends: 1, minTime: "07:30", slotDuration: 15 },
+      section_hotkeys: { 1: "r", 2: "" },
+    };
+    const stored = async () => rest.models.account.getById(userId);
+    expect(await stored()).toMatchObject({ display: "Dr. A&B", emailSupport: "a@example.com", prefs });
+    expect((await stored()).prefs).toEqual(prefs);
+
+    await Promise.all([
+      save([{ code: "a_calendar_prefs", fields: [flag("showCalendarOnStack", 0)] }]),
+      save([{ code: "a_prefs", fields: [number("historyPreopenLatest", null)] }]),
+      save([{ code: "a_editor_prefs", fields: [flag("autoSearch", 0)] }]),
+    ]);
+    expect((await stored()).prefs).toEqual({
+      ...prefs,
+      historyPreopenLatest: null,
+      calendar_prefs: { ...prefs.calendar_prefs, showCalendarOnStack: 0 },
+      editor_prefs: { autoSearch: 0, fontSize: "" },
+    });
+  });
+
+  it("change the password as it was typed", async () => {
+    const { id } = await rest.models.account.create({
+      username: "novy",
+      email: "novy@example.com",
+      password: "x",
+    });
+    const login = async (password: string) =>
+      (await rest.post("/accounts/login", { username: "novy", password })).status;
+    rest.headers["authorization"] = (
+      await rest.post("/accounts/login", { username: "novy", password: "x" })
+    ).body.id;
+    const send = (value: string) =>
+      rest.post(
+        `/accounts/${id}/settings`,
+        form([{ code: "a_details", fields: [password("_password", value)] }]),
+      );
+    expect((await send("&nbsp;<br>")).status).toBe(204);
+    expect(await login("x")).toBe(200);
+    expect((await send("a&amp;b&nbsp;&lt;c")).status).toBe(204);
+    expect(await login("a&b <c")).toBe(200);
+    // The window that changed it stays logged in.
+    expect((await rest.get(`/accounts/${id}/settings`)).status).toBe(200);
+  });
+
+  it("are nobody else's", async () => {
+    await rest.loginAs("sestra");
+    expect((await rest.get(`/accounts/${userId}/settings`)).status).toBe(403);
+    expect((await rest.post(`/accounts/${userId}/settings`, {})).status).toBe(403);
+  });
+});
+
+describe("practices", () => {
+  it("are shown to their administrators without secrets", async () => {
+    const { body } = await rest.get(`/accounts/${userId}/settings`);
+    expect(body).toEqual({ [pzs]: { name: "Lipa", ico: 90001020, config: { ecasenka: { key: "k1" } } } });
+  });
+
+  it("change in their file, and their identities follow", async () => {
+    const address = new FieldAddress("address").setDefault({
+      props: { street: "Lipová 4", city: "Bystrica", zip: "04001" },
+    });
+    await save([
+      { code: `g-${pzs}` },
+      {
+        code: pzs,
+        fields: [
+          text("name", "Lipa &amp; syn"),
+          address,
+          text("ico", "90001020"),
+          text("reg_address", "Dlhá 1, Zvolen"),
+        ],
+      },
+      { code: `${pzs}ecasenka`, fields: [text("key", "k2"), password("secret")] },
+      { code: `g-${otherPzs}` },
+      { code: otherPzs, fields: [text("name", "Prepísaná")] },
+    ]);
+    const written = await file(pzs);
+    expect(written).toMatchObject({
+      name: "Lipa & syn",
+      street: "Lipová 4",
+      city: "Bystrica",
+      zip: "04001",
+      ico: 90001020,
+      reg_street: "Dlhá 1",
+      reg_city: "Zvolen",
+      vlastne: "ostáva",
+      admins: ["doktor"],
+      config: { ecasenka: { enable: 1, key: "k2", secret: "s1" } },
+    });
+    expect(await file(otherPzs)).toEqual(files[`${otherPzs}.json`]);
+    expect((rest.app.get("pzsConfig")[doctor] as PzsConfig[string]).config?.["ecasenka"]).toMatchObject({
+      key: "k2",
+    });
+    expect(await readdir(folder)).toEqual(expect.arrayContaining(["_.json", "__.json"]));
+  });
+});
+
+describe("identities", () => {
+  const service = (enable: number, username: string, typed = "") => [
+    flag("enable", 0)
+      .setValues([{ id: enable, label: "x" }])
+      .setDefault(enable),
+    text("username", username),
+    password("password", typed),
+  ];
+
+  it("change where the user is their administrator", async () => {
+    const stamp = new FieldFiles("stamp").setDefault({
+      props: { f0: { path: "hx://pečiatka 1.png", size: 5 } },
+    });
+    await save([
+      { code: `g-${doctor}` },
+      { code: doctor, fields: [text("name", "MUDr. Vzor, PhD."), text("specialization", "iná"), stamp] },
+      { code: `${doctor}vszp`, fields: service(2, "u&amp;v") },
+      { code: `${doctor}alphalab`, fields: service(1, "portal", "heslo&lt;") },
+      {
+        code: `${doctor}ceny_24`,
+        fields: [text("src", "zdroj24"), flag("sync", 0), text("params", "koef=1,5"), flag("bezfaktury", 1)],
+      },
+      {
+        code: `${doctor}ceny_25`,
+        fields: [text("src", "zdroj25"), flag("sync", 1), text("params", "koef=1,25")],
+      },
+      { code: `${doctor}lab-sync_title` },
+      {
+        code: `${doctor}lab-sync_medirex`,
+        fields: [flag("enable", 1), text("user", "lab"), password("pass"), list("useDate", "dateReceived")],
+      },
+      { code: `${doctor}prescrObmedzenia`, fields: [text("prescrObmedzenia", "int, neu,")] },
+    ]);
+    expect(await file(`${pzs}-A11111020`)).toEqual({
+      name: "MUDr. Vzor, PhD.",
+      specialization: "020",
+      stamp: "hx://pečiatka 1.png",
+      config: {
+        vszp: { enable: 2, username: "u&v", password: "p", extra: 1 },
+        alphalab: { enable: 1, username: "portal", passkey: "heslo<" },
+        cenniky: {
+          24: { src: "zdroj24", nosync: true, params: "koef=1,5", bezfaktury: true },
+          25: { src: "zdroj25", params: { koef: 1.25 } },
+        },
+        "lab-sync": {
+          medirex: { host: "ftp.example", user: "lab", pass: "labpass", enable: 1, useDate: "dateReceived" },
+        },
+        prescrObmedzenia: ["INT", "NEU"],
+      },
+    });
+  });
+
+  it("write nothing down that they inherit, and nothing where the user is no administrator", async () => {
+    const sections = (identity: string, name: string) => [
+      { code: `g-${identity}` },
+      { code: identity, fields: [text("name", name)] },
+      { code: `${identity}udzs`, fields: service(1, "spolocny") },
+      { code: `${identity}union`, fields: service(0, "") },
+    ];
+    await save([...sections(doctor, "MUDr. Vzor"), ...sections(colleague, "Prepísaný")]);
+    expect(await file(`${pzs}-A11111020`)).toEqual(files[`${pzs}-A11111020.json`]);
+    expect(await file(`${pzs}-B55555008`)).toEqual(files[`${pzs}-B55555008.json`]);
+    await save([{ code: `g-${doctor}` }, { code: `${doctor}udzs`, fields: service(1, "vlastny") }]);
+    expect((await file(`${pzs}-A11111020`)).config.udzs).toEqual({
+      enable: 1,
+      username: "vlastny",
+      password: "tajne-udzs",
+    });
+  });
+
+  it("keep printer profiles of several prints", async () => {
+    const profile = (printId: string, profileId: string, x: number | null, remove = 0) => ({
+      code: "printer-profile",
+      parent: 1,
+      fields: [
+        text("printId", printId),
+        text("profileId", profileId),
+        text("printerId", ""),
+        number("x", x),
+        number("y", null),
+        new FieldN("_delete").setDefault(remove),
+      ],
+    });
+    const stored = async () => (await file(`${pzs}-A11111020`)).config.printProfiles;
+    const heading = { code: `g-${doctor}` };
+    await save([
+      heading,
+      profile("Recept", "sestra", 2.5),
+      profile("Recept", "lekár", null),
+      profile("PN", "a", 1),
+    ]);
+    expect(await stored()).toEqual({
+      Recept: { sestra: { printerId: "", x: 2.5, y: 0 }, lekár: { printerId: "", x: 0, y: 0 } },
+      PN: { a: { printerId: "", x: 1, y: 0 } },
+    });
+    await save([heading, profile("Recept", "lekár", 0, 1)]);
+    expect(Object.keys((await stored()).Recept)).toEqual(["sestra"]);
+  });
+});
+
+it("gives the entry of a practice, once", async () => {
+  const { account } = rest.models;
+  expect(await account.settingsPzsGet(pzs)).toMatchObject({ name: "Lipa" });
+  for (const unknown of [doctor, "P0", "constructor"]) {
+    const answers: unknown[] = [];
+    await account.settingsPzsGet(unknown, (error, entry) => answers.push([error?.message, entry]));
+    await new Promise((resolve) => setImmediate(resolve));
+    expect(answers).toEqual([[`unknown pzsId: ${unknown}`, undefined]]);
+  }
+});
