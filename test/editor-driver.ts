@@ -45,6 +45,8 @@ export class EditorDriver {
         window.shown = host.openEditor(document.body, given as EditorHost.HostPage["editor"]["options"]);
         if (record) window.shown.editor.setValue(record as string, true, "record 1");
         window.shown.editor.focus();
+        // Chromium moves no caret in what it has not drawn yet.
+        return new Promise<void>((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
       },
       [html, options],
     );

@@ -2,6 +2,7 @@
  * A small host for the record editor: all that the visit view gives it, from a handful of invented data. The
  * development page shows it, and the editor's tests run against it.
  */
+import MiniSearch from "minisearch";
 import { JSONSectionToHtml, sectionEntries } from "../../../lib/qzeditors/data/index.ts";
 import type { EditorTemplate } from "../../../lib/qzeditors/editor-interface.ts";
 import {
@@ -81,6 +82,11 @@ async function templateToHtml(template: EditorTemplate, editor: EditorMultiCtl):
     .join("");
 }
 
+const templateIndex = new MiniSearch({ idField: "_id", fields: ["title", "shortcut"] });
+templateIndex.addAll(
+  templates.map(({ _id, title, shortcut }) => ({ _id, shortcut, title: removeAccents(title ?? "") })),
+);
+
 let nextNumber = 100;
 
 export function services(): EditorServices {
@@ -102,6 +108,7 @@ export function services(): EditorServices {
       (reverse ? Object.keys(codes).find((code) => codes[code] === value) : codes[value]) ?? value,
     appData: {
       templates: async () => templates.map((doc) => ({ doc })),
+      templateIndex: () => templateIndex,
       parseTemplate: (html: string) => html,
       postSequence: async () => [String(++nextNumber)],
       appointmentTypes: () => [
@@ -165,6 +172,7 @@ export function openEditor(
     "ui-message-clean",
     "open-section-comment-editor",
     "dispatch-sequence-change",
+    "show-statusbar-status",
   ]) {
     host.addEventListener(`multi-editor:${name}`, note);
   }

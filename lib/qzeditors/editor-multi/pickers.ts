@@ -335,6 +335,8 @@ export class Pickers {
     const { recordKey } = this.#editor;
     const shortcut = text.toLowerCase();
     const templates = await loadTemplates(this.#editor);
+    // The sign that ends the shortcut is written first; it goes with its line.
+    await new Promise((written) => setTimeout(written));
     const template = templates?.find((one) => one.shortcut === shortcut);
     if (!template || this.#editor.recordKey !== recordKey) return false;
     return this.#insertTemplate(template, where);
