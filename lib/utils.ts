@@ -90,7 +90,7 @@ export const isDevMode = (): boolean => process.env["NODE_ENV"] === "development
 export const readJson = (path: string): unknown => JSON.parse(readFileSync(path, "utf8"));
 
 /** Runs `consume` on the unpacked content of a bzip2 file; a damaged file fails even when some of it could be read. */
-async function unpackBz2<T>(path: string, consume: (content: Readable) => Promise<T>): Promise<T> {
+export async function unpackBz2<T>(path: string, consume: (content: Readable) => Promise<T>): Promise<T> {
   const unpacker = spawn(sevenZipPath(), ["x", "-so", "-tbzip2", path], {
     stdio: ["ignore", "pipe", "pipe"],
   });

@@ -1,0 +1,93 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { allDocsByChunks, openDatabase, pAllDocs, pBulkDocs, pBulkUpsert } from "../db/client.ts";
+import { createIfMissing } from "../db/pouch.ts";
+import { statusOf } from "../db/store-error.ts";
+import type { StoredDoc } from "../db/types.ts";
+import type { Entry } from "./term-index.ts";
+
+/** Items with neighbouring codes, under the key of the first one. */
+export interface Leaf {
+  /** "$kod=" and a code. */
+  _id: string;
+  docIds: string[];
+  entries: Entry[];
+}
+
+/** Raise it when entries are made in another way: stored indexes are then made anew. */
+const FORM = 1;
+const MARK = "whole";
+const leaves = { startkey: "$", endkey: "$\uffff" };
+const LEAVES_AT_A_TIME = 50;
+const ENTRIES_AT_A_TIME = 200;
+
+/** Where an index survives the end of the server. */
+export class TermStore {
+  readonly database: string;
+
+  constructor(source: string, index = "default") {
+    this.database = `col-termIndex-${source}-${index}`;
+  }
+
+  /** True when the index was stored whole and made of `version`. */
+  async isWhole(version: string): Promise<boolean> {
+    const mark = await this.#read(MARK);
+    return mark?.["form"] === FORM && mark["version"] === version;
+  }
+
+  async markWhole(version: string): Promise<void> {
+    await pBulkUpsert(this.database, { [MARK]: { form: FORM, version } });
+  }
+
+  /** All stored entries, in slices so that others are served in between. */
+  async read(onEntry: (entry: Entry) => void): Promise<void> {
+    let count = 0;
+    await allDocsByChunks(this.database, leaves, LEAVES_AT_A_TIME, async (_error, { rows }) => {
+      for (const { doc } of rows) {
+        for (const entry of (doc as unknown as Leaf | undefined)?.entries ?? []) {
+          onEntry(entry);
+          if (++count % ENTRIES_AT_A_TIME === 0) await nextTurn();
+        }
+      }
+    });
+  }
+
+  /** The stored leaf of each id. */
+  async leavesOf(ids: string[]): Promise<Map<string, Leaf>> {
+    const { rows } = await pAllDocs(this.database, { keys: ids, include_docs: true });
+    return new Map(rows.flatMap(({ id, doc }) => (doc ? [[id, doc as unknown as Leaf]] : [])));
+  }
+
+  async write(changed: Leaf[]): Promise<void> {
+    await createIfMissing(openDatabase(this.database));
+    const empty = changed.filter(({ entries }) => entries.length === 0).map(({ _id }) => _id);
+    const full = changed.filter(({ entries }) => entries.length > 0);
+    await pBulkUpsert(this.database, Object.fromEntries(full.map((leaf) => [leaf._id, leaf])));
+    await this.#remove(empty);
+  }
+
+  /** Removes the leaves that a new index has no longer. */
+  async keepOnly(ids: ReadonlySet<string>): Promise<void> {
+    const { rows } = await pAllDocs(this.database, leaves);
+    await this.#remove(rows.map(({ id }) => id).filter((id) => !ids.has(id)));
+  }
+
+  async #remove(ids: string[]): Promise<void> {
+    if (ids.length === 0) return;
+    const { rows } = await pAllDocs(this.database, { keys: ids });
+    const docs = rows.flatMap(({ id, value }) =>
+      value && !value.deleted ? [{ _id: id, _rev: value.rev, _deleted: true }] : [],
+    );
+    await pBulkDocs(this.database, docs);
+  }
+
+  async #read(id: string): Promise<StoredDoc | undefined> {
+    const db = openDatabase(this.database);
+    await createIfMissing(db);
+    try {
+      return await db.get(id);
+    } catch (error) {
+      if (statusOf(error) === 404) return undefined;
+      throw error;
+    }
+  }
+}
