@@ -170,5 +170,5 @@ export function prepareAppoItem(state: RootState, item: AppointmentSearchItem): 
   if (loaded) return { ...loaded };
   const { ids, props } = item.payloadSlim ?? {};
   const id = ids?.["id"] ?? item.itemId;
-  return { ...props, ...(id ? { id: String(id) } : {}) } as Appointment;
+  return { ...props, ...(item["itemData"] as object), ...(id ? { id: String(id) } : {}) } as Appointment;
 }
