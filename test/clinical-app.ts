@@ -50,5 +50,13 @@ export async function startClinicalApp(options: Partial<TestRestOptions> = {}): 
     },
   });
   rest.app.set("configHelper", new ConfigHelper(rest.app));
-  return Object.assign(rest, { told, indexed });
+  const { close } = rest;
+  return Object.assign(rest, {
+    told,
+    indexed,
+    async close() {
+      await rest.models.patientInfo.finishRebuilds();
+      await close();
+    },
+  });
 }

@@ -1,6 +1,7 @@
 import type { Hr, Patient } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import { pAllDocs, pQueryView } from "../model-helper.ts";
+import type { Instance } from "../rest/index.ts";
 import { addRecord, noFacts, type RecordFacts } from "./facts.ts";
 import type { PatientAppointment, PatientItem } from "./types.ts";
 
@@ -9,16 +10,23 @@ const RECORDS = 100;
 const DAY = 86_400_000;
 const APPOINTMENT_DAYS = 30;
 
-/** Reads a patient's records in portions and keeps none of them. */
-export async function readFacts(app: ServerApp, patientId: string): Promise<RecordFacts> {
-  const facts = noFacts();
-  const now = new Date();
+/** A patient's records in portions. */
+export async function* readRecords(app: ServerApp, patientId: string): AsyncGenerator<Instance<Hr>[]> {
   const { hr } = app.models;
   const { rows } = await pQueryView(hr, "byPatientId", { key: patientId });
   for (let start = 0; start < rows.length; start += RECORDS) {
     const keys = rows.slice(start, start + RECORDS).map(({ id }) => id);
     const page = await pAllDocs(hr, { keys, include_docs: true });
-    for (const { doc } of page.rows) if (doc) addRecord(facts, doc as unknown as Hr, now);
+    yield page.rows.flatMap(({ doc }) => (doc ? [{ ...doc, id: doc._id } as Instance<Hr>] : []));
+  }
+}
+
+/** What the records say; none of them is kept. */
+export async function readFacts(app: ServerApp, patientId: string): Promise<RecordFacts> {
+  const facts = noFacts();
+  const now = new Date();
+  for await (const page of readRecords(app, patientId)) {
+    for (const record of page) addRecord(facts, record, now);
   }
   return facts;
 }

@@ -8,14 +8,20 @@ import { rebuildInfo } from "./rebuild.ts";
 const QUIET = 800;
 const AT_ONCE = 3;
 
+interface Waiting {
+  /** Runs until nothing more has come for a while; then the job is queued. */
+  quiet: NodeJS.Timeout | undefined;
+  start(): void;
+}
+
 const log = createLogger("patient-info");
 
 /** Rebuilds patient information in the background, once for a burst of changes. */
 export class RebuildQueue {
   readonly #app: ServerApp;
   readonly #jobs = new PQueue({ concurrency: AT_ONCE });
-  /** From the first request to the moment at which its rebuild begins to read; "queued" once the quiet time is over. */
-  readonly #waiting = new Map<string, NodeJS.Timeout | "queued">();
+  /** From the first request to the moment at which its rebuild begins to read. */
+  readonly #waiting = new Map<string, Waiting>();
   readonly #watchers = new Set<Set<string>>();
 
   constructor(app: ServerApp) {
@@ -28,19 +34,26 @@ export class RebuildQueue {
     for (const changed of this.#watchers) changed.add(patientId);
     const key = `${patientId}/${identity ?? "*"}`;
     const waiting = this.#waiting.get(key);
-    if (waiting === "queued") return;
     if (waiting) {
-      waiting.refresh();
+      waiting.quiet?.refresh();
       return;
     }
     const start = () => {
-      this.#waiting.set(key, "queued");
+      clearTimeout(request.quiet);
+      request.quiet = undefined;
       void this.#jobs.add(async () => {
         this.#waiting.delete(key);
         await this.#rebuild(patientId, identity);
       });
     };
-    this.#waiting.set(key, setTimeout(start, QUIET));
+    const request: Waiting = { start, quiet: setTimeout(start, QUIET) };
+    this.#waiting.set(key, request);
+  }
+
+  /** Does at once what is waiting; nobody asks again after the end of the process. */
+  async finish(): Promise<void> {
+    for (const { quiet, start } of this.#waiting.values()) if (quiet) start();
+    await this.#jobs.onIdle();
   }
 
   /**

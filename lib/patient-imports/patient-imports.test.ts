@@ -129,7 +129,8 @@ describe("one patient as a document", () => {
 });
 
 describe("files", () => {
-  const file = (name: string, content: string | Uint8Array) => writeFileSync(join(tmp, name), content);
+  const file = (name: string, content: string, encoding?: BufferEncoding) =>
+    writeFileSync(join(tmp, name), content, encoding);
 
   it.each(["../config-pzs/_init-accounts.json", "/etc/passwd", "..", "", "/tmp/x.json"])(
     "are never read outside of the folders for them: %j",
@@ -240,7 +241,7 @@ describe("files", () => {
       });
     }
     // "Ľalík" as a Slovak Windows writes it.
-    file("cp.csv", Buffer.from("priezvisko\r\n\xbcal\xedk", "latin1"));
+    file("cp.csv", "priezvisko\r\n\xbcal\xedk", "latin1");
     expect(await readSheet(join(tmp, "cp.csv"), "cp.csv")).toEqual([["priezvisko"], ["Ľalík"]]);
   });
 });

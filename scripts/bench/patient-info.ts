@@ -1,6 +1,4 @@
-import { execFile } from "node:child_process";
 import { monitorEventLoopDelay } from "node:perf_hooks";
-import { promisify } from "node:util";
 import { pBulkDocs, pQueryView } from "../../lib/model-helper.ts";
 import { type ClinicalApp, doctor, startClinicalApp } from "../../test/clinical-app.ts";
 import { practice } from "./practice.ts";
@@ -29,10 +27,10 @@ async function watch(
   };
 }
 
-/** In a process of its own, as a window does: what the caller does with the answer is not the server's. */
-async function fetchElsewhere(url: string): Promise<void> {
-  const script = `fetch(${JSON.stringify(url)}).then((answer) => answer.json())`;
-  await promisify(execFile)(process.execPath, ["-e", script]);
+/** Takes the answer as it comes and does nothing with it: what a window does is not the server's. */
+async function fetchAll(url: string): Promise<void> {
+  const { body } = await fetch(url);
+  for await (const _part of body ?? []);
 }
 
 async function fill(rest: ClinicalApp, patients: number, records: number): Promise<void> {
@@ -70,7 +68,7 @@ export async function benchPatientInfo({ patients = 15_000, records = 200_000 } 
     await rest.get("/patients/query?examinedFrom=2100-01-01");
 
     const one = await watch(() => patientInfo.buildByPatientCode(big.code, doctor, true));
-    const opened = await watch(() => fetchElsewhere(`${rest.url}/patients/${big.id}/hrs`));
+    const opened = await watch(() => fetchAll(`${rest.url}/patients/${big.id}/hrs`));
     const all = await watch(() => patientInfo.buildAllOverwrite(false));
     return {
       "one patient with 2,000 records: ms": one.ms,

@@ -29,6 +29,8 @@ import * as methods from "./methods.ts";
 export interface PatientInfoOperations {
   /** Queues a rebuild for one doctor identity, or for all of them; a burst of calls makes one. */
   debouncedRebuildInfo(patientId: string, identity: string | null | undefined): void;
+  /** Ends when all queued rebuilds are done, before the server stops. */
+  finishRebuilds(): Promise<void>;
   /** What the identity knows of the patient; built at once when there is nothing yet. Empty for an unknown patient. */
   getMergedInfo(identity: string | undefined, patientCode: string): Promise<PatientInfo>;
   /** Builds and announces the information of the identity, with `createForAll` that of all others too. */
@@ -115,6 +117,7 @@ function operations(model: Model<PatientInfoDoc>): PatientInfoOperations {
   return {
     ...writesInTurn(model, turns),
     debouncedRebuildInfo: (patientId, identity) => queue.request(patientId, identity ?? null),
+    finishRebuilds: () => queue.finish(),
     getMergedInfo,
     buildByPatientCode: (patientCode, identity, createForAll = false) =>
       buildByPatientCode(app, patientCode, identity, createForAll),

@@ -1,5 +1,5 @@
 import type { RemoteContext } from "../../../lib/rest/index.ts";
-import { hrStates, hrTypes } from "../../../shared/cs.ts";
+import { hrStates } from "../../../shared/cs.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 
 interface CloseLog {
@@ -19,28 +19,6 @@ export async function noteStrangeSave({ app, args, options }: RemoteContext): Pr
   const stored = await app.models.hr.findById(String(args["fk"]));
   if (stored?.state !== hrStates.closed || !record.logClose) return;
   record.logClose.push({ ts: new Date().toISOString(), msg: "saved after closed!" });
-}
-
-/** Without its type nobody could tell which record is to be hidden. */
-export function askForType({ args }: RemoteContext): void {
-  const filter = args["filter"] as { fields?: string | string[] } | undefined;
-  if (filter?.fields?.length) filter.fields = [filter.fields, "type"].flat();
-}
-
-/** Accounting documents are for doctors and administrators. */
-export async function hideAccounting(ctx: RemoteContext): Promise<void> {
-  if (!(await maySeeAccounting(ctx))) {
-    ctx.result = (ctx.result as Hr[]).filter(({ type }) => type !== hrTypes.accountingDocument);
-  }
-}
-
-async function maySeeAccounting({ app, options }: RemoteContext): Promise<boolean> {
-  const userId = options.accessToken?.userId;
-  // The access control is off: a call of the server's own tools.
-  if (!userId) return true;
-  const { account } = app.models;
-  if (!options.identity) return account.hasRole(userId, "admin");
-  return account.hasAnyRole(await account.getById(userId), options.identity, ["admin", "lekar"]);
 }
 
 /** The patient comes with what the caller's identity knows of him. */

@@ -6,10 +6,11 @@ import { type ImportModes, importPatient } from "../../../lib/patient-imports/im
 import { defineModel, type Model } from "../../../lib/rest/index.ts";
 import type { Patient } from "../../../shared/types/record.ts";
 import { checkForDuplicity, writesOfPatients } from "./duplicity.ts";
-import { addOwnInfo, askForType, hideAccounting, noteStrangeSave } from "./guards.ts";
+import { addOwnInfo, noteStrangeSave } from "./guards.ts";
 import { afterDelete, afterSave, beforeSave, onChanged } from "./hooks.ts";
 import * as methods from "./methods.ts";
 import { getPatientOwnerByPatientCode, getPatientOwnerByPatientRc, type PatientOwner } from "./owners.ts";
+import { getRecords } from "./records.ts";
 import { streamAllPatientIds } from "./streams.ts";
 
 /** `rcClean` is the birth number without blanks and slash. */
@@ -77,10 +78,10 @@ export const patient = defineModel<StoredPatient, PatientOperations>({
   },
   hooks: { beforeSave, afterSave, afterDelete },
   remoteHooks: {
-    before: { __updateById__hrs: noteStrangeSave, __get__hrs: askForType },
-    after: { __get__hrs: hideAccounting, findById: addOwnInfo },
+    before: { __updateById__hrs: noteStrangeSave },
+    after: { findById: addOwnInfo },
   },
-  methods,
+  methods: { ...methods, getRecords },
   operations: (model) => {
     const { app } = model;
     return {
