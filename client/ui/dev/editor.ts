@@ -1,5 +1,6 @@
 /** The record editor at work, beside the record content that it gives. Not part of the built interface. */
 import "../styles/theme.css";
+import "../../../lib/qzeditors/styles/dropdown.css";
 import "../../../lib/qzeditors/styles/editor.css";
 import "./editor.css";
 import { codeLists, openEditor } from "./editor-host.ts";

@@ -93,12 +93,26 @@ export class SectionClipboard {
 
   paste(event: ClipboardEvent): void {
     event.preventDefault();
+    this.#pasteContent(event.clipboardData?.getData("text/plain"), event.clipboardData?.getData("text/html"));
+  }
+
+  /** Without a paste event; the browser may ask the doctor for leave. */
+  pasteFromSystem(): void {
+    const read = async () => {
+      const [item] = await navigator.clipboard.read();
+      const textOf = async (type: string) =>
+        item?.types.includes(type) ? (await item.getType(type)).text() : undefined;
+      this.#pasteContent(await textOf("text/plain"), await textOf("text/html"));
+    };
+    read().catch((error) => console.error("The clipboard could not be read", error));
+  }
+
+  #pasteContent(text: string | undefined, ownHtml: string | undefined): void {
     const asText = this._pasteText;
     this._pasteText = false;
-    const text = event.clipboardData?.getData("text/plain");
     if (!text) return;
     if (!text.startsWith(PASTE_PREFIX)) {
-      const html = asText ? "" : event.clipboardData?.getData("text/html");
+      const html = asText ? "" : ownHtml;
       if (html) this.pastePlain(html);
       else this.#pasteLines(text);
       return;

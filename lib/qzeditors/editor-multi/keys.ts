@@ -192,9 +192,11 @@ function runCommand(command: "copy" | "paste", event: KeyboardEvent): void {
   if (document.execCommand(command)) event.preventDefault();
 }
 
-function paste({ elEdit }: EditorMultiCtl, event: KeyboardEvent): void {
-  elEdit.focus();
+function paste(editor: EditorMultiCtl, event: KeyboardEvent): void {
+  editor.elEdit.focus();
   runCommand("paste", event);
+  // An entry of the menu has no key behind it that would paste.
+  if (!event.defaultPrevented && !event.isTrusted) editor.clipboard.pasteFromSystem();
 }
 
 // Deleting

@@ -48,11 +48,12 @@ describe("the section picker", () => {
     expect(await editor.caret()).toBe("vd.id:");
   });
 
-  it("keeps a written text, wherever the caret is in it", async () => {
+  it("keeps a written text, but for the letters that were typed to find a section", async () => {
     await editor.start(text(1, "Bolesti hlavy"));
-    await editor.press("Control+Space", "ArrowDown", "Enter");
-    expect((await editor.lines())[0]).toBe("t: Bolesti hlavy");
-    expect((await editor.lines()).length).toBeGreaterThan(1);
+    await editor.press("Control+Space");
+    expect((await offered()).length).toBeGreaterThan(60);
+    await editor.press("Escape", "End", "Control+Space").type("vd").press("Enter");
+    expect(await editor.lines()).toEqual(["t: Bolesti hlavy", "vd:"]);
   });
 
   it("opens after a sign that closes no shortcut, and replaces an empty text", async () => {

@@ -24,6 +24,11 @@ const ALL_SECTIONS_HINT = "Pre zobrazenie všetkých sekcií stlačte <kbd>Ctrl<
 const LINE_HEIGHT = 25;
 const BOOST = { title: 2, shortcut: 2, keywords: 2, description: 1 };
 
+function textAtCaret(): Text | undefined {
+  const anchor = getSelection()?.anchorNode;
+  return anchor instanceof Text ? anchor : undefined;
+}
+
 export class Pickers {
   readonly #editor: EditorMultiCtl;
   readonly sectionDropdown: Dropdown<Section>;
@@ -33,6 +38,8 @@ export class Pickers {
   #sectionIndex: TextIndex = new MiniSearch({ fields: [] });
   /** The section picker offers only what the current group prefers. */
   #arePreferred = false;
+  /** What stood at the caret when the picker opened. Only what is typed behind it is looked for. */
+  #textAtOpening = "";
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -98,7 +105,8 @@ export class Pickers {
     this.#editor.host.request("show-statusbar-message", text && { message: { text } });
   }
 
-  #openAtCaret(picker: Dropdown<never> | { open: Dropdown["open"] }): void {
+  #openAtCaret(picker: { open: Dropdown["open"] }): void {
+    this.#textAtOpening = textAtCaret()?.data ?? "";
     picker.open(this.#editor.getCurrentSection(), caretPosition());
   }
 
@@ -118,16 +126,21 @@ export class Pickers {
     items: readonly (DropdownItem<Value> | undefined)[],
     refOf: (value: Value) => unknown,
   ): { indexes: number[]; text: string } {
-    const anchor = getSelection()?.anchorNode;
-    if (anchor?.nodeType !== Node.TEXT_NODE) return { indexes: [...items.keys()], text: "" };
+    const line = textAtCaret();
+    const text = this.#typedText(line).trim().toLowerCase();
+    if (!line || !text) return { indexes: [...items.keys()], text: "" };
     const lastBreak = [...context.querySelectorAll("br")].at(-1);
-    if (lastBreak && lastBreak.previousSibling !== anchor) return { indexes: [], text: "" };
-    const text = (anchor.textContent ?? "").trim().toLowerCase();
+    if (lastBreak && lastBreak.previousSibling !== line) return { indexes: [], text: "" };
     const found = this.#find(index, text);
     const indexes = [...items.entries()].flatMap(([at, item]) =>
       item && found.has(refOf(item.value)) ? [at] : [],
     );
     return { indexes, text };
+  }
+
+  #typedText(line: Text | undefined): string {
+    const text = line?.data ?? "";
+    return text.startsWith(this.#textAtOpening) ? text.slice(this.#textAtOpening.length) : text;
   }
 
   #find(index: TextIndex, text: string): Set<unknown> {
@@ -149,6 +162,12 @@ export class Pickers {
       field.node &&
       editor.input.takesText(field.node as unknown as Element)
     ) {
+      const line = textAtCaret();
+      // Behind a written text, the letters that were typed for the picker go alone.
+      if (line && this.#textAtOpening.trim() && this.#typedText(line)) {
+        line.deleteData(this.#textAtOpening.length, this.#typedText(line).length);
+        editor.triggerInput();
+      }
       const { text } = field.getTextBeforeColon(field.node);
       const isTyped = /^[.:#]?$/.test(text) || (index && this.#find(index, text).has(ref));
       if (isTyped) field.removeAutocompletedText(field.node);
