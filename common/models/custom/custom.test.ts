@@ -31,6 +31,7 @@ const visit = defineModel<{ ward: string }>({
 });
 
 const rebuildAllIndexesOn = vi.fn(async (_ids: string[]) => {});
+const rebuild = vi.fn(async () => {});
 const hxToUI = vi.fn();
 let rest: TestRestApp;
 beforeAll(async () => {
@@ -42,7 +43,7 @@ beforeAll(async () => {
       hxToUI,
       dbgState: null,
       pouchdb: { port: 0 },
-      qzSources: { getSourceCtlBySourceId: () => ({ rebuildAllIndexesOn }) },
+      qzSources: { getSourceCtlBySourceId: () => ({ rebuildAllIndexesOn, rebuild }) },
     },
   });
   rest.app.set("configHelper", new ConfigHelper(rest.app));
@@ -109,6 +110,9 @@ it("rebuilds the search entries of patients, and refuses what it doesn't know", 
   const { custom } = rest.models;
   await custom.runMaintenance("rebuild-index-patient", { docIds: ["a", "b"] });
   expect(rebuildAllIndexesOn).toHaveBeenCalledWith(["a", "b"]);
+  expect(rebuild).not.toHaveBeenCalled();
+  await custom.runMaintenance("rebuild-index-patient");
+  expect(rebuild).toHaveBeenCalledOnce();
   await expect(custom.runMaintenance("drop-all")).rejects.toThrow('"drop-all"');
 });
 

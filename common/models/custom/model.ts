@@ -57,13 +57,11 @@ export const custom = defineModel<CustomRecord, CustomOperations>({
 
 interface PatientSource {
   rebuildAllIndexesOn(ids: string[]): Promise<unknown>;
+  rebuild(): Promise<unknown>;
 }
 
-async function rebuildPatientIndex({ app }: Model<CustomRecord>, docIds: string[] | undefined) {
+function rebuildPatientIndex({ app }: Model<CustomRecord>, docIds: string[] | undefined) {
   const sources = app.get("qzSources") as { getSourceCtlBySourceId(id: string): PatientSource };
   const patients = sources.getSourceCtlBySourceId("pacient");
-  if (docIds) return patients.rebuildAllIndexesOn(docIds);
-  for await (const page of app.models.patient.streamAllPatientIds(1000, true)) {
-    await patients.rebuildAllIndexesOn((page as { id: string }[]).map(({ id }) => id));
-  }
+  return docIds ? patients.rebuildAllIndexesOn(docIds) : patients.rebuild();
 }
