@@ -119,6 +119,7 @@ export class EditorMultiCtl implements RecordEditor {
   }
 
   destroy(): void {
+    this.closeOpenDropdown();
     this.#handlers.abort();
     this.markup?.disconnect();
     this.keys?.unbind();
