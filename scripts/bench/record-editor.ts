@@ -28,16 +28,20 @@ export async function benchRecordEditor(): Promise<{ [figure: string]: number }>
       const loaded = performance.now() - start;
       const keys: number[] = [];
       // A press and a release, each with the timers that it sets; not the time between the two.
-      const measure = ({ type, timeStamp }: KeyboardEvent) =>
-        setTimeout(() =>
-          setTimeout(() => {
-            const took = performance.now() - timeStamp;
-            if (type === "keydown") keys.push(took);
-            else keys[keys.length - 1]! += took;
-          }),
+      for (const name of ["keydown", "keyup"]) {
+        window.addEventListener(
+          name,
+          ({ type, timeStamp }) =>
+            setTimeout(() =>
+              setTimeout(() => {
+                const took = performance.now() - timeStamp;
+                if (type === "keydown") keys.push(took);
+                else keys[keys.length - 1]! += took;
+              }),
+            ),
+          true,
         );
-      window.addEventListener("keydown", measure, true);
-      window.addEventListener("keyup", measure, true);
+      }
       Object.assign(window, { keys });
       shown.focusSection(shown.elEdit.children[150] as HTMLElement, "last");
       return loaded;
