@@ -40,6 +40,8 @@ export interface DropdownOptions<Value = unknown> {
   onSelect?: (value: Value, event: Event) => void;
   /** True claims the key. */
   keyHandler?: (event: KeyboardEvent, dropdown: Dropdown<Value>) => boolean | undefined;
+  /** Hears keys before the page does; a menu's arrows and shortcuts are then nobody else's. */
+  hearsKeysFirst?: boolean;
   closeOnEsc?: boolean;
   closeOnOutsideClick?: boolean;
   advancedPositionCalculation?: boolean;
@@ -327,7 +329,8 @@ export class Dropdown<Value = unknown> {
   #listenToWindow(): void {
     this.#windowHandlers = new AbortController();
     const { signal } = this.#windowHandlers;
-    addEventListener("keydown", (event) => this.#handleKey(event), { signal });
+    const capture = this.options.hearsKeysFirst ?? false;
+    addEventListener("keydown", (event) => this.#handleKey(event), { signal, capture });
     addEventListener("input", () => setTimeout(() => this._searchBestMatch()), { signal });
     if (this.options.closeOnOutsideClick) addEventListener("click", () => this.close(), { signal });
   }

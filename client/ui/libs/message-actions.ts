@@ -35,7 +35,7 @@ export async function openMessage(message: UiMessage, anchor?: HTMLElement): Pro
     Store.instance.dispatch(sagaSearchEmit({ query, isOpen: true, focusEditor: true, follow: false }));
   } else if (message.dropdown) {
     const entries = message.dropdown.map(({ label, action, callback }) => ({
-      label,
+      label: escapeHtml(label),
       callback: () => (callback ?? action)?.(),
     }));
     actionDropdown.open(anchor ?? document.body, entries);

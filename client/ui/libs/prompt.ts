@@ -1,4 +1,22 @@
-import { type DialogResult, openDialog } from "./dialogs.ts";
+import type { Component } from "vue";
+import { type DialogController, type DialogResult, openDialog } from "./dialogs.ts";
+
+export interface FormField {
+  label: string;
+  value: unknown;
+}
+
+/** A small form under the question. */
+export interface PromptForm {
+  /** One of the stock forms for a field named `value`, or a component that gets `fields`. */
+  view: "simple-text-form" | "simple-date-form" | Component;
+  fields: { [name: string]: FormField };
+}
+
+/** What a prompt with a form ends with: the fields' values by name. */
+export interface PromptOutput {
+  data: { [name: string]: unknown };
+}
 
 /** A question with two buttons; the body is markup, so plain values in it have to be escaped. */
 export interface PromptModel {
@@ -10,9 +28,12 @@ export interface PromptModel {
   focusCancel?: boolean;
   cancelText?: string;
   okText?: string;
+  form?: PromptForm | false;
+  /** In place of closing: it ends the dialog itself. */
+  callbackOk?: (event: Event, controller: DialogController) => void;
 }
 
-export async function prompt(model: PromptModel): Promise<DialogResult> {
+export async function prompt(model: PromptModel): Promise<DialogResult<PromptOutput | null>> {
   const { default: component } = await import("../resources/components/prompt.vue");
   return openDialog(component, model);
 }

@@ -1,107 +1,247 @@
+import { Dropdown, type DropdownItem } from "../../../../lib/qzeditors/dropdown.ts";
+import { removeAccents } from "../../../../shared/remove-accents.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
 import { matchesKey } from "../../libs/keys.ts";
 import { provideActionDropdownState } from "../../libs/ui-state.ts";
+import { iconHtml } from "../elements/icon-html.ts";
+import { combinationHtml } from "../hotkeys/combination-html.ts";
+import "../../../../lib/qzeditors/styles/dropdown.css";
 import "./action-dropdown.css";
 
 export interface DropdownEntry {
+  /** Markup: plain values in it have to be escaped. */
   label: string;
-  id?: string;
-  keyShortcut?: string;
+  icon?: string | undefined;
+  iconClass?: string | undefined;
+  /** Chooses the entry while the list is open. */
+  keyShortcut?: string | undefined;
   /** Exactly false keeps the list open. */
-  callback?: (event?: Event) => unknown;
+  callback?: ((event?: Event) => unknown) | undefined;
+  onDelete?: () => void;
+  /** The label, when nothing else is given. */
+  id?: string;
+  cssClass?: string;
+  removable?: boolean;
 }
 
-/** A list of actions at an element: arrows choose, Enter runs, Escape closes. */
-class ActionDropdown {
-  private list: HTMLElement | undefined;
-  private entries: readonly DropdownEntry[] = [];
-  private selected = 0;
-  private opener: HTMLElement | null = null;
+export interface ActionDropdownOptions {
+  /** Typing filters the entries. */
+  search?: boolean;
+  onOpen?: () => void;
+  onClose?: () => void;
+  /** Another list that is open gives way; without it, that one stays and the new one is not shown. */
+  closeIfOpen?: boolean;
+  keyHandler?: (event: KeyboardEvent, dropdown: Dropdown<string>) => void;
+}
 
-  open(node: HTMLElement, entries: readonly DropdownEntry[]): void {
-    this.closeDropdown();
-    this.entries = entries;
-    this.opener = document.activeElement as HTMLElement | null;
-    const list = document.createElement("ul");
-    list.className = "actions-dropdown";
-    list.setAttribute("role", "menu");
-    list.tabIndex = -1;
-    for (const [index, { label, keyShortcut }] of entries.entries()) {
-      const row = document.createElement("li");
-      row.setAttribute("role", "menuitem");
-      row.textContent = label;
-      if (keyShortcut) row.append(Object.assign(document.createElement("kbd"), { textContent: keyShortcut }));
-      row.onmousemove = () => this.select(index);
-      row.onclick = (event) => this.run(index, event);
-      list.append(row);
+interface Action {
+  entry: DropdownEntry;
+  refId: string;
+}
+
+const textOf = (html: string): string => {
+  const element = document.createElement("div");
+  element.innerHTML = html;
+  return removeAccents(element.textContent ?? "").toLowerCase();
+};
+
+const keyOf = ({ label, icon, iconClass, keyShortcut }: DropdownEntry): string =>
+  iconHtml(icon, `tiny ${iconClass ?? ""}`.trim()) +
+  `<span class="label">${label}</span>` +
+  (keyShortcut ? ` <span class="keys">${combinationHtml(keyShortcut)}</span>` : "");
+
+/** A list of actions at an element: arrows and letters choose, Enter or an entry's own key runs, Escape closes. */
+export class ActionDropdownClass {
+  readonly dropdown: Dropdown<string>;
+  private actions = new Map<string, Action>();
+  private options: ActionDropdownOptions = {};
+  private searchBuffer = "";
+  private stopListening: AbortController | undefined;
+
+  constructor() {
+    this.dropdown = new Dropdown<string>({
+      cssClass: "actions-dropdown",
+      advancedPositionCalculation: true,
+      closeOnEsc: true,
+      closeOnOutsideClick: true,
+      hearsKeysFirst: true,
+      keyHandler: (event, dropdown) => this.handleKey(event, dropdown),
+      onSelect: (key, event) => {
+        if (this.actions.get(key)?.entry.callback?.(event) !== false) this.closeDropdown();
+      },
+      onDelete: (key) => {
+        this.actions.get(key)?.entry.onDelete?.();
+        this.closeDropdown();
+      },
+      onClose: () => {
+        this.stopListening?.abort();
+        this.options.onClose?.();
+      },
+    });
+  }
+
+  open(node: Element, entries: readonly DropdownEntry[], options: ActionDropdownOptions = {}): void {
+    const { closeIfOpen = true } = options;
+    if (!this.isOpen()) this.show(node, entries, options);
+    else if (closeIfOpen) {
+      setTimeout(() => {
+        this.dropdown.close();
+        setTimeout(() => this.show(node, entries, options));
+      });
     }
-    document.body.append(list);
-    this.list = list;
-    this.place(node, list);
-    this.select(0);
-    list.focus();
-    list.addEventListener("keydown", this.onKeydown);
-    list.addEventListener("focusout", () => this.closeDropdown());
   }
 
   isOpen(): boolean {
-    return this.list !== undefined;
+    return this.dropdown.isOpen();
   }
 
+  /** At the next turn, so that the key that closes the list still belongs to it. */
   closeDropdown(): void {
-    const { list } = this;
-    this.list = undefined;
-    list?.remove();
+    setTimeout(() => this.dropdown.close());
+  }
+
+  private show(node: Element, entries: readonly DropdownEntry[], options: ActionDropdownOptions): void {
+    this.options = options;
+    this.searchBuffer = "";
+    this.actions = new Map();
+    for (const [index, entry] of entries.entries()) {
+      this.actions.set(keyOf(entry), { entry, refId: String(index + 1) });
+    }
+    this.dropdown.setItems(
+      [...this.actions].map(
+        ([key, { entry, refId }]): DropdownItem<string> => ({
+          key,
+          value: key,
+          options: {
+            refId,
+            ...(entry.cssClass ? { cssClass: entry.cssClass } : {}),
+            ...(entry.removable ? { removable: true } : {}),
+          },
+        }),
+      ),
+    );
+    this.dropdown.open(node);
+    if (!this.isOpen()) return;
+    this.stopListening = new AbortController();
+    const { signal } = this.stopListening;
+    // A list whose element moves away would hang in the air.
+    const onScroll = ({ target }: Event): void => {
+      if ((target as Node).contains(node)) this.dropdown.close();
+    };
+    addEventListener("scroll", onScroll, { signal, capture: true });
+    if (options.onOpen) setTimeout(options.onOpen);
+  }
+
+  private handleKey(event: KeyboardEvent, dropdown: Dropdown<string>): boolean {
+    for (const { entry, refId } of this.actions.values()) {
+      if (!entry.callback || !entry.keyShortcut || !matchesKey(event, entry.keyShortcut)) continue;
+      // Enter belongs to the selected row, whichever entry names it.
+      if (matchesKey(event, hotkeyMap.enter) && dropdown.$selected) break;
+      event.stopPropagation();
+      event.preventDefault();
+      dropdown._gotoItem(this.nodeOf(refId));
+      setTimeout(() => {
+        entry.callback?.(event);
+        this.dropdown.close();
+      });
+      return true;
+    }
+    if (this.options.search) {
+      if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return false;
+      const typed = this.searchBuffer;
+      if (event.key === "Backspace") this.searchBuffer = typed.slice(0, -1);
+      else if (event.key.length === 1) this.searchBuffer += event.key;
+      if (this.searchBuffer !== typed) {
+        event.stopPropagation();
+        event.preventDefault();
+        this.filter();
+        return true;
+      }
+    }
+    this.options.keyHandler?.(event, dropdown);
+    return false;
+  }
+
+  filterByString(text: string): void {
+    if (text) this.searchBuffer = text;
+    this.filter();
+  }
+
+  private filter(): void {
+    const list = this.dropdown.$dropdown;
+    if (!list) return;
+    const wanted = removeAccents(this.searchBuffer).toLowerCase();
+    const words = wanted.split(" ");
+    const texts = [...this.actions.keys()].map(textOf);
+    const best = texts.findIndex((text) => text.includes(wanted));
+    const found = texts.flatMap((text, index) => (words.some((word) => text.includes(word)) ? [index] : []));
+    this.dropdown.filterItems(found, best < 0 ? false : best);
+
+    list.querySelector(".search")?.remove();
+    list.classList.toggle("filtered", this.searchBuffer !== "");
+    if (!this.searchBuffer) return;
+    const row = document.createElement("li");
+    row.className = "skip search";
+    row.textContent = this.searchBuffer;
+    list.prepend(row);
+    list.scrollTop = 0;
+  }
+
+  private nodeOf(refId: string | undefined): HTMLElement | undefined {
+    const rows = this.dropdown.$dropdown ? [...this.dropdown.$dropdown.querySelectorAll("li")] : [];
+    return rows.find((row) => refId !== undefined && row.dataset["ref"] === refId);
+  }
+
+  /** The row of an entry; false when no entry has the id, or its row is not shown. */
+  getItemNode(id: string): HTMLElement | false {
+    const found = [...this.actions.values()].find(({ entry }) => (entry.id ?? entry.label) === id);
+    return this.nodeOf(found?.refId) ?? false;
+  }
+
+  getItemNodePosition(id: string): { left: number; top: number } | false {
+    const node = this.getItemNode(id);
+    if (!node) return false;
+    const { left, top } = node.getBoundingClientRect();
+    return { left: left + scrollX, top: top + scrollY };
   }
 
   selectItem(id: string): void {
-    this.select(this.entries.findIndex((entry) => (entry.id ?? entry.label) === id));
+    const node = this.getItemNode(id);
+    if (node) this.dropdown._gotoItem(node, true);
   }
 
-  private place(node: HTMLElement, list: HTMLElement): void {
-    const anchor = node.getBoundingClientRect();
-    const left = Math.min(anchor.left, window.innerWidth - list.offsetWidth - 8);
-    const fitsBelow = anchor.bottom + list.offsetHeight < window.innerHeight;
-    list.style.left = `${Math.max(8, left)}px`;
-    list.style.top = `${fitsBelow ? anchor.bottom + 2 : Math.max(8, anchor.top - list.offsetHeight - 2)}px`;
+  move(dx: number, dy: number): void {
+    const list = this.dropdown.$dropdown;
+    if (!list) return;
+    const { left, top } = list.getBoundingClientRect();
+    Object.assign(list.style, { left: `${left + dx}px`, top: `${top + dy}px`, bottom: "auto" });
   }
 
-  private select(index: number): void {
-    const rows = [...(this.list?.children ?? [])];
-    if (!rows[index]) return;
-    this.selected = index;
-    for (const [place, row] of rows.entries()) row.classList.toggle("selected", place === index);
-    rows[index].scrollIntoView({ block: "nearest" });
+  /** To a place of the window; near its bottom the list stands on it instead. */
+  position(x: number, y: number, height: number): void {
+    const list = this.dropdown.$dropdown;
+    if (!list) return;
+    const isLow = innerHeight - y <= height;
+    Object.assign(list.style, {
+      transition: "left 20ms, top 20ms",
+      left: `${x}px`,
+      top: isLow ? "auto" : `${y}px`,
+      bottom: isLow ? "4px" : "auto",
+      maxHeight: `${(isLow ? innerHeight : innerHeight - y) - 8}px`,
+    });
   }
 
-  private run(index: number, event: Event): void {
-    const { callback } = this.entries[index] ?? {};
-    const { opener } = this;
-    if (callback?.(event) === false) return;
-    this.closeDropdown();
-    if (document.activeElement === document.body) opener?.focus();
+  /** Leaves a picture of the list on the page, for a second list over it. The caller removes it. */
+  ghostIt(): HTMLElement | false {
+    const list = this.dropdown.$dropdown;
+    if (!list) return false;
+    const ghost = list.cloneNode(true) as HTMLElement;
+    ghost.classList.add("ghost");
+    document.body.append(ghost);
+    return ghost;
   }
-
-  private readonly onKeydown = (event: KeyboardEvent): void => {
-    const last = this.entries.length - 1;
-    const shortcut = this.entries.findIndex(
-      ({ keyShortcut }) => keyShortcut !== undefined && matchesKey(event, keyShortcut),
-    );
-    if (shortcut >= 0) this.run(shortcut, event);
-    else if (matchesKey(event, hotkeyMap.focusNext))
-      this.select(this.selected === last ? 0 : this.selected + 1);
-    else if (matchesKey(event, hotkeyMap.focusPrev))
-      this.select(this.selected === 0 ? last : this.selected - 1);
-    else if (matchesKey(event, hotkeyMap.enter)) this.run(this.selected, event);
-    else if (matchesKey(event, hotkeyMap.esc)) {
-      const { opener } = this;
-      this.closeDropdown();
-      opener?.focus();
-    } else if (event.key !== "Tab") return;
-    event.preventDefault();
-    event.stopPropagation();
-  };
 }
 
-export const actionDropdown = new ActionDropdown();
+/** The one menu that pages, search bar and wizards share. */
+export const actionDropdown = new ActionDropdownClass();
 provideActionDropdownState(() => actionDropdown.isOpen());

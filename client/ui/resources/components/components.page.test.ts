@@ -1,0 +1,170 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
+import { openBrowser, openContext } from "../../../../test/browser.ts";
+import { serveSources } from "../../../../test/ui-sources.ts";
+
+let browser: Browser;
+let page: Page;
+let sources: Awaited<ReturnType<typeof serveSources>>;
+const faults: string[] = [];
+
+beforeAll(async () => {
+  [browser, sources] = await Promise.all([openBrowser(), serveSources("http://127.0.0.1:9")]);
+  page = await (await openContext(browser)).newPage();
+  page.on("pageerror", (error) => faults.push(error.message));
+  await page.goto(`${sources.url}dev/components.html`);
+  await page.getByText("Ponuka", { exact: true }).waitFor();
+});
+afterAll(async () => {
+  await browser?.close();
+  await sources?.close();
+});
+afterEach(() => expect(faults).toEqual([]));
+
+const chosen = () => page.locator("output").textContent();
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+const rows = () => page.locator(".editor-dropdown li:not(.hidden) .label").allTextContents();
+const selected = () => page.locator(".editor-dropdown li.selected .label").textContent();
+const closed = () => page.locator(".editor-dropdown").waitFor({ state: "detached" });
+
+describe("action menu", () => {
+  const open = async (name: string) => {
+    await page.getByText(name, { exact: true }).click();
+    await page.locator(".actions-dropdown").waitFor();
+  };
+
+  it("runs an entry by arrows and Enter, by its own key, and none after Escape", async () => {
+    await open("Ponuka");
+    await press("ArrowDown", "ArrowDown", "Enter");
+    await closed();
+    expect(await chosen()).toBe("História");
+    await open("Ponuka");
+    await press("Control+p");
+    await closed();
+    expect(await chosen()).toBe("Tlač");
+    await open("Ponuka");
+    await press("ArrowDown", "ArrowDown", "Escape");
+    await closed();
+    expect(await chosen()).toBe("Tlač");
+  });
+
+  it("gives Enter to the selected row, though an entry names it as its key", async () => {
+    await open("Ponuka");
+    await press("ArrowDown", "Enter");
+    await closed();
+    expect(await chosen()).toBe("Tlač");
+    await open("Ponuka");
+    await press("Enter");
+    await closed();
+    expect(await chosen()).toBe("Vybrať");
+  });
+
+  it("filters by the visible text without accents, and keeps the last list when nothing fits", async () => {
+    await open("Ponuka s hľadaním");
+    await page.keyboard.type("zia");
+    expect(await rows()).toEqual(["Žiadanka"]);
+    await page.keyboard.type("q");
+    expect(await rows()).toEqual(["Žiadanka"]);
+    expect(await page.locator(".actions-dropdown .search").textContent()).toBe("ziaq");
+    await press("Backspace", "Backspace", "Backspace", "Backspace");
+    expect(await rows()).toHaveLength(5);
+    // "v" and "g" stand in the markup of every icon.
+    await page.keyboard.type("vg");
+    expect(await rows()).toEqual(["Vybrať", "Starý vzor"]);
+    await press("Escape");
+    await closed();
+  });
+
+  it("removes what may be removed", async () => {
+    await open("Ponuka");
+    await press("ArrowUp");
+    expect(await selected()).toBe("Starý vzor");
+    await press("Control+Delete");
+    await closed();
+    expect(await chosen()).toBe("zmazaný");
+  });
+});
+
+it("opens the context menu at the pointer, inside the window", async () => {
+  await page.mouse.click(300, 120, { button: "right" });
+  const box = await page.locator(".context-menu").boundingBox();
+  expect(box).toMatchObject({ x: 300, y: 120 });
+  await page.locator(".context-menu").getByText("Žiadanka").click();
+  await closed();
+  expect(await chosen()).toBe("Žiadanka");
+});
+
+describe("questions", () => {
+  it("confirm by the focused button, and Escape cancels", async () => {
+    await page.getByText("Otázka").click();
+    await page.getByRole("dialog").waitFor();
+    await press("Enter");
+    await expect.poll(chosen).toBe("zrušené");
+    await page.getByText("Otázka").click();
+    await press("Tab", "Enter");
+    await expect.poll(chosen).toBe("null");
+  });
+
+  it("ask for a text, which Enter confirms, changed or not", async () => {
+    await page.getByRole("button", { name: "Text" }).click();
+    await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] input"));
+    await press("Enter");
+    await expect.poll(chosen).toBe('{"data":{"value":"a"}}');
+  });
+
+  it("ask for a date, where Enter only takes over what was typed", async () => {
+    await page.getByRole("button", { name: "Dátum" }).click();
+    await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] input"));
+    await page.keyboard.type("1.7.26");
+    await press("Enter");
+    await expect.poll(() => page.getByRole("dialog").locator("input").inputValue()).toBe("01.07.2026");
+    await press("Tab", "Tab", "Enter");
+    await expect.poll(chosen).toBe('{"data":{"value":"2026-06-30T22:00:00.000Z"}}');
+  });
+});
+
+describe("date field", () => {
+  const field = () => page.getByLabel("Dátum narodenia");
+  const value = async () => /"birthDate": (.*),/.exec((await page.locator("pre").textContent()) ?? "")?.[1];
+  const leave = () => press("Tab");
+
+  it("changes nothing when it is only looked at", async () => {
+    await field().focus();
+    await press("Enter");
+    await leave();
+    expect([await field().inputValue(), await value()]).toEqual(["16.02.1976", '"1976-02-16T00:00:00.000Z"']);
+  });
+
+  it("keeps a typed day as that day, and an unreadable text in its place with the reason", async () => {
+    await field().fill("1/7/76");
+    await leave();
+    expect([await field().inputValue(), await value()]).toEqual(["01.07.1976", '"1976-07-01T00:00:00.000Z"']);
+    await field().fill("31.2.76");
+    await leave();
+    expect([await field().inputValue(), await value()]).toEqual(["31.2.76", "null"]);
+    await page.getByText("Údaj musí byť dátum.").waitFor();
+    await field().fill("1.7.76");
+    await leave();
+    expect(await page.getByText("Údaj musí byť dátum.").count()).toBe(0);
+  });
+
+  it("takes a day from the calendar and gets the focus back", async () => {
+    await field().focus();
+    await press("Control+Space", "ArrowRight", "Enter");
+    expect(await field().inputValue()).toBe("02.07.1976");
+    expect(await field().evaluate((element) => element === document.activeElement)).toBe(true);
+    await press("Control+Space", "Escape");
+    expect(await page.locator(".date-picker").count()).toBe(0);
+  });
+});
+
+it("finds an entry of a long list by typing", async () => {
+  const select = page.getByLabel("Mesto");
+  await select.focus();
+  await page.keyboard.type("zil");
+  expect(await rows()).toEqual(["Žilina"]);
+  await press("Enter");
+  await expect.poll(() => select.inputValue()).toBe("za");
+});

@@ -1,0 +1,68 @@
+import { Dropdown } from "../../../../lib/qzeditors/dropdown.ts";
+import { iconHtml } from "../elements/icon-html.ts";
+import { combinationHtml } from "../hotkeys/combination-html.ts";
+import "../../../../lib/qzeditors/styles/dropdown.css";
+import "./action-dropdown.css";
+
+export interface ContextMenuEntry {
+  /** Markup: plain values in it have to be escaped. */
+  label: string;
+  icon?: string;
+  iconClass?: string;
+  /** Only shown: the key itself works without the menu. */
+  keyShortcut?: string;
+  callback?: () => unknown;
+}
+
+const keyOf = ({ label, icon, iconClass, keyShortcut }: ContextMenuEntry): string =>
+  (icon ? iconHtml(icon, `tiny ${iconClass ?? ""}`.trim()) : "") +
+  `<span class="label">${label}</span>` +
+  (keyShortcut ? ` <span class="keys">${combinationHtml(keyShortcut)}</span>` : "");
+
+/** What can be done with the thing under the pointer. */
+class ContextMenu {
+  readonly dropdown: Dropdown<ContextMenuEntry>;
+  private options: { onOpen?: () => void; onClose?: () => void } = {};
+  private stopListening: AbortController | undefined;
+
+  constructor() {
+    this.dropdown = new Dropdown<ContextMenuEntry>({
+      cssClass: "context-menu",
+      reopen: true,
+      closeOnEsc: true,
+      closeOnOutsideClick: true,
+      hearsKeysFirst: true,
+      onOpen: () => this.options.onOpen?.(),
+      onClose: () => {
+        this.stopListening?.abort();
+        this.options.onClose?.();
+      },
+      onSelect: (entry) => {
+        this.dropdown.close();
+        entry.callback?.();
+      },
+    });
+  }
+
+  /** At a position of the page. */
+  open(
+    entries: readonly ContextMenuEntry[],
+    x: number,
+    y: number,
+    options: ContextMenu["options"] = {},
+  ): void {
+    this.dropdown.close();
+    this.options = options;
+    this.dropdown.setItems(entries.map((entry) => ({ key: keyOf(entry), value: entry })));
+    this.dropdown.open(null, { left: x, top: y });
+    if (!this.dropdown.isOpen()) return;
+    this.stopListening = new AbortController();
+    const { signal } = this.stopListening;
+    const onScroll = ({ target }: Event): void => {
+      if (target !== this.dropdown.$dropdown) this.dropdown.close();
+    };
+    addEventListener("scroll", onScroll, { signal, capture: true });
+  }
+}
+
+export const contextMenu = new ContextMenu();

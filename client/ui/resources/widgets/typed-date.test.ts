@@ -1,0 +1,38 @@
+import { expect, it } from "vitest";
+import { parseTypedDate, toMoment, toStoredDay } from "./typed-date.ts";
+
+const text = (typed: string) => {
+  const date = parseTypedDate(typed);
+  return date && `${date.year}-${date.month}-${date.day} ${date.hour}:${date.minute}`;
+};
+
+it.each([
+  ["1.2.23", "2023-2-1 0:0"],
+  ["1/2/23", "2023-2-1 0:0"],
+  ["010223", "2023-2-1 0:0"],
+  ["1.2.2023", "2023-2-1 0:0"],
+  ["01022023", "2023-2-1 0:0"],
+  ["1.2.23 8:05", "2023-2-1 8:5"],
+  ["1.2.2023 15:30", "2023-2-1 15:30"],
+  ["1.2.23 1530", "2023-2-1 15:30"],
+  ["1.2.68", "2068-2-1 0:0"],
+  ["1.2.69", "1969-2-1 0:0"],
+  ["29.2.2024", "2024-2-29 0:0"],
+  // Not the 29th of 2020, with "23" left over.
+  ["29.2.2023", undefined],
+  ["31.2.23", undefined],
+  ["1223", undefined],
+  ["122", undefined],
+  ["1.2.23 25:00", undefined],
+  ["1.2.2023/5", undefined],
+  ["zajtra", undefined],
+  ["", undefined],
+])("reads %j day first", (typed, expected) => {
+  expect(text(typed)).toBe(expected);
+});
+
+it("keeps a birth date as its own day, and an appointment as a moment here", () => {
+  const typed = parseTypedDate("1.7.1976 8:05")!;
+  expect(toStoredDay(typed).toISOString()).toBe("1976-07-01T00:00:00.000Z");
+  expect(toMoment(typed).toISOString()).toBe("1976-07-01T07:05:00.000Z");
+});

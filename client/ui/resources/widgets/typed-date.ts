@@ -1,0 +1,45 @@
+/** The date that was typed day first, in one of the short ways: "1.2.23", "01022023", "1/2/2023 8:05". */
+export interface TypedDate {
+  year: number;
+  /** From 1. */
+  month: number;
+  day: number;
+  hour: number;
+  minute: number;
+}
+
+const fullYear = (text: string): number => {
+  const year = Number(text);
+  if (text.length > 2) return year;
+  return year + (year > 68 ? 1900 : 2000);
+};
+
+/** Nothing when the text is empty, names no real day, or holds digits that no part of a date has read. */
+export function parseTypedDate(text: string): TypedDate | undefined {
+  let rest = text;
+  const read = (digits: number): string | undefined => {
+    const found = new RegExp(`^\\D*(\\d{1,${digits}})`).exec(rest);
+    if (found) rest = rest.slice(found[0].length);
+    return found?.[1];
+  };
+  const [day, month, year] = [read(2), read(2), read(4)];
+  if (!day || !month || !year) return undefined;
+  const hasTime = /^\D*\s\D*\d/.test(rest);
+  const hour = Number((hasTime && read(2)) || 0);
+  const minute = Number((hasTime && read(2)) || 0);
+  if (/\d/.test(rest) || hour > 23 || minute > 59) return undefined;
+
+  const typed = { year: fullYear(year), month: Number(month), day: Number(day), hour, minute };
+  const date = new Date(Date.UTC(2000, typed.month - 1, typed.day));
+  date.setUTCFullYear(typed.year, typed.month - 1, typed.day);
+  const isReal = date.getUTCMonth() === typed.month - 1 && date.getUTCDate() === typed.day;
+  return isReal ? typed : undefined;
+}
+
+/** As a moment on this workstation's clock. */
+export const toMoment = ({ year, month, day, hour, minute }: TypedDate): Date =>
+  new Date(year, month - 1, day, hour, minute);
+
+/** As a stored day, which is midnight UTC: the local midnight of a birth date would be saved as the day before. */
+export const toStoredDay = ({ year, month, day }: TypedDate): Date =>
+  new Date(Date.UTC(year, month - 1, day));
