@@ -1,9 +1,9 @@
 import { createLogger } from "../../../lib/logger.ts";
 import type { Changeset, HookContext } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
+import { asText } from "../../../shared/scalar.ts";
 import { takeBack } from "./duplicity.ts";
 import type { StoredPatient } from "./model.ts";
-import { rebuildSearchIndex } from "./source.ts";
 
 type Context = HookContext<StoredPatient>;
 
@@ -27,7 +27,7 @@ export async function beforeSave(ctx: Context): Promise<void> {
 /** Laboratories know a patient by the digits of his birth number alone. */
 function setRcClean(saved: Partial<StoredPatient>, current: Partial<StoredPatient> | undefined): void {
   const rc = "rc" in saved ? saved.rc : current?.rc;
-  const clean = rc?.replace(/[\s/]/g, "");
+  const clean = asText(rc).replace(/[\s/]/g, "");
   if (clean) saved.rcClean = clean;
   else if (current?.rcClean) saved.rcClean = "";
   else delete saved.rcClean;
@@ -45,25 +45,32 @@ export async function afterSave(ctx: Context): Promise<void> {
   }
   if (isNewInstance) tellPlugins(ctx, "DATA_PATIENT_NEW", { patient: instance }, options);
   if (currentInstance && currentInstance.code !== instance.code) {
-    await app.models.patientInfo.moveInfos(currentInstance.code, instance.code);
+    await orLog(instance.id, () => app.models.patientInfo.moveInfos(currentInstance.code, instance.code));
     app.models.patientInfo.debouncedRebuildInfo(instance.id, null);
   }
   if (app.get("hoooked") !== false && !options["bulkRun"]) await keepIndexCurrent(ctx, instance.id);
 }
 
 export async function afterDelete(ctx: Context): Promise<void> {
-  const id = ctx.where?.["id"];
-  if (typeof id !== "string") return;
-  await ctx.app.models.deleteLog.logDeletion(ctx);
+  const { app, currentInstance } = ctx;
+  if (!currentInstance) return;
+  const { id, code } = currentInstance;
+  await app.models.deleteLog.logDeletion(ctx);
+  // The next patient with this code must not inherit anything.
+  if (code) await orLog(id, () => app.models.patientInfo.destroyAll({ patientCode: code }));
   await keepIndexCurrent(ctx, id);
 }
 
-/** The patient is stored, or gone, whatever becomes of the search. */
-async function keepIndexCurrent({ app }: Context, id: string): Promise<void> {
+function keepIndexCurrent({ app }: Context, id: string): Promise<void> {
+  return orLog(id, () => app.get("qzSources").getSourceCtlBySourceId("pacient").rebuildAllIndexesOn([id]));
+}
+
+/** The patient himself is stored, or gone, whatever becomes of what follows from it. */
+async function orLog(patientId: string, consequence: () => Promise<unknown>): Promise<void> {
   try {
-    await rebuildSearchIndex(app, [id]);
+    await consequence();
   } catch (error) {
-    log.error({ err: error }, "the search index of patient %s is not current", id);
+    log.error({ err: error }, "patient %s: search index or information is not current", patientId);
   }
 }
 

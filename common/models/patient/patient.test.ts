@@ -94,6 +94,7 @@ describe("one code, one patient", () => {
 describe("a saved patient", () => {
   it("is announced to the plugins and found at once", async () => {
     const patient = await add();
+    await stored(patient.id);
     await rest.patch("/patients", { id: patient.id, firstName: "Jozef" });
     await rest.patch("/patients", { id: patient.id, billTo: "24", rc: "760216/1237" });
     expect(rest.told).toMatchObject([
@@ -112,6 +113,7 @@ describe("a saved patient", () => {
     await rest.delete(`/patients/${patient.id}`);
     expect(rest.indexed).toHaveLength(4);
     expect(await rest.models.deleteLog.find({ where: { docId: patient.id } })).toHaveLength(1);
+    expect(await rest.models.patientInfo.find({ where: { patientCode: patient.code } })).toEqual([]);
   });
 
   it("keeps its clean birth number with the other one, and nothing that belongs to the caller", async () => {
