@@ -173,6 +173,8 @@ export function openEditor(
     "open-section-comment-editor",
     "dispatch-sequence-change",
     "show-statusbar-status",
+    "open-section-history-search",
+    "execute-section-action",
   ]) {
     host.addEventListener(`multi-editor:${name}`, note);
   }

@@ -89,3 +89,14 @@ it("goes from field to field with the arrows at the ends of a text", async () =>
   await editor.press("ArrowRight", "ArrowRight", "ArrowRight", "ArrowRight");
   expect(await editor.caret()).toBe("t.t:abc");
 });
+
+it("leaves the editor for the next place to write into", async () => {
+  await editor.start(THREE);
+  await editor.page.evaluate(() => {
+    document.body.classList.add("qz-content");
+    document.body.prepend(document.createElement("input"));
+    document.body.append(document.createElement("textarea"));
+  });
+  await editor.press("Alt+Escape");
+  expect(await editor.page.evaluate(() => document.activeElement?.tagName)).toBe("TEXTAREA");
+});

@@ -282,14 +282,13 @@ function movePage(editor: EditorMultiCtl, step: 1 | -1): void {
   if (target) editor.focusEditable(target);
 }
 
+/** To whatever can be written into behind the editor. */
 function leaveEditor(elEdit: HTMLElement): void {
-  const page = elEdit.closest(".qz-content") ?? document.querySelector(".qz-content");
-  const focusable = [
-    ...(page?.querySelectorAll<HTMLElement>(
-      "input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [contenteditable]",
-    ) ?? []),
-  ];
-  (focusable[focusable.indexOf(elEdit) + 1] ?? focusable[0])?.focus();
+  const kinds = "input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [contenteditable]";
+  const all = document.querySelectorAll<HTMLElement>(`.qz-content :is(${kinds})`);
+  // Cells of a fixed form inside the record are no places to go to.
+  const places = [...all].filter((element) => element === elEdit || !elEdit.contains(element));
+  (places[places.indexOf(elEdit) + 1] ?? places[0])?.focus();
 }
 
 // Templates

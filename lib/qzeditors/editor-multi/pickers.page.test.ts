@@ -74,6 +74,74 @@ describe("the section picker", () => {
   });
 });
 
+describe("what earlier records hold", () => {
+  const requests = () =>
+    editor.page.evaluate(() =>
+      window.shown.events.splice(0).flatMap(({ name, detail }) => {
+        const { instance, section } = (detail ?? {}) as {
+          instance?: { code: string };
+          section?: { code: string };
+        };
+        return name.startsWith("open-section-history") || name.startsWith("execute")
+          ? [`${name} ${(instance ?? section)?.code}`]
+          : [];
+      }),
+    );
+
+  it("is looked for as soon as a section is chosen with the history key, or its shortcut ends in a colon", async () => {
+    await editor.start();
+    await editor.press("Control+Space").type("vd").press("F3");
+    expect(await editor.lines()).toEqual(["vd:"]);
+    expect(await requests()).toEqual(["open-section-history-search vd"]);
+    await editor.press("Control+End").type("td:");
+    expect(await requests()).toEqual(["open-section-history-search td"]);
+  });
+
+  it("comes as an expression that the host's templates fill in", async () => {
+    await editor.start();
+    await editor.press("Control+Space").type("vd").press("Control+Alt+Shift+Space").pause(10);
+    expect(await editor.lines()).toEqual(['t: {{< sessions|getSections("vd")}}']);
+  });
+
+  it("comes back from the search as sections, or as the content of a whole record", async () => {
+    const found = {
+      id: 9,
+      order: 0,
+      props: { type: "obj", objId: "of another patient" },
+      value: { text: { value: "kontrola", props: {} } },
+    };
+    await editor.start(text(1, "a"));
+    await editor.page.evaluate(async (section) => {
+      const { editor } = window.shown;
+      await editor.executeFieldAction({
+        field: editor.getCurrentField()!,
+        data: { action: "append_section", section: section as never },
+      });
+    }, found);
+    await editor.press("Alt+ArrowUp", "End", "F9", "ArrowDown", "Enter");
+    expect(await editor.page.evaluate(() => window.shown.searches.at(-1)!.query)).toBe("@zz t=d ");
+    await editor.page.evaluate((section) => {
+      const item = { classId: "zz_session", payloadSlim: { props: { dekurz: { obj: [section] } } } };
+      window.shown.searches.at(-1)!.field.searchSelect(item as never);
+    }, found);
+    expect(await editor.lines()).toEqual([
+      "t: a",
+      "obj: Objednanie, 15, kontrola",
+      "obj: Objednanie, 15, kontrola",
+    ]);
+    const appointments = await editor.page.evaluate(() =>
+      [...document.querySelectorAll<HTMLElement>("[data-type=obj]")].map(({ dataset }) => dataset["objId"]),
+    );
+    expect(new Set([...appointments, "of another patient"]).size).toBe(3);
+  });
+
+  it("is open to the section's own actions, which the host carries out", async () => {
+    await editor.start();
+    await editor.press("Control+Digit2", "Control+Shift+KeyA", "ArrowDown", "Enter");
+    expect(await requests()).toEqual(["execute-section-action r"]);
+  });
+});
+
 describe("templates", () => {
   it("are chosen from their picker, inserted by function key and by shortcut", async () => {
     await editor.start(text(1, "a<br>"));
