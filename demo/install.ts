@@ -2,6 +2,7 @@ import { randomInt } from "node:crypto";
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { buildCast } from "./cast.ts";
+import { installCodeLists } from "./code-lists.ts";
 import { staff } from "./staff.ts";
 
 export interface Login {
@@ -49,6 +50,7 @@ export function installDemo(
   mkdirSync(patients, { recursive: true });
   for (const patient of buildCast(today))
     writeFileSync(join(patients, `${patient.code}.json`), JSON.stringify(patient, null, 2));
+  installCodeLists(join(root, "olva-data"));
   cpSync(join(import.meta.dirname, "config-pzs"), join(root, "config-pzs"), { recursive: true });
   writeFileSync(join(root, "config-pzs/_init-accounts.json"), JSON.stringify(accounts, null, 2), {
     mode: 0o600,
@@ -63,8 +65,8 @@ export function demoLogins(root: string): Login[] {
   return existsSync(path) ? JSON.parse(readFileSync(path, "utf8")) : [];
 }
 
-/** Server settings over those of the configuration: the patients come in while there are none. */
+/** Server settings over those of the configuration: code lists come in, and the patients while there are none. */
 export function demoSettings(root: string): { qz: { [key: string]: unknown } } {
   const source = join(root, patientFolder);
-  return { qz: existsSync(source) ? { patientImport: { when: 1, source } } : {} };
+  return { qz: existsSync(source) ? { patientImport: { when: 1, source }, updateDataOnBoot: true } : {} };
 }

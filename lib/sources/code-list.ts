@@ -180,6 +180,12 @@ export class CodeList implements SearchSource {
     this.#loading = Promise.resolve();
   }
 
+  /** After an import: what is in memory becomes the new list. */
+  async follow(): Promise<void> {
+    this.cleanupCache();
+    if (this.#loading) await this.rebuild();
+  }
+
   async #load(anew: boolean): Promise<void> {
     await createIfMissing(openDatabase(this.database));
     const version = await this.#version();
