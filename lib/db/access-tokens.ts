@@ -1,6 +1,7 @@
 import type { OpenDatabase } from "./pouch.ts";
 import { statusOf } from "./store-error.ts";
 import type { ModelSource } from "./types.ts";
+import { whileUnchanged } from "./unchanged.ts";
 
 /** A login, stored under the token's own text. */
 export interface AccessToken {
@@ -23,7 +24,8 @@ export async function findAccessToken(
 ): Promise<(AccessToken & { id: string }) | undefined> {
   if (!token || token.startsWith("_")) return undefined;
   try {
-    const doc = await open(accessTokenSource.database).get(token);
+    const db = open(accessTokenSource.database);
+    const doc = await whileUnchanged(db, token, () => db.get(token));
     const { userId, created, ttl } = doc as unknown as AccessToken;
     const left = Date.parse(created) + ttl * 1000 - Date.now();
     if (doc.loopbackModel !== accessTokenSource.tag || !userId || !(left > 0)) return undefined;

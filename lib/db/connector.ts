@@ -13,7 +13,11 @@ import type {
   ViewOptions,
   ViewResult,
 } from "./types.ts";
+import { whileUnchanged } from "./unchanged.ts";
 import { bestLookup, matches, parseWhere, type Query } from "./where.ts";
+
+/** Every request asks it for a token, an account and roles. */
+const ASKED_ALWAYS = "amb-users";
 
 const TRIES = 5;
 const KEYS_AT_A_TIME = 500;
@@ -62,7 +66,7 @@ export function createConnector(open: OpenDatabase = openDatabase): Connector {
     }
   };
 
-  const find = async (model: ModelSource, options: FindOptions = {}): Promise<StoredDoc[]> => {
+  const search = async (model: ModelSource, options: FindOptions): Promise<StoredDoc[]> => {
     const query = parseWhere(model.tag, options.where, options.textValues);
     const limit = options.limit ?? Number.POSITIVE_INFINITY;
     const found = new Map<string, StoredDoc>();
@@ -79,6 +83,20 @@ export function createConnector(open: OpenDatabase = openDatabase): Connector {
     return options.fields?.length ? docs.map((doc) => pick(doc, options.fields!)) : docs;
   };
 
+  const find = async (model: ModelSource, options: FindOptions = {}): Promise<StoredDoc[]> => {
+    if (model.database !== ASKED_ALWAYS) return search(model, options);
+    // Undefined values must not vanish from the question.
+    const question = JSON.stringify([model.tag, options], (_key, value) =>
+      value === undefined ? ["?"] : value,
+    );
+    return whileUnchanged(open(model.database), question, () => search(model, options));
+  };
+
+  const findById = (model: ModelSource, id: string): Promise<StoredDoc | undefined> =>
+    model.database === ASKED_ALWAYS
+      ? whileUnchanged(open(model.database), id, () => read(model, id))
+      : read(model, id);
+
   return {
     create(model, data) {
       const { _rev, ...doc } = plain(data);
@@ -86,7 +104,7 @@ export function createConnector(open: OpenDatabase = openDatabase): Connector {
       return write(model, { ...doc, ...tag, _id: idOf(data) ?? randomUUID() });
     },
 
-    findById: read,
+    findById,
     find,
 
     async replace(model, id, data) {

@@ -1,4 +1,5 @@
 import LevelDbAdapter from "pouchdb-adapter-leveldb";
+import { closeWithIndexes } from "./map-reduce.ts";
 import type { StoredDoc } from "./types.ts";
 
 interface Row {
@@ -29,6 +30,7 @@ type Callback<T> = (error: unknown, result?: T) => void;
 interface Adapter {
   _allDocs(options: AllDocsOptions, callback: Callback<AllDocsResult>): unknown;
   _get(id: string, options: object, callback: Callback<{ doc: StoredDoc }>): void;
+  _close(callback: (error?: unknown) => void): void;
   _info(callback: Callback<{ doc_count: number }>): void;
 }
 
@@ -47,6 +49,7 @@ export function levelAdapter(Pouch: {
       function FastLevelPouch(this: Adapter, options: object, callback: unknown): void {
         Base.call(this, options, callback);
         readTogether(this);
+        closeWithIndexes(this);
       }
       Pouch.adapter(
         name,

@@ -109,6 +109,7 @@ function checkView(
 interface Queried {
   adapter: string;
   info(): Promise<{ update_seq: number | string }>;
+  get(id: string): Promise<unknown>;
 }
 type Query = (
   this: Queried,
@@ -124,22 +125,50 @@ const stock: { query: Query; viewCleanup: unknown } = createAbstractMapReduce(
   checkView,
 );
 
-/** For each open database, the sequence up to which a view was indexed when it was last asked. */
-const indexed = new WeakMap<Queried, Map<string, number | string>>();
+interface Known {
+  seq: number | string;
+  design: unknown;
+}
 
-/** Looking for changes takes longer than most answers: without a write since the last one it is left out. */
+/** For each open database, what was known of a view when it was last asked. */
+const indexed = new WeakMap<Queried, Map<string, Known>>();
+
+/**
+ * Without a write since its last answer a view needs neither its design document nor a look for changes, which
+ * both take longer than most answers.
+ */
 const query: Query = async function (view, options = {}, callback) {
   if (typeof view !== "string" || options.stale || callback || this.adapter === "http") {
     return stock.query.call(this, view, options, callback);
   }
-  const known = indexed.get(this) ?? new Map<string, number | string>();
-  indexed.set(this, known);
-  const { update_seq } = await this.info();
-  const isCurrent = known.get(view) === update_seq;
-  const result = await stock.query.call(this, view, isCurrent ? { ...options, stale: "ok" } : options);
-  known.set(view, update_seq);
+  const views = indexed.get(this) ?? new Map<string, Known>();
+  indexed.set(this, views);
+  const { update_seq: seq } = await this.info();
+  const known = views.get(view);
+  if (known?.seq === seq) {
+    const unchanged = Object.create(this, { get: { value: async () => known.design } });
+    return stock.query.call(unchanged, view, { ...options, stale: "ok" });
+  }
+  const design = await this.get(`_design/${view.split("/")[0]}`);
+  const result = await stock.query.call(this, view, options);
+  views.set(view, { seq, design });
   return result;
 };
+
+interface WithIndexes {
+  _cachedViews?: { [signature: string]: Promise<{ db: { close(): Promise<void> } }> };
+  _close(callback: (error?: unknown) => void): void;
+}
+
+/** Closing a database closes its indexes too: the next process to open it would find them locked. */
+export function closeWithIndexes(database: WithIndexes): void {
+  const { _close: close } = database;
+  database._close = (callback) => {
+    const open = Object.values(database._cachedViews ?? {});
+    const closing = open.map(async (index) => (await index).db.close());
+    void Promise.allSettled(closing).then(() => close.call(database, callback));
+  };
+}
 
 /** After indexes were removed behind the back of an open database. */
 export function forgetIndexes(database: object): void {

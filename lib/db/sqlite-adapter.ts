@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import BetterSqlite from "better-sqlite3";
 import WebSqlPouch from "pouchdb-adapter-websql-core";
 import customOpenDatabase from "websql/custom/index.js";
+import { closeWithIndexes } from "./map-reduce.ts";
 
 interface Query {
   sql: string;
@@ -15,6 +16,11 @@ interface Result {
   rows?: unknown[];
 }
 
+const countDocuments = `
+  SELECT (SELECT COUNT(*) FROM "document-store") - COUNT(*) AS num
+  FROM "by-sequence" AS removed
+  WHERE deleted = 1 AND EXISTS (SELECT 1 FROM "document-store" WHERE winningseq = removed.seq)`;
+
 /** All open files: the layer above keeps one object for each name and never lets go of it. */
 const files = new Map<string, SqliteFile>();
 
@@ -22,8 +28,9 @@ const files = new Map<string, SqliteFile>();
 class SqliteFile {
   readonly #path: string;
   readonly #statements = new Map<string, BetterSqlite.Statement>();
-  #counted: { rows: unknown[]; until: number } | undefined;
   #opened: BetterSqlite.Database | undefined;
+  /** Until the next write. */
+  #counted: unknown[] | undefined;
 
   constructor(path: string) {
     this.#path = path;
@@ -61,12 +68,13 @@ class SqliteFile {
   #run({ sql, args }: Query): Result {
     try {
       if (sql.includes("COUNT('document-store'.id)"))
-        return { error: null, rowsAffected: 0, rows: this.#count(sql) };
+        return { error: null, rowsAffected: 0, rows: this.#count() };
       const statement = this.#prepare(sql);
       const values = args.map((value) =>
         typeof value === "boolean" ? Number(value) : value === undefined ? null : value,
       );
       if (statement.reader) return { error: null, rowsAffected: 0, rows: statement.all(...values) };
+      this.#counted = undefined;
       const { changes, lastInsertRowid } = statement.run(...values);
       return { error: null, insertId: Number(lastInsertRowid), rowsAffected: changes, rows: [] };
     } catch (error) {
@@ -75,16 +83,15 @@ class SqliteFile {
   }
 
   /**
-   * The adapter counts all documents for every list that it reads. A count that takes long is used again for a
-   * while, so that it never costs more than a hundredth of the time.
+   * The adapter counts all documents for every list that it reads. Its own way visits each of them; the removed
+   * ones are few and have an index.
    */
-  #count(sql: string): unknown[] {
-    const now = performance.now();
-    if (this.#counted && now < this.#counted.until) return this.#counted.rows;
-    const rows = this.#prepare(sql).all();
-    const took = performance.now() - now;
-    this.#counted = { rows, until: took < 2 ? 0 : now + took * 100 };
-    return rows;
+  #count(): unknown[] {
+    if (!this.#statements.has(countDocuments)) {
+      this.#db.exec(`CREATE INDEX IF NOT EXISTS "removed" ON "by-sequence" (seq) WHERE deleted = 1`);
+    }
+    this.#counted ??= this.#prepare(countDocuments).all();
+    return this.#counted;
   }
 
   #prepare(sql: string): BetterSqlite.Statement {
@@ -119,6 +126,7 @@ function SqlitePouch(this: Adapter, options: { name: string }, callback: unknown
       file()?.close();
       done(...outcome);
     });
+  closeWithIndexes(this);
   this._destroy = (opts, done) =>
     destroy.call(this, opts, (...outcome) => {
       // After the transaction that dropped the tables has ended.

@@ -4,6 +4,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import * as models from "../../common/models/index.ts";
+import { installDemo } from "../../demo/install.ts";
 import { designDocsOf } from "../../lib/db/design-docs.ts";
 import { remoteDatabases } from "../../lib/db/pouch.ts";
 import { openStorage } from "../../lib/db/server.ts";
@@ -36,6 +37,7 @@ export async function benchDatabases(
   const root = join(home, "data");
   const folder = join(root, "pouchdb");
   try {
+    installDemo(root, { password: "heslo" });
     const { work, building } = await prepare(folder, records, adapter);
     const server = await measureServer(root, work);
     const bare = await measureBare(work);
@@ -88,9 +90,9 @@ async function prepare(
 }
 
 async function measureServer(root: string, work: Work): Promise<Results> {
-  const server = await startServer({ root, demo: true, settings: { pouchdb: { adapter: work.adapter } } });
+  const server = await startServer({ root, settings: { pouchdb: { adapter: work.adapter } } });
   try {
-    const { id: authorization } = await server.login("lekar");
+    const { id: authorization } = await server.login("doktor");
     const call = async (method: string, path: string, body?: object) => {
       const answer = await fetch(`${server.url}/api/${path}`, {
         method,
