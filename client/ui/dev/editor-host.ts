@@ -17,6 +17,7 @@ import { removeAccents } from "../../../shared/remove-accents.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { multiEditHotkeyHelp } from "../configs/editor-hotkeys.ts";
 import { hotkeyMap } from "../configs/hotkey-map.ts";
+import { contextMenu } from "../resources/components/context-menu.ts";
 
 const item = (classId: string, code: string, displayName: string, props: object = {}): SearchItem => ({
   classId,
@@ -94,6 +95,7 @@ export function services(): EditorServices {
     kbd: hotkeyMap,
     hotkeys: multiEditHotkeyHelp,
     userHotkeys: { sections: { 1: "vd", 2: "r", 3: "vv" } },
+    contextMenu,
     busy: { on() {}, off() {} },
     templateToHtml,
     dekurzToText: (content) =>

@@ -72,7 +72,7 @@ it("cuts sections with their events, and text out of a field", async () => {
   expect(await editor.events()).toContain("section-removed-bulk");
   await editor.press("Shift+End", "Control+KeyX");
   expect(await editor.lines()).toEqual(["t:"]);
-  await editor.type("d").press("Control+KeyV", "Control+KeyZ", "Control+KeyZ");
+  await editor.type("d").press("Control+KeyV", "Control+z", "Control+z");
   expect(await editor.lines()).toEqual(["t:"]);
 });
 
@@ -162,4 +162,23 @@ it("copies from a record of the history, which loses nothing, into the record th
   await editor.page.evaluate(() => window.shown.editor.focus());
   await editor.press("Control+KeyV");
   expect(await editor.lines()).toEqual(["t: dnes", "t: žalúdok", "obj: Objednanie, 15, kontrola", "t: c"]);
+});
+
+it("never doubles what a record holds once: text goes on, other sections take the place of the present one", async () => {
+  const once = (code: string, id: number, name: string, cssClass: string, value: string) =>
+    `<section data-type="${code}" data-x-id="${id}"><aside></aside><label class="section-label">${code}:</label><div class="${cssClass}" data-name="${name}">${value}</div></section>`;
+  const record = (anamnesis: string, doctor: string) =>
+    once("oa", 1, "text", "FieldHtml", `${anamnesis}<br>`) + once("zl", 2, "id", "FieldSearchLekar", doctor);
+  await editor.start(record("astma", "Nová") + text(3, ""));
+  await editor.press("Control+End");
+  await copyToClipboard({
+    "text/plain": await editor.page.evaluate(
+      (html) => `-olva-${btoa(unescape(encodeURIComponent(html)))}`,
+      record("ekzém", "Stará") + text(3, "kontrola"),
+    ),
+  });
+  await editor.press("Control+KeyV");
+  expect(await editor.lines()).toEqual(["oa: astma|ekzém", "zl: Stará", "t: kontrola"]);
+  await editor.press("Control+z");
+  expect((await editor.lines()).at(-1)).toBe("t:");
 });

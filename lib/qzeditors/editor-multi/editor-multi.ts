@@ -47,7 +47,13 @@ import {
   sectionAt,
   sectionsOf,
 } from "./record-dom.ts";
-import type { EditorMultiOptions, EditorServices, OpenDropdown, SectionEventDetail } from "./types.ts";
+import type {
+  EditorMultiOptions,
+  EditorServices,
+  FieldHtmlHandler,
+  OpenDropdown,
+  SectionEventDetail,
+} from "./types.ts";
 import { UndoHistory } from "./undo.ts";
 
 const SCROLL_PAUSE = 500;
@@ -83,6 +89,9 @@ export class EditorMultiCtl implements RecordEditor {
   editorInfo: HTMLElement | undefined;
 
   #lastSectionId = 0;
+  /** The mouse that gives the focus also puts the caret somewhere, and its click is what enters a field. */
+  #isPressed = false;
+  #fieldHtmlHandler: FieldHtmlHandler | undefined;
   #lastFocused: { field: Field; place: FieldPlace } | undefined;
   readonly #handlers = new AbortController();
 
@@ -148,10 +157,20 @@ export class EditorMultiCtl implements RecordEditor {
     on("blur", () => this.handleBlur());
     on("dragstart", cancel);
     on("drop", cancel);
+    const press = (isPressed: boolean) => {
+      this.#isPressed = isPressed;
+    };
+    on("mousedown", () => press(true), true);
+    window.addEventListener("mouseup", () => later(() => press(false)), { signal });
     on("mouseup", ({ target }) => later(() => this.context.watchSelection(target as Element)));
     on("keyup", (event) => later(() => this.context.update(event)));
     on("click", (event) => later(() => this.context.update(event)));
-    on("focusout", (event) => later(() => this.context.update(event)));
+    on("focusout", (event) =>
+      later(() => {
+        // The selection may still stand in a record that the doctor has left.
+        if (elEdit.contains(document.activeElement)) this.context.update(event);
+      }),
+    );
     on("contextmenu", (event) => this.showContextMenu(event));
     on("dblclick", (event) => this.getCurrentField()?.handleDoubleClick(event));
     elEdit.addEventListener(
@@ -235,8 +254,13 @@ export class EditorMultiCtl implements RecordEditor {
   }
 
   handleFocus(): void {
+    if (!this.undo.manager.hasUndo()) this.undo.restart();
     const element = this.context.read();
     if (element?.tagName === "SECTION") this.focusSection(element);
+    setTimeout(() => {
+      const isBack = !this.context.element && !this.#isPressed && document.activeElement === this.elEdit;
+      if (isBack) this.context.update(undefined, true);
+    });
   }
 
   handleBlur(): void {
@@ -381,6 +405,15 @@ export class EditorMultiCtl implements RecordEditor {
   _setupSections(): void {
     this.kinds.setup(this);
     this.pickers.setupSections();
+  }
+
+  /** A rich-text widget of the host. The editor keeps it and gives no text over to it. */
+  setHandlerForFieldHtml(handler: FieldHtmlHandler | undefined): void {
+    this.#fieldHtmlHandler = handler;
+  }
+
+  getHandlerForFieldHtml(): FieldHtmlHandler | undefined {
+    return this.#fieldHtmlHandler;
   }
 
   setParentNode(node: HTMLElement): void {

@@ -18,8 +18,11 @@ export class SectionKinds {
     this.byShortcut.clear();
     for (const kind of options.sections) {
       if (limitSections && !limitSections.includes(kind.code)) continue;
-      kind.setEditor(editor);
-      for (const field of kind.fields) field.setEditor(editor);
+      // A passive editor only copies; it must not take shared definitions from one that is at work.
+      if (editor.elEdit) {
+        kind.setEditor(editor);
+        for (const field of kind.fields) field.setEditor(editor);
+      }
       this.byCode.set(kind.code, kind);
       if (kind.shortcut) this.byShortcut.set(kind.shortcut, kind);
     }

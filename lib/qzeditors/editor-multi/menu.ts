@@ -35,8 +35,8 @@ export function showContextMenu(editor: EditorMultiCtl, event: Event, field?: Fi
   const target = node ? { node, definition: field } : targetAt(editor, event.target as Element);
   if (!target?.definition) return;
   const box = target.node.getBoundingClientRect();
-  const { clientX, clientY } = event as MouseEvent;
-  const [x, y] = node ? [box.left + window.scrollX, box.bottom + window.scrollY] : [clientX, clientY];
+  const { pageX, pageY } = event as MouseEvent;
+  const [x, y] = node ? [box.left + window.scrollX, box.bottom + window.scrollY] : [pageX, pageY];
 
   const hotkeys = editor.host.getHotkeys();
   const items = target.definition.getContextMenu(target.node).flatMap((entry): ContextMenuItem[] => {

@@ -1,6 +1,7 @@
 /** What passes between the record editor and the page that shows it. */
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import type { AppDataProvider, EditorOptions, EditorTemplate, KeyTable } from "../editor-interface.ts";
+import type { Field } from "../fields/index.ts";
 import type { Section } from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 
@@ -60,6 +61,11 @@ export interface EditorServices {
   /** `autoSearch` 0: searches open only on their key. */
   prefs?: { autoSearch?: number };
   [service: string]: unknown;
+}
+
+export interface FieldHtmlHandler {
+  focus(field: Field): void;
+  leave(field: Field): void;
 }
 
 /** How the editor describes one section to its host. */
