@@ -27,7 +27,7 @@ const MODIFIERS: { [name: string]: number } = { Alt: 1, Control: 2, Shift: 8 };
 
 /**
  * Real keys in a page, one after another: `await new Keyboard(page).type("vd").press("Tab")`. They are those of
- * a Slovak keyboard: "Control+Digit2" is the key that prints "ľ".
+ * a Slovak keyboard: "Control+Digit2" is the key that prints "ľ", "Control+z" the one between T and U.
  */
 export class Keyboard implements PromiseLike<undefined> {
   readonly #page: Page;
@@ -47,7 +47,9 @@ export class Keyboard implements PromiseLike<undefined> {
   async #pressAt(code: string, sign: string, modifiers: number): Promise<void> {
     this.#session ??= this.#page.context().newCDPSession(this.#page);
     const session = await this.#session;
-    const virtualKey = /^(?:Digit|Key)(.)$/.exec(code)?.[1]?.charCodeAt(0) ?? 0;
+    // Systems name letter keys by what they print, digit keys by where they stand.
+    const name = /^[a-z]$/.test(sign) ? sign.toUpperCase() : /^Digit(.)$/.exec(code)?.[1];
+    const virtualKey = name?.charCodeAt(0) ?? 0;
     const key = { key: sign, code, modifiers, windowsVirtualKeyCode: virtualKey };
     const text = modifiers & ~MODIFIERS["Shift"]! ? undefined : sign;
     await session.send("Input.dispatchKeyEvent", { ...key, type: text ? "keyDown" : "rawKeyDown", text });
@@ -66,7 +68,8 @@ export class Keyboard implements PromiseLike<undefined> {
   press(...combinations: string[]): this {
     for (const combination of combinations) {
       const names = combination.split("+");
-      const code = names.pop()!;
+      const name = names.pop()!;
+      const code = SLOVAK[name] ?? name;
       const sign = SIGN_AT.get(code);
       const modifiers = names.reduce((sum, name) => sum + (MODIFIERS[name] ?? 0), 0);
       this.step(() =>
