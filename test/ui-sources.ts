@@ -9,7 +9,7 @@ import { createServer } from "vite";
 export async function serveSources(dataServer: string): Promise<{ url: string; close(): Promise<void> }> {
   const vite = await createServer({
     configFile: join(import.meta.dirname, "../client/ui/vite.config.ts"),
-    logLevel: "error",
+    logLevel: "silent",
     cacheDir: join(import.meta.dirname, "../node_modules/.cache/vite-test"),
     server: {
       host: "127.0.0.1",
@@ -17,7 +17,11 @@ export async function serveSources(dataServer: string): Promise<{ url: string; c
       hmr: false,
       watch: null,
       proxy: {
-        "/api": dataServer,
+        // A server that is down must look like one, and not like an answer of this proxy.
+        "/api": {
+          target: dataServer,
+          configure: (proxy) => proxy.on("error", (_error, request) => request.socket.destroy()),
+        },
         "/realtime": { target: dataServer.replace(/^http/, "ws"), ws: true },
       },
     },

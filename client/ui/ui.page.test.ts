@@ -1,7 +1,8 @@
 import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { openBrowser, openContext } from "../../test/browser.ts";
-import { freePort, startServer, type TestServer } from "../../test/server.ts";
+import { freePort } from "../../test/server.ts";
+import { type ServerProcess, startServerProcess } from "../../test/server-process.ts";
 import { exposeModules, serveSources } from "../../test/ui-sources.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: exports of several modules of the page
@@ -9,7 +10,7 @@ type Ui = { [name: string]: any };
 
 /** A server that comes back stands at the same address. */
 let port: number;
-let server: TestServer;
+let server: ServerProcess;
 let browser: Browser;
 let context: BrowserContext;
 let page: Page;
@@ -31,7 +32,9 @@ const isConnected = (window: Page) => window.locator(".top-bar.topBarNormal").wa
 
 beforeAll(async () => {
   port = await freePort();
-  [server, browser] = await Promise.all([startServer({ demo: true, settings: { port } }), openBrowser()]);
+  const ozvena = { subscribeTo: { HELLO: null }, data: ["text"] };
+  const starting = startServerProcess({ plugins: { ozvena }, settings: { port } });
+  [server, browser] = await Promise.all([starting, openBrowser()]);
   context = await openContext(browser);
   page = await openWindow(server.url);
 });
@@ -87,50 +90,95 @@ it("ends at logout: a reload shows the login page", async () => {
   expect(faults).toEqual([]);
 });
 
-describe("when the server goes away", () => {
-  it("keeps what is typed, says so, and saves it once when the server is back", async () => {
-    const sources = await serveSources(server.url);
-    const window = await openWindow(sources.url);
-    await logIn(window, "doktor");
-    await isConnected(window);
+// Until the pages stand that do it, these tests edit and ask through the page's own modules.
+describe("two windows", () => {
+  let sources: Awaited<ReturnType<typeof serveSources>>;
+  let window: Page;
 
-    // Until the patient card stands, the test edits through the form model as a form does.
-    await exposeModules(window, [
-      "/sagas/apis/hx-patient.ts",
+  async function openWorkplace(userName: string): Promise<Page> {
+    const opened = await openWindow(sources.url);
+    await logIn(opened, userName);
+    await isConnected(opened);
+    await exposeModules(opened, [
       "/features/store-adaptor.ts",
-      "/reducers/patient.ts",
       "/models/index.ts",
+      "/reducers/app.ts",
+      "/reducers/current-user.ts",
+      "/reducers/patient.ts",
+      "/reducers/stack.ts",
+      "/reducers/redux-store-changes.ts",
+      "/sagas/apis/hx-patient.ts",
     ]);
+    return opened;
+  }
+  const dispatch = (opened: Page, creator: string, payload?: unknown) =>
+    opened.evaluate(
+      ([name, data]) => {
+        const { ui } = globalThis as unknown as { ui: Ui };
+        ui["Store"].instance.dispatch(ui[name as string](data));
+      },
+      [creator, payload],
+    );
+
+  beforeAll(async () => {
+    sources = await serveSources(server.url);
+    window = await openWorkplace("sestra");
+  });
+  afterAll(() => sources?.close());
+
+  it("see one waiting room, and each its own answers, also under another identity", async () => {
+    const other = await openWorkplace("doktor");
+    await dispatch(window, "redStackAddPatient", { query: "@pacient kod=1", person: { lastName: "Prvý" } });
+    await dispatch(window, "sagaStackForceSave");
+    await dispatch(window, "sagaStoreForceProcessing");
+    await other.waitForFunction(() => {
+      const { ui } = globalThis as unknown as { ui: Ui };
+      return ui["selPatientsCount"](ui["Store"].instance.getState()) === 1;
+    });
+
+    await window.keyboard.press("Alt+i");
+    await window.keyboard.press("2");
+    await dispatch(window, "sagaRealtimeMessageSend", { msg: "HELLO", data: { text: "ahoj" } });
+    for (const opened of [window, other]) await opened.keyboard.press("F7");
+    await window.locator(".messages").getByText("ahoj ahoj").waitFor();
+    expect(await other.locator(".messages").getByText("ahoj ahoj").count()).toBe(0);
+    await other.close();
+  });
+
+  it("keep what is typed while the server is away, say so, and save it once when it is back", async () => {
     const patientId = await window.evaluate(async () => {
       const { Store, sessionDataModel, ...ui } = (globalThis as unknown as { ui: Ui }).ui;
-      const { id } = await ui.hxPostPatient({ code: "7602161234", firstName: "Ján", lastName: "Skúšobný" });
-      const { patient, sessions, reportings } = await ui.hxFetchPatient(id);
-      Store.instance.dispatch(ui.redSwitchCurrentPatient({ patientId: id }));
-      Store.instance.dispatch(ui.redUpsertPatient({ id, data: patient, sessions, reportings }));
-      Store.instance.dispatch(ui.redPrepareNewHr({ switch: true }));
+      const { id } = await ui["hxPostPatient"]({
+        code: "7602161234",
+        firstName: "Ján",
+        lastName: "Skúšobný",
+      });
+      const { patient, sessions, reportings } = await ui["hxFetchPatient"](id);
+      Store.instance.dispatch(ui["redSwitchCurrentPatient"]({ patientId: id }));
+      Store.instance.dispatch(ui["redUpsertPatient"]({ id, data: patient, sessions, reportings }));
+      Store.instance.dispatch(ui["redPrepareNewHr"]({ switch: true }));
       const state = Store.instance.getState();
-      const key = ui.selCurrentPatientSessionId(state);
-      sessionDataModel.pullFromStore(ui.selSession(state, id, key), id, key);
+      const key = ui["selCurrentPatientSessionId"](state);
+      sessionDataModel.pullFromStore(ui["selSession"](state, id, key), id, key);
       return id as string;
     });
-    await server.stop("SIGKILL");
+    await server.kill();
     await window.locator(".top-bar.topBarCritical").waitFor();
     await window.evaluate(() => {
       const { sessionDataModel } = (globalThis as unknown as { ui: Ui }).ui;
       sessionDataModel.summary = "písané počas výpadku";
       sessionDataModel.signalPushModelToHX(true);
     });
-    await window.getByText("spojenie so serverom prerušené...").waitFor();
+    const lost = window.locator(".messages").getByText("spojenie so serverom prerušené...");
+    await lost.waitFor();
 
-    server = await startServer({ root: server.root, settings: { port } });
+    server = await startServerProcess({ root: server.root, settings: { port } });
     await isConnected(window);
-    await window.getByText("spojenie so serverom prerušené...").waitFor({ state: "detached" });
-    const { id: token } = await server.login("doktor");
-    const answer = await fetch(`${server.url}/api/patients/${patientId}/hrs`, {
-      headers: { authorization: token },
-    });
-    expect(await answer.json()).toMatchObject([{ summary: "písané počas výpadku" }]);
-    await window.close();
-    await sources.close();
+    await lost.waitFor({ state: "detached" });
+    const { call } = await server.openWindow("doktor");
+    expect(await call("GET", `/patients/${patientId}/hrs`)).toMatchObject([
+      { summary: "písané počas výpadku" },
+    ]);
+    expect(faults).toEqual([]);
   });
 });

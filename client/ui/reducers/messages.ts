@@ -1,8 +1,10 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
 import type { UiMessagePayload } from "../../../shared/types/ui-message.ts";
+import { buildRefKey } from "../libs/ref-key.ts";
 import { type ActionCreator, createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
+import { redRefreshStoreKey } from "./patient-actions.ts";
 
 export type {
   UiMessageAction as MessageAction,
@@ -73,6 +75,11 @@ export const messages = createReducer<MessagesState>(initial, (on) => {
   on("REMOTE_START", (state, payload) => {
     const { processId } = payload as { processId?: string };
     return processId ? remove(state, (message) => message.processId === processId) : state;
+  });
+  // The document is saved now, so what was said about its temporary key no longer holds.
+  on(redRefreshStoreKey, (state, { type, patientId, key }) => {
+    const old = buildRefKey(type, patientId, type === "patient" ? null : key);
+    return remove(state, ({ id }) => id === old);
   });
   on(redCleanMessages, (state, { processId, keepPatientId }) => {
     if (processId) return remove(state, (message) => message.processId === processId);

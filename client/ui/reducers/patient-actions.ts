@@ -1,4 +1,5 @@
 import type { Hr, HrReporting } from "../../../shared/types/record.ts";
+import type { NavigateToPayload } from "./app.ts";
 import { createAction } from "./create-action.ts";
 
 /** A patient as the store keeps him: like the server's, with dates as dates. */
@@ -66,7 +67,7 @@ export interface SwitchPatient {
 export interface SwitchPatientDone {
   checkKapitovany?: boolean;
   allowEditClosed?: boolean;
-  navigateTo?: { route: string; params?: { [name: string]: string | undefined } } | null;
+  navigateTo?: NavigateToPayload | null;
   patientChanged?: boolean;
   cbDone?: (error: unknown, result?: object) => void;
 }
@@ -218,7 +219,10 @@ interface Request {
 export const sagaCalculatePatientSummary = createAction<Request>("SAGA_CALCULATE_PATIENT_SUMMARY");
 export const sagaCalculatePatientBilance = createAction<Request>("SAGA_CALCULATE_PATIENT_BILANCE");
 export const sagaHrIndex = createAction("SAGA_HR_INDEX");
-export const sagaPatientCheckKapitovany = createAction("SAGA_PATIENT_CHECK_KAPITOVANY");
+/** Only the check on opening a patient may change the user's identity. */
+export const sagaPatientCheckKapitovany = createAction<{ isOpening?: boolean } | undefined>(
+  "SAGA_PATIENT_CHECK_KAPITOVANY",
+);
 export const sagaPatientInfoUpdate = createAction<{ data: object }>("SAGA_PATIENT_INFO_UPDATE");
 export const sagaPatientInfoRefresh = createAction<{ force?: boolean } | undefined>(
   "SAGA_PATIENT_INFO_REFRESH",

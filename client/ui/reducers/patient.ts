@@ -514,8 +514,14 @@ export const selSessionReportingItem = (
   patientId: string | null,
   key: string | null,
 ): HrReporting | undefined => (key ? reportingsOf(slice(state), patientId).items[key] : undefined);
+
+/** Nobody has written anything about him yet; the insurer "none" is what he begins with. */
+export const isBlankPatient = ({ billTo, ...patient }: StorePatient): boolean =>
+  !Number(billTo ?? 0) && Object.values(patient).every((value) => !value);
+/** The key of a new patient into whom nothing was written, for the next new one. */
 export const selUnusedPatientTempId = (state: RootState): string | null =>
-  selAllLoadedPatients(state).keySeq().find(isTempPatientId) ?? null;
+  selAllLoadedPatients(state).findKey((patient, key) => isTempPatientId(key) && isBlankPatient(patient)) ??
+  null;
 
 export const selCurrentPatient = (state: RootState) => selPatient(state, selCurrentPatientId(state));
 export const selCurrentPatientSession = (state: RootState) =>

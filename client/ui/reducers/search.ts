@@ -63,7 +63,6 @@ export type SearchState = MapOf<SearchShape>;
 export type SearchEmit = Partial<
   Pick<
     SearchShape,
-    | "query"
     | "isOpen"
     | "focusEditor"
     | "results"
@@ -74,7 +73,12 @@ export type SearchEmit = Partial<
     | "contextParams"
     | "token"
   >
-> & { rerun?: boolean };
+> & {
+  /** A line, or several that are searched together. */
+  query?: string | readonly string[];
+  /** Searches without waiting for more letters. */
+  rerun?: boolean;
+};
 
 /** While developing, the search line begins with what was saved last. */
 export const initialSearchQuery = (): string | false =>
@@ -112,6 +116,11 @@ export const redSearchSetSpeedDial = createAction<{ items?: readonly SpeedDialIt
 );
 
 export const sagaSearchEmit = createAction<SearchEmit>("SAGA_SEARCH_EMIT");
+/** Tells whose results are looked for, so that the calendar can follow. */
+export const sagaAfterSearchDispatch = createAction<{
+  rawQueries?: readonly object[];
+  sourceIds: readonly string[];
+}>("SAGA_AFTER_SEARCH_DISPATCH");
 export const sagaEnrichSearchResults = createAction("SAGA_ENRICH_SEARCH_RESULTS");
 export const sagaSearchPopupDetail = createAction<{ focusedIndex?: number; item: SearchItem }>(
   "SAGA_SEARCH_POPUP_DETAIL",
@@ -148,9 +157,10 @@ const codeOf = (item: SearchItem): string | undefined => {
 export const search = createReducer<SearchState>(initial, (on) => {
   on(redSearchEmit, (state, payload) => {
     const patch: Patch = {
-      ...pick(payload, ["isOpen", "context", "contextParams", "token", "query", "focusedIndex", "results"]),
+      ...pick(payload, ["isOpen", "context", "contextParams", "token", "focusedIndex", "results"]),
       status: STATUS_EMITTED,
     };
+    if (payload.query !== undefined) patch.query = [payload.query].flat().join(" ");
     const asksAnew = "context" in payload || "token" in payload || "follow" in payload;
     if (asksAnew && !("results" in payload)) patch.results = [];
     if ("focusEditor" in payload) patch.focusEditor = payload.focusEditor ?? false;

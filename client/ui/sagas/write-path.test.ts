@@ -201,6 +201,7 @@ describe("when the connection fails", () => {
     await until(() => queue().length === 0);
     expect(server.collections.get("patients/p1/hrs")).toMatchObject([{ id: "s1", summary: "second" }]);
     expect(sessionDataModel.id).toBe("s1");
+    expect(messages()).toEqual([]);
   });
 
   it("puts waiting-room changes back before newer ones", async () => {
