@@ -70,6 +70,7 @@ const byPayment = {
   },
 };
 const listAll = { "*": "celý zoznam" };
+const beginning = { "*": "začiatok kódu, napríklad 500*" };
 
 export const tagsRegister = {
   zz: {
@@ -122,7 +123,7 @@ export const tagsRegister = {
       "odbor=": "odbornosť lekára",
       "psc=": "smerovacie číslo",
       "pzs=": "kód poskytovateľa",
-      ...listAll,
+      ...beginning,
     },
   },
   ockovanie: { engine: "ockovanie", sourceId: "ockovanie", label: "očkovanie", hintsHelp: listAll },
@@ -143,10 +144,10 @@ export const tagsRegister = {
       "uhr=": "spôsob úhrady",
       "ol=": "obmedzenie na lekára",
       "kat=": "kategorizácia",
-      "dole=doplatok": "zoradiť od najnižšieho doplatku",
-      "hore=doplatok": "zoradiť od najvyššieho doplatku",
-      "spoj=alebo": "stačí jedna z podmienok",
-      ...listAll,
+      "dole=doplatok": "zoradiť od najvyššieho doplatku",
+      "hore=doplatok": "zoradiť od najnižšieho doplatku",
+      "spoj=alebo": "stačí jedno zo slov",
+      ...beginning,
     },
     sortingOptions: byPayment,
   },
@@ -158,7 +159,7 @@ export const tagsRegister = {
     engine: "pomocka",
     sourceId: "pomocka",
     label: "pomôcka",
-    hintsHelp: { "v=": "výrobca", ...listAll },
+    hintsHelp: { "v=": "výrobca", ...beginning },
     sortingOptions: byPayment,
   },
   potravina: { engine: "potravina", sourceId: "potravina", label: "potravina", hintsHelp: {} },
@@ -202,9 +203,11 @@ const withLastUse: MapResult = (item, _patient, _records, _summary, balance) => 
 export const getResultMappingFn = (classId: string): MapResult | undefined =>
   ["liek", "potravina", "pomocka"].includes(classId) ? withLastUse : undefined;
 
-export const getSearchContextForCalendar = (): { currentPatient: object } => ({
-  currentPatient: selCurrentPatient(Store.instance.getState()) ?? {},
-});
+/** Whose appointments are meant. The rest of the patient has no business in an address. */
+export function getSearchContextForCalendar(): { currentPatient: { id?: string; code?: string | null } } {
+  const { id, code } = selCurrentPatient(Store.instance.getState()) ?? {};
+  return { currentPatient: { ...(id ? { id } : {}), ...(code ? { code } : {}) } };
+}
 
 // Looks
 
@@ -291,7 +294,9 @@ export const provideSearchActions = (provided: Partial<SearchActionServices>): v
 
 const listOf = (item: SearchItem | readonly SearchItem[]): readonly SearchItem[] =>
   [item].flat() as SearchItem[];
-const idOf = ({ itemId }: SearchItem): string => itemId ?? "";
+/** The document's own id; `itemId` also names the list that it is from. */
+const idOf = ({ itemId, payloadSlim }: SearchItem): string =>
+  String(payloadSlim?.ids?.["id"] ?? itemId ?? "");
 
 const detail: ResultAction = {
   id: "detail",

@@ -1,0 +1,43 @@
+/** History masks: how the history shows each kind of section. They stay on this workstation. */
+import PouchDb from "pouchdb-browser";
+import { findTexts } from "../../libs/text-index.ts";
+import type { SearchEngineQuery } from "../search-engines.ts";
+import type { SearchResult } from "./hx-search.ts";
+import { type LocalDocument, type LocalRow, LocalStore } from "./local-store.ts";
+
+export interface MaskRecord extends LocalDocument {
+  title: string;
+  description?: string;
+  /** Section HTML of the mask editor. */
+  content?: string;
+}
+
+class MaskStore extends LocalStore<MaskRecord> {
+  private readonly ready: Promise<void>;
+
+  constructor() {
+    super("masks", ["title", "description"]);
+    this.db = new PouchDb<MaskRecord>("masks");
+    this.ready = this.fillIndex();
+  }
+
+  async findAll(): Promise<{ rows: LocalRow<MaskRecord>[] }> {
+    return { rows: await this.rows() };
+  }
+
+  async search({ text }: Pick<SearchEngineQuery, "text">): Promise<SearchResult> {
+    await this.ready;
+    const found = text ? findTexts(this.texts, text, { title: 2 }) : undefined;
+    const items = (await this.rows(found)).map(({ id, doc: { title, description = "", content } }) => ({
+      sourceId: "maska",
+      classId: "maska",
+      itemId: `maska/${id}`,
+      displayName: title,
+      displaySubtitle: description,
+      payloadSlim: { ids: { id }, props: { content, title } },
+    }));
+    return { sources: [{ all: true, src: "maska" }], items };
+  }
+}
+
+export default new MaskStore();
