@@ -8,23 +8,27 @@ const { version } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"))
 
 // Built into dist/ui, which the data server serves at its own address. While developing, `npx vite --config
 // client/ui/vite.config.ts` serves the sources and passes calls on to a running server.
-export default defineConfig({
-  root: import.meta.dirname,
-  base: "./",
-  plugins: [vue()],
-  define: { "import.meta.env.VITE_VERSION": JSON.stringify(version) },
-  build: {
-    outDir: join(root, "dist/ui"),
-    emptyOutDir: true,
-    target: "es2022",
-    chunkSizeWarningLimit: 900,
-  },
-  worker: { format: "es" },
-  server: {
-    port: 5173,
-    proxy: {
-      "/api": "http://127.0.0.1:3000",
-      "/realtime": { target: "ws://127.0.0.1:3000", ws: true },
+export default defineConfig(({ command }) => {
+  // Started from a test run, the build would otherwise be a debug build.
+  if (command === "build") process.env["NODE_ENV"] = "production";
+  return {
+    root: import.meta.dirname,
+    base: "./",
+    plugins: [vue()],
+    define: { "import.meta.env.VITE_VERSION": JSON.stringify(version) },
+    build: {
+      outDir: join(root, "dist/ui"),
+      emptyOutDir: true,
+      target: "es2022",
+      chunkSizeWarningLimit: 900,
     },
-  },
+    worker: { format: "es" },
+    server: {
+      port: 5173,
+      proxy: {
+        "/api": "http://127.0.0.1:3000",
+        "/realtime": { target: "ws://127.0.0.1:3000", ws: true },
+      },
+    },
+  };
 });
