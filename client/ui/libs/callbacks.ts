@@ -41,7 +41,7 @@ import {
   serHrAlterOnHx,
 } from "../reducers/patient.ts";
 import { redSearchSaveUi } from "../reducers/search.ts";
-import { redStackAddPatient } from "../reducers/stack.ts";
+import { redStackAddPatient, type StackPatient } from "../reducers/stack.ts";
 import { hasErr } from "../sagas/apis/api-helpers.ts";
 import { hxFetchDoc } from "../sagas/apis/hx-patient.ts";
 import { handleErrorFromApi } from "./errors.ts";
@@ -148,22 +148,22 @@ export const createCbLeaveEditors = (callback: () => void) => (): void => {
   );
 };
 
+/** A patient's entry in the waiting room, and the query by which it is kept. */
+export const stackEntryOf = (patient: StorePatient): { query: string; person: StackPatient } => {
+  const person = { code: patient.code ?? "", firstName: patient.firstName, lastName: patient.lastName };
+  return {
+    query: getQueryIdForPerson(person as never),
+    person: buildPersonFromStore(patient as never) as StackPatient,
+  };
+};
+
 /** To the waiting list, or to the handled ones; `lazy` leaves one who waits where he is. */
 export const createCbAddPatientFromStoreToStack =
   (patient: StorePatient, past = false, resetCurrent = false, unshift = false, lazy = false) =>
   (): void => {
     flushEditors();
-    const person = { code: patient.code ?? "", firstName: patient.firstName, lastName: patient.lastName };
-    const query = getQueryIdForPerson(person as never);
-    dispatch(
-      redStackAddPatient({
-        query,
-        person: buildPersonFromStore(patient as never),
-        unshift,
-        lazy,
-        targetList: past ? "pastPatientsList" : "patientsList",
-      }),
-    );
+    const targetList = past ? "pastPatientsList" : "patientsList";
+    dispatch(redStackAddPatient({ ...stackEntryOf(patient), unshift, lazy, targetList }));
     if (resetCurrent) dispatch(sagaSwitchCurrentPatient({ patientId: null }));
   };
 

@@ -8,6 +8,7 @@ import {
   type StorePatient,
   selSession,
 } from "../reducers/patient.ts";
+import { noteFirstChange } from "./last-saved.ts";
 import { newPatientData, type PatientData } from "./patient-data.ts";
 import {
   newSessionData,
@@ -111,7 +112,10 @@ export function modelSnapshots(session: SessionData = sessionDataModel): ModelSn
 
 /** Copies the form models into their slices of the store. */
 export function pushModelsToStore(session?: SessionData): void {
-  Store.instance.dispatch(redPushModelsToStore(modelSnapshots(session)));
+  const snapshots = modelSnapshots(session);
+  const record = (session ?? sessionDataModel).slice;
+  if (record && snapshots.session?.data.data !== record.data) noteFirstChange(record);
+  Store.instance.dispatch(redPushModelsToStore(snapshots));
   for (const model of boundModels()) model.rebase();
 }
 

@@ -8,7 +8,6 @@ import { publish, SELECT_IDENTITY, SHOW_MASK_WIZARD, TOGGLE_SESSION_JSON } from 
 import { router } from "../libs/router.ts";
 import { saveFiles } from "../libs/save-files.ts";
 import { blurActiveElement, exclusiveTimeout, qzDispatchUiMessage } from "../libs/ui-helpers.ts";
-import { patientDataModel, sessionDataModel, sessionReportingDataModel } from "../models/index.ts";
 import {
   type FileToSave,
   hotkeysEnable,
@@ -27,37 +26,8 @@ import { sagaSwitchCurrentPatient } from "../reducers/patient.ts";
 import { endCharacter, redSearchSaveUi, sagaSearchEmit } from "../reducers/search.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { hxFetchDoc } from "./apis/hx-patient.ts";
-import { workPushModelsToHx, workPushModelsToStore } from "./patient-switching.ts";
+import { workSagaSafeFlushModels } from "./push-models.ts";
 import { handleErrorFromSaga, takeEvery, workPushEditorsToModel } from "./saga-helpers.ts";
-
-const models = [patientDataModel, sessionDataModel, sessionReportingDataModel];
-
-function* withFrozenModels(work: () => Generator) {
-  const frozen = models.filter((model) => !model.isFrozen());
-  for (const model of frozen) model.freeze();
-  try {
-    yield* call(work);
-  } finally {
-    for (const model of frozen) model.unfreeze();
-  }
-}
-
-/** What is typed goes to the models, the server and the store. */
-export function* workSagaSafeFlushModels() {
-  yield* call(workPushEditorsToModel);
-  yield* call(withFrozenModels, function* () {
-    yield* call(workPushModelsToHx, true);
-    yield* call(workPushModelsToStore);
-  });
-}
-
-/** The same without the server. */
-export function* workSagaSafeFlushEditorsToStore() {
-  yield* call(workPushEditorsToModel);
-  yield* call(withFrozenModels, function* () {
-    yield* call(workPushModelsToStore);
-  });
-}
 
 /** The callback waits until the new page has drawn itself; a newer navigation's callback replaces it. */
 const callbackDelay = 200;

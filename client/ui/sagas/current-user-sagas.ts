@@ -22,7 +22,7 @@ import { redStoreDismissChange } from "../reducers/redux-store-changes.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { apiS, configureEndpoint } from "./apis/endpoint.ts";
 import { currentKey, postToHx, unsavedKeys } from "./apis/hx-post.ts";
-import { workSagaSafeFlushModels } from "./app-sagas.ts";
+import { workSagaSafeFlushModels } from "./push-models.ts";
 import { announceWindow, endRealtime, workRealtimeMessageSend } from "./realtime-sagas.ts";
 import { takeEvery, takeLeading } from "./saga-helpers.ts";
 import { workStackPushToHx } from "./stack-sagas.ts";

@@ -7,7 +7,9 @@ import dataSagas from "./data-sagas.ts";
 import detailSagas from "./detail-sagas.ts";
 import messagesSagas from "./messages-sagas.ts";
 import monthSagas from "./month-sagas.ts";
+import patientSagas from "./patient-sagas.ts";
 import realtimeSagas from "./realtime-sagas.ts";
+import searchSagas from "./search-sagas.ts";
 import serialSagas from "./serial-sagas.ts";
 import stackSagas from "./stack-sagas.ts";
 import storeChangesSaga from "./store-changes-saga.ts";
@@ -21,7 +23,9 @@ const modules = [
   detailSagas,
   messagesSagas,
   monthSagas,
+  patientSagas,
   realtimeSagas,
+  searchSagas,
   serialSagas,
   stackSagas,
   storeChangesSaga,

@@ -1,66 +1,391 @@
 /**
- * Switching between patients and saving what is open: what the write path, navigation and logout need of it. The
- * patient workflow fills these in with its own steps; callers keep the names.
+ * Which patient, which record and which reporting copy the window works on. Every switch saves first what is
+ * open. Switches, reloads and new records run one after another (`inTurn`), or the first of two would make a record
+ * of its patient current under the second; what such a run calls itself does not wait for it.
  */
-import { call, put } from "typed-redux-saga";
+import { all, call, put, type SagaGenerator, select } from "typed-redux-saga";
+import { isTempPatientId } from "../../../shared/clever-data.ts";
+import { hrStates, hrTypesDontCheckAge } from "../../../shared/cs.ts";
+import type { Hr } from "../../../shared/types/record.ts";
+import { Busy } from "../libs/busy.ts";
+import { stackEntryOf } from "../libs/callbacks.ts";
+import { allowEditClosed } from "../libs/edit-closed.ts";
+import { createError, extendError } from "../libs/errors.ts";
+import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
+import { restartStory } from "../libs/journal.ts";
+import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import { blurActiveElement, blurEditors, exclusiveTimeout } from "../libs/ui-helpers.ts";
 import {
   destroyModel,
   patientDataModel,
-  pushModelsToStore,
-  type SessionData,
   sessionDataModel,
   sessionReportingDataModel,
 } from "../models/index.ts";
+import { noteSaved } from "../models/last-saved.ts";
 import {
+  type NavigateToPayload,
+  redSetPageHistoryFocusSessionId,
+  redSetPageHistoryShowYears,
+  sagaNavigateTo,
+  selRouteName,
+} from "../reducers/app.ts";
+import type { RootState } from "../reducers/index.ts";
+import { redAddUiMessage, redCleanMessages } from "../reducers/messages.ts";
+import {
+  oneTimeWarningHrAge,
+  patientModes,
+  redPatientOrganize,
+  redPrepareNewHr,
+  redSetOncePerPatient,
+  redSetPatientInfo,
   redSwitchCurrentPatient,
+  redSwitchCurrentSession,
+  redToggleSessionExpanded,
+  redUpsertPatient,
   type SwitchPatient,
+  type SwitchPatientDone,
+  sagaCalculatePatientBilance,
+  sagaCalculatePatientSummary,
+  sagaHrIndex,
+  sagaPatientCheckKapitovany,
+  sagaSwitchCurrentPatient,
   sagaSwitchCurrentPatientDone,
+  selCurrentPatientId,
+  selCurrentPatientMode,
+  selCurrentPatientSession,
+  selOncePerPatient,
+  selPatient,
+  selSeesReportingEditor,
+  selSeesSessionEditor,
 } from "../reducers/patient.ts";
-import { redStoreChangeSave, redStoreDismissChange } from "../reducers/redux-store-changes.ts";
+import { redStackAddPatient } from "../reducers/stack.ts";
 import { hasErr } from "./apis/api-helpers.ts";
-import { currentKey, type PostModel, postToHx } from "./apis/hx-post.ts";
+import { type FetchedPatient, hxFetchPatient } from "./apis/hx-patient.ts";
+import { currentKey } from "./apis/hx-post.ts";
+import { workSagaNavigateTo } from "./app-sagas.ts";
 import {
-  dispatchErrorMessage2Ui,
-  handlePostToHxErrorResponse,
-  workPushEditorsToModel,
-} from "./saga-helpers.ts";
+  workPushModelsToHx,
+  workPushModelsToStore,
+  workPushSessionModelToHx,
+  workPushSessionReportingModelToHx,
+  workSagaSafeFlushEditorsToStore,
+  workSagaSafeFlushModels,
+} from "./push-models.ts";
+import { handleErrorFromSaga, type Worker, workPushEditorsToModel } from "./saga-helpers.ts";
+import { isCreatingPatient, workCleanPatientStore } from "./store-changes-saga.ts";
 
-/** Saves one model at once; what can't be saved waits in the queue. */
-function* pushModel(model: PostModel & { refKey: string | null }) {
-  const key = model.refKey;
-  if (!key) return true;
-  const result = yield* call(postToHx, key, model);
-  const savedKey = currentKey(key);
-  if (hasErr(result)) {
-    yield* put(redStoreChangeSave({ id: savedKey }));
-    yield* call(handlePostToHxErrorResponse, savedKey, result.err);
-    return false;
-  }
-  yield* put(redStoreDismissChange({ id: savedKey }));
-  yield* call(dispatchErrorMessage2Ui, savedKey);
-  return true;
+export * from "./push-models.ts";
+
+const models = [patientDataModel, sessionDataModel, sessionReportingDataModel];
+const freeze = (): void => {
+  for (const model of models) model.freeze();
+};
+const unfreeze = (): void => {
+  for (const model of models) model.unfreeze();
+};
+
+const state = function* () {
+  return (yield* select()) as RootState;
+};
+
+let lastTurn: Promise<void> = Promise.resolve();
+
+/** A listener's worker that begins when all earlier ones have ended. */
+export const inTurn = (worker: Worker): Worker =>
+  function* takeTurn(...args: unknown[]) {
+    const earlier = lastTurn;
+    let end = (): void => {};
+    lastTurn = new Promise((resolve) => {
+      end = resolve;
+    });
+    try {
+      yield* call(() => earlier);
+      return yield* call(worker, ...args);
+    } finally {
+      end();
+    }
+  };
+
+/** A patient, or a record of his, that was stored since somebody noted its temporary key. */
+const currentPatientKey = (key: string | null): string | null =>
+  key && reduxChangeKeyToRef(currentKey(buildRefKey("patient", key))).primId;
+const currentSessionKey = (patientKey: string, key: string): string =>
+  reduxChangeKeyToRef(currentKey(buildRefKey("session", patientKey, key))).secId ?? key;
+
+const isBeforeToday = (time: string | undefined): boolean =>
+  time !== undefined && new Date(time).setHours(24, 0, 0, 0) <= new Date().setHours(0, 0, 0, 0);
+
+function* warnOfOldRecord(record: Hr) {
+  if (hrTypesDontCheckAge.includes(record.type ?? "") || !isBeforeToday(record.time)) return;
+  if (selOncePerPatient(yield* state())[oneTimeWarningHrAge]) return;
+  yield* put(
+    redAddUiMessage({
+      id: oneTimeWarningHrAge,
+      text: "Pracujete so starším dekurzum, ktorý mal byť pravdepodobne už uzatvorený.",
+      when: new Date(),
+      severity: 10,
+      dialog: { only: true },
+    }),
+  );
+  yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: true }));
 }
 
-/** Saves the open patient, record and reporting copy; true when all three are saved. */
-export function* workPushModelsToHx(_flush = false) {
+/** Puts what the server sent into the store; his information comes with him. */
+function* takeOverPatient(
+  id: string,
+  { patient, sessions, reportings }: FetchedPatient,
+  changeMode?: string | null,
+) {
+  for (const { id: recordId, data } of sessions) noteSaved(recordId, data);
+  yield* put(redUpsertPatient({ id, data: patient, sessions, reportings, changeMode: changeMode ?? null }));
+  const info = patient["@my"];
+  if (info && patient.code) {
+    yield* put(redSetPatientInfo({ patientCode: patient.code, data: info as { [key: string]: unknown } }));
+  }
+}
+
+/** Fetches the patient, who is current already. False when that failed. */
+function* loadPatient(patientId: string, { changeMode }: SwitchPatient) {
+  yield* put(redSetPageHistoryShowYears({ set: 3 }));
+  const fetched = yield* call(hxFetchPatient, patientId);
+  if (hasErr(fetched)) {
+    const error = extendError(
+      fetched.err,
+      createError("Nepodarilo sa načítať pacienta.", { autoremove: 5000 }),
+    );
+    yield* call(handleErrorFromSaga, buildRefKey("patient", patientId), error);
+  } else yield* call(takeOverPatient, patientId, fetched, changeMode || null);
+  yield* call(workHistoryExpandSessions, { autoChoice: "historyPreopenLatest" });
+  const patient = selPatient(yield* state(), patientId);
+  if (patient) {
+    const place = { unshift: true, lazy: true, targetList: "pastPatientsList" as const };
+    yield* put(redStackAddPatient({ ...stackEntryOf(patient), ...place }));
+  }
+  return !hasErr(fetched);
+}
+
+/** Makes the record current that was asked for, or one to write into. */
+function* chooseSession(patientId: string, request: SwitchPatient) {
+  const { sessionId, changeMode, allowEditClosed: mayEditClosed, defaultSessionTitle } = request;
+  const force = request.forcePrepareNewSession ?? null;
+  const organize = (prepareNewSession: boolean) =>
+    redPatientOrganize({
+      patientId,
+      prepareNewSession,
+      forcePrepareNewSession: force,
+      ...(defaultSessionTitle ? { defaultSessionTitle } : {}),
+    });
+  if (!sessionId) {
+    const isWriting = changeMode === patientModes.MODE_SESSION || changeMode === patientModes.MODE_SPLIT;
+    if (defaultSessionTitle || isWriting) yield* put(organize(force !== false));
+    return;
+  }
+  const key = currentSessionKey(patientId, sessionId);
+  yield* put(redSwitchCurrentSession({ sessionId: key }));
+  if (changeMode === patientModes.MODE_HISTORY) {
+    yield* call(workHistoryExpandSessions, { sessionId: key });
+    return;
+  }
+  const record = selCurrentPatientSession(yield* state());
+  const isRefused =
+    record?.state === hrStates.closed && !mayEditClosed && changeMode !== patientModes.MODE_REPORTING_PROPER;
+  const wantsNew = force ?? (!record || isRefused);
+  if (record && force === null && !wantsNew && !mayEditClosed) yield* call(warnOfOldRecord, record);
+  yield* put(organize(wantsNew));
+}
+
+function navigationOf({
+  changeMode,
+  navigateToPayload,
+  applyDekurz,
+}: SwitchPatient): NavigateToPayload | null {
+  if (!changeMode) return navigateToPayload ?? null;
+  const target = { route: "patient", params: { mode: changeMode } };
+  if (!applyDekurz) return target;
+  const apply = (): void =>
+    publish(EDITOR_FIELD_ACTION, { data: { action: "apply_dekurz", apply: applyDekurz } });
+  return { ...target, cbDone: () => setTimeout(apply, 50) };
+}
+
+export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGenerator<void> {
+  blurEditors();
+  const old = selCurrentPatientId(yield* state());
+  let target = currentPatientKey(request.patientId || null);
+  // One whose loading failed is opened anew when he is asked for again.
+  const isShown = old === target && (!target || selPatient(yield* state(), target) !== undefined);
+  const isNewSaved = isTempPatientId(target) && target === old;
+  // What is typed from here on would go with the old patient's forms.
+  Busy.instance.on();
+  try {
+    const mustSave = request.safeFlushModels || request.dispose || isNewSaved || !target || !isShown;
+    yield* call(mustSave ? workSagaSafeFlushModels : workSagaSafeFlushEditorsToStore);
+    target = currentPatientKey(target);
+    const isReplaced = old !== target || !isShown;
+
+    if (request.dispose) yield* call(workSagaDisposePatientNow);
+    if (request.dispose || isReplaced) {
+      for (const model of models) destroyModel(model);
+      yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: null }));
+    }
+    freeze();
+    yield* put(redSwitchCurrentPatient({ ...request, patientId: target }));
+    if (!target) {
+      unfreeze();
+      yield* call(finishSwitch, undefined);
+      return;
+    }
+
+    const isLoaded = selPatient(yield* state(), target) !== undefined;
+    const mustFetch = !isTempPatientId(target) && (request.reload || isReplaced || !isLoaded);
+    const isFetched = !mustFetch || (yield* call(loadPatient, target, request));
+    if (!isShown) {
+      yield* put(sagaCalculatePatientBilance({ patient: true, sessions: true, patientChanged: true }));
+    }
+    if (!isFetched) return;
+
+    yield* call(chooseSession, target, request);
+    const patient = selPatient(yield* state(), target);
+    if (patient) patientDataModel.pullFromStore(patient, target);
+    unfreeze();
+    restartStory();
+    yield* call(finishSwitch, {
+      checkKapitovany: isReplaced,
+      allowEditClosed: request.allowEditClosed ?? false,
+      navigateTo: navigationOf(request),
+      patientChanged: !isShown,
+      ...(request.cbDone ? { cbDone: request.cbDone } : {}),
+    });
+  } finally {
+    unfreeze();
+    Busy.instance.off();
+  }
+}
+
+function* finishSwitch(notice: SwitchPatientDone | undefined) {
+  yield* put(sagaSwitchCurrentPatientDone(notice));
+  yield* call(workSagaSwitchCurrentPatientDone, notice);
+}
+
+export function* workSagaSwitchCurrentPatientDone(notice: SwitchPatientDone = {}) {
+  const { checkKapitovany, navigateTo, patientChanged = true, cbDone } = notice;
+  const patientId = selCurrentPatientId(yield* state());
+  yield* put(redCleanMessages({ keepPatientId: patientId }));
+  if (patientId && checkKapitovany) yield* put(sagaPatientCheckKapitovany({ isOpening: true }));
+  if (navigateTo) {
+    if (notice.allowEditClosed) allowEditClosed();
+    yield* call(workSagaNavigateTo, sagaNavigateTo(navigateTo));
+  }
+  if (cbDone) exclusiveTimeout("patient-switch.done", () => cbDone(null, {}), 200);
+  yield* all([
+    put(sagaCalculatePatientSummary({ patient: true, sessions: true, patientChanged })),
+    put(sagaHrIndex()),
+  ]);
+}
+
+/** To no patient; what nothing refers to any more leaves the store. */
+export function* workSagaDisposePatientNow(): SagaGenerator<void> {
   yield* call(workPushEditorsToModel);
-  let isSaved = true;
-  for (const model of [patientDataModel, sessionDataModel, sessionReportingDataModel]) {
-    // What nobody wrote into stays as it is on the server, too.
-    if (model.id && !model.hasUnsavedEdits) continue;
-    isSaved = ((yield* call(pushModel, model)) as boolean) && isSaved;
+  yield* call(workSagaSwitchCurrentPatient, { patientId: null });
+  if (!isCreatingPatient()) {
+    yield* call(workPushModelsToStore);
+    yield* call(workPushModelsToHx, true);
   }
-  return isSaved;
+  yield* call(workCleanPatientStore);
 }
 
-export function* workPushModelsToStore(session?: SessionData) {
-  yield* call(pushModelsToStore, session);
+interface SwitchSession {
+  sessionId: string | null;
+  navigateTo?: NavigateToPayload;
 }
 
-export function* workSagaSwitchCurrentPatient(request: SwitchPatient) {
-  yield* call(workPushModelsToHx, true);
-  yield* call(workPushModelsToStore);
-  for (const model of [patientDataModel, sessionDataModel, sessionReportingDataModel]) destroyModel(model);
-  yield* put(redSwitchCurrentPatient(request));
-  yield* put(sagaSwitchCurrentPatientDone());
+export function* workSagaSwitchCurrentSession({ sessionId, navigateTo }: SwitchSession) {
+  Busy.instance.on();
+  try {
+    yield* call(workPushModelsToHx, true);
+    yield* call(workPushModelsToStore);
+    yield* put(redSwitchCurrentSession({ sessionId }));
+    yield* call(workSagaSwitchCurrentSessionDone, navigateTo ? { navigateTo } : {});
+  } finally {
+    Busy.instance.off();
+  }
+}
+
+export function* workSagaSwitchCurrentSessionDone({ navigateTo }: Pick<SwitchSession, "navigateTo"> = {}) {
+  if (navigateTo) yield* put(sagaNavigateTo(navigateTo));
+}
+
+export function* workSagaPrepareNewHr(payload?: { defaultSessionTitle?: string; switch?: boolean }) {
+  Busy.instance.on();
+  try {
+    yield* call(workPushSessionModelToHx);
+    yield* call(workPushSessionReportingModelToHx);
+    yield* call(workPushModelsToStore);
+    yield* put(redPrepareNewHr(payload));
+  } finally {
+    Busy.instance.off();
+  }
+}
+
+interface ReloadPatient {
+  patientId: string;
+  /** The records and reporting copies stay as they are. */
+  onlyDemog?: boolean;
+}
+
+export function* workSagaReloadPatientIfExists({ patientId, onlyDemog = false }: ReloadPatient) {
+  if (!selPatient(yield* state(), patientId)) return;
+  Busy.instance.on();
+  try {
+    yield* put(redAddUiMessage({ text: "Aktualizujem pacienta...", severity: 1, autoremove: 1000 }));
+    const seesEditor = selSeesSessionEditor(yield* state()) || selSeesReportingEditor(yield* state());
+    if (seesEditor) {
+      const params = { mode: patientModes.MODE_HISTORY };
+      yield* call(workSagaNavigateTo, sagaNavigateTo({ route: "patient", params }));
+    }
+    blurActiveElement();
+    yield* call(workPushModelsToHx, true);
+    yield* call(workPushModelsToStore);
+    const fetched = yield* call(hxFetchPatient, patientId);
+    if (hasErr(fetched)) {
+      yield* call(handleErrorFromSaga, buildRefKey("patient", patientId), fetched.err);
+      return;
+    }
+    if (onlyDemog) yield* put(redUpsertPatient({ id: patientId, data: fetched.patient, sessions: false }));
+    else yield* call(takeOverPatient, patientId, fetched);
+    sessionDataModel.unfreeze();
+
+    const mode = selCurrentPatientMode(yield* state());
+    const isWriting = mode === patientModes.MODE_SESSION || mode === patientModes.MODE_SPLIT;
+    if (isWriting) yield* put(redSwitchCurrentSession({ sessionId: null }));
+    yield* put(redPatientOrganize({ patientId, prepareNewSession: isWriting }));
+    yield* put(sagaCalculatePatientBilance({ patient: true, sessions: true }));
+    yield* put(sagaCalculatePatientSummary({ patient: true, sessions: true }));
+  } finally {
+    setTimeout(() => Busy.instance.off(), 500);
+  }
+}
+
+export function* workHistoryExpandSessions(choice: { sessionId: string } | { autoChoice: string }) {
+  const patientId = selCurrentPatientId(yield* state());
+  if (!patientId) return;
+  if ("autoChoice" in choice) {
+    yield* put(redToggleSessionExpanded({ patientId, autoChoice: choice.autoChoice }));
+    return;
+  }
+  yield* put(redToggleSessionExpanded({ patientId }));
+  yield* put(redToggleSessionExpanded({ patientId, sessionId: choice.sessionId }));
+  yield* put(redSetPageHistoryFocusSessionId(choice.sessionId));
+}
+
+export function* workSagaNavigateToHR({ sessionId, forceMode }: { sessionId: string; forceMode?: string }) {
+  yield* call(workHistoryExpandSessions, { sessionId });
+  const now = yield* state();
+  const shown: readonly (string | null)[] = [patientModes.MODE_HISTORY, patientModes.MODE_SPLIT];
+  if (!forceMode && selRouteName(now) === "patient" && shown.includes(selCurrentPatientMode(now))) return;
+  yield* put(
+    sagaSwitchCurrentPatient({
+      patientId: selCurrentPatientId(now),
+      changeMode: forceMode ?? patientModes.MODE_HISTORY,
+    }),
+  );
 }

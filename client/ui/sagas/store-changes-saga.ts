@@ -13,31 +13,20 @@ import {
 } from "../reducers/patient.ts";
 import {
   redStoreChangeProcessed,
-  sagaDisposePatientNow,
   sagaStoreForceProcessing,
   selReduxStoreChanges,
 } from "../reducers/redux-store-changes.ts";
 import { sagaStackLoad, selStackForceSync } from "../reducers/stack.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { currentKey, isPosting, postToHx } from "./apis/hx-post.ts";
-import {
-  workPushModelsToHx,
-  workPushModelsToStore,
-  workSagaSwitchCurrentPatient,
-} from "./patient-switching.ts";
-import {
-  dispatchErrorMessage2Ui,
-  guarded,
-  handlePostToHxErrorResponse,
-  takeEvery,
-  workPushEditorsToModel,
-} from "./saga-helpers.ts";
+import { dispatchErrorMessage2Ui, guarded, handlePostToHxErrorResponse, takeEvery } from "./saga-helpers.ts";
 
 const processingInterval = 10_000;
 const cleanInterval = 60_000;
 
 /** While a patient is being created, his slice is neither posted nor dropped: both would take it apart. */
-let isCreatingPatient = false;
+let patientsInCreation = 0;
+export const isCreatingPatient = (): boolean => patientsInCreation > 0;
 
 const state = function* () {
   return (yield* select()) as RootState;
@@ -66,7 +55,7 @@ export function* workProcessReduxStoreChanges() {
 function* processLoop() {
   while (true) {
     yield* race([take(sagaStoreForceProcessing.type), delay(processingInterval)]);
-    if (isCreatingPatient) continue;
+    if (isCreatingPatient()) continue;
     yield* call(guarded, workProcessReduxStoreChanges);
     if (selStackForceSync(yield* state())) yield* put(sagaStackLoad());
   }
@@ -91,31 +80,20 @@ export function* workCleanPatientStore() {
 function* cleanLoop() {
   while (true) {
     yield* delay(cleanInterval);
-    if (!isCreatingPatient) yield* call(guarded, workCleanPatientStore);
+    if (!isCreatingPatient()) yield* call(guarded, workCleanPatientStore);
   }
-}
-
-export function* workSagaDisposePatientNow() {
-  yield* call(workPushEditorsToModel);
-  yield* call(workSagaSwitchCurrentPatient, { patientId: null });
-  if (!isCreatingPatient) {
-    yield* call(workPushModelsToStore);
-    yield* call(workPushModelsToHx, true);
-  }
-  yield* call(workCleanPatientStore);
 }
 
 export default function* storeChangesSaga() {
-  isCreatingPatient = false;
+  patientsInCreation = 0;
   yield* all([
     fork(processLoop),
     fork(cleanLoop),
     takeEvery(sagaCreatePatient, () => {
-      isCreatingPatient = true;
+      patientsInCreation++;
     }),
     takeEvery(sagaCreatePatientDone, () => {
-      isCreatingPatient = false;
+      patientsInCreation = Math.max(0, patientsInCreation - 1);
     }),
-    takeEvery(sagaDisposePatientNow, workSagaDisposePatientNow),
   ] as never);
 }

@@ -24,9 +24,11 @@ import {
   sessionDataModel,
   sessionReportingDataModel,
 } from "../../models/index.ts";
+import { noteSaved } from "../../models/last-saved.ts";
 import type { RootState } from "../../reducers/index.ts";
 import { redAddUiMessage } from "../../reducers/messages.ts";
 import {
+  isBlankPatient,
   reservedPrefix,
   type StorePatient,
   selPatient,
@@ -155,10 +157,11 @@ export function getHxApiHandler(
 
   if (type === "patient") {
     const codes = { code: [hxFieldErrors.presence] };
+    const details = { context: "patient", codes, mute: !data || isBlankPatient(data) };
     return {
       ...handler,
       url: "patients",
-      checkForError: () => (data?.code ? undefined : createError("no code!", { context: "patient", codes })),
+      checkForError: () => (data?.code ? undefined : createError("no code!", details)),
     };
   }
   if (type === "reporting") return { ...handler, url: "hrReportings", checkForError: () => undefined };
@@ -281,6 +284,7 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
       if (ref.type === "patient") qzSafeNet("pi", body, newId);
       api.afterCreated(newId);
     }
+    if (isRecord) noteSaved(id ?? undefined, data.data);
     if (form && "_grantSave" in form) form._grantSave = false;
     saved?.();
     return true;

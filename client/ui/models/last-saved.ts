@@ -1,0 +1,66 @@
+/**
+ * Content of records as the server last had it, for those that were changed here. When the server sends such a
+ * record again, this tells what it changed from what was typed.
+ */
+import type { DekurzJSON, Hr, SectionEntry } from "../../../shared/types/record.ts";
+
+const contents = new Map<string, DekurzJSON>();
+
+/** A record of the store is about to get unsaved content. */
+export function noteFirstChange({ id, data }: Hr): void {
+  if (id && !contents.has(id)) contents.set(id, data ?? {});
+}
+
+/** The server has this content now; records that were never changed here need no note. */
+export function noteSaved(id: string | undefined, data: Hr["data"]): void {
+  if (id && contents.has(id)) contents.set(id, data ?? {});
+}
+
+export const lastSavedContent = (id: string): DekurzJSON | undefined => contents.get(id);
+
+type Place = { code: string; section: SectionEntry };
+
+function placesOf(content: DekurzJSON): Map<string, Place> {
+  const places = new Map<string, Place>();
+  for (const [code, sections] of Object.entries(content)) {
+    if (code === "_") continue;
+    for (const section of sections as SectionEntry[]) places.set(`${code}/${section.id}`, { code, section });
+  }
+  return places;
+}
+
+const isSame = (a: Place | undefined, b: Place | undefined): boolean =>
+  JSON.stringify(a?.section) === JSON.stringify(b?.section);
+
+/** What is written here, with only those sections replaced that the server changed since it was saved. */
+export function mergeSections(written: DekurzJSON, saved: DekurzJSON, server: DekurzJSON): DekurzJSON {
+  const [before, after] = [placesOf(saved), placesOf(server)];
+  const merged = placesOf(written);
+  const changed = [...new Set([...before.keys(), ...after.keys()])].filter(
+    (key) => !isSame(before.get(key), after.get(key)),
+  );
+  // Both sides number new sections on from the last one they know.
+  const taken = [...merged.values(), ...after.values()].map(({ section }) => Number(section.id));
+  let nextId = Math.max(0, ...taken.filter(Number.isFinite)) + 1;
+  const added = new Set(
+    changed.filter((key) => !before.has(key)).map((key) => String(after.get(key)?.section.id)),
+  );
+  for (const [key, { code, section }] of [...merged]) {
+    if (before.has(key) || !added.has(String(section.id))) continue;
+    merged.delete(key);
+    const id = nextId++;
+    merged.set(`${code}/${id}`, { code, section: { ...section, id } });
+  }
+  for (const key of changed) {
+    const place = after.get(key);
+    if (place) merged.set(key, place);
+    else merged.delete(key);
+  }
+
+  const content: DekurzJSON = { ...(written._ ? { _: written._ } : {}) } as DekurzJSON;
+  for (const { code, section } of merged.values()) {
+    content[code] ??= [];
+    content[code].push(section);
+  }
+  return content;
+}

@@ -1,0 +1,129 @@
+/** What is known of the current patient beside his records: his information, balance and capitation. */
+import { call, put, select } from "typed-redux-saga";
+import { isTempPatientId } from "../../../shared/clever-data.ts";
+import { calculatePatientBilance } from "../../../shared/patient-bilance.ts";
+import type { Hr } from "../../../shared/types/record.ts";
+import { Busy } from "../libs/busy.ts";
+import { buildRefKey } from "../libs/ref-key.ts";
+import { addLiveCurrentSession } from "../models/index.ts";
+import { cuChangeIdentity, selCurrentIdentity, selCurrentUser } from "../reducers/current-user.ts";
+import type { RootState } from "../reducers/index.ts";
+import { redAddUiMessage } from "../reducers/messages.ts";
+import {
+  redSetPatientBilance,
+  redSetPatientInfo,
+  redSetPatientSummary,
+  type StorePatient,
+  sagaPatientInfoRefresh,
+  selCurrentPatient,
+  selCurrentPatientId,
+  selCurrentPatientSessionsCollection,
+  selCurrentPatientSummary,
+} from "../reducers/patient.ts";
+import { hasErr } from "./apis/api-helpers.ts";
+import { hxRebuildInfo } from "./apis/hx-admin.ts";
+import {
+  fetchPatientInfo,
+  hxCheckKapitovany,
+  hxCreatePatientInfo,
+  hxFetchPatientInfo,
+  hxUpdatePatientInfo,
+} from "./apis/hx-patient.ts";
+import { handleErrorFromSaga } from "./saga-helpers.ts";
+
+const errorKey = buildRefKey("patient");
+const state = function* () {
+  return (yield* select()) as RootState;
+};
+
+/** The current patient when the server knows him. */
+const storedPatient = (now: RootState): (StorePatient & { code: string }) | undefined => {
+  const patient = selCurrentPatient(now);
+  const isStored = patient?.code && !isTempPatientId(selCurrentPatientId(now));
+  return isStored ? (patient as StorePatient & { code: string }) : undefined;
+};
+
+/** With `force` the server works it out anew, and tells every window when that changed something. */
+export function* workSagaPatientInfoRefresh({ force = false }: { force?: boolean } = {}) {
+  const asked = yield* state();
+  const patient = storedPatient(asked);
+  if (!patient) return;
+  const patientCode = patient.code;
+  if (force) {
+    const answer = yield* call(hxCreatePatientInfo, patientCode);
+    if (hasErr(answer)) yield* call(handleErrorFromSaga, errorKey, answer.err);
+    return;
+  }
+  const info = yield* call(hxFetchPatientInfo, patientCode);
+  if (hasErr(info)) yield* call(handleErrorFromSaga, errorKey, info.err);
+  else if (selCurrentIdentity(yield* state()) === selCurrentIdentity(asked)) {
+    yield* put(redSetPatientInfo({ patientCode, data: info }));
+  }
+}
+
+export function* workSagaPatientInfoUpdate({ data }: { data?: object }) {
+  const patient = storedPatient(yield* state());
+  if (!data || !patient) return;
+  const answer = yield* call(hxUpdatePatientInfo, patient.code, data);
+  if (hasErr(answer)) yield* call(handleErrorFromSaga, errorKey, answer.err);
+}
+
+export function* workSagaDevBuildPatientInfo() {
+  yield* call(hxRebuildInfo);
+}
+
+/** When the patient last got each item, by his records and what is being written now. */
+export function* workSagaCalculatePatientBilance() {
+  const now = yield* state();
+  const id = selCurrentPatientId(now);
+  const { items, storeKeys } = selCurrentPatientSessionsCollection(now);
+  if (!id || storeKeys.length === 0) return;
+  const live = addLiveCurrentSession(items as { [storeKey: string]: Hr });
+  const oldestFirst = Object.fromEntries([...storeKeys].reverse().map((key) => [key, live[key] as Hr]));
+  const { data } = calculatePatientBilance(selCurrentPatient(now), oldestFirst);
+  yield* put(redSetPatientBilance({ id, data }));
+}
+
+/**
+ * Asks with which identity the patient is capitated. Opening a patient switches the user to it, if he has it; later
+ * checks leave him where he is.
+ */
+export function* workSagaPatientCheckKapitovany({ isOpening = false }: { isOpening?: boolean } = {}) {
+  const before = yield* state();
+  const id = selCurrentPatientId(before);
+  const patient = selCurrentPatient(before);
+  if (!id || !patient) return;
+  const answer = yield* call(hxCheckKapitovany, patient.code);
+  if (hasErr(answer)) {
+    yield* call(handleErrorFromSaga, errorKey, answer.err);
+    return;
+  }
+  const now = yield* state();
+  if (selCurrentPatientId(now) !== id) return;
+  const identity = (answer as { identity?: string | null } | undefined)?.identity ?? null;
+  const user = selCurrentUser(now);
+  if (!identity || identity === user?.ci) yield* put(sagaPatientInfoRefresh());
+  else if (isOpening && user && identity in user.identities) yield* put(cuChangeIdentity(identity));
+  if (isTempPatientId(id)) return;
+  const summary = selCurrentPatientSummary(yield* state());
+  yield* put(redSetPatientSummary({ id, data: { ...summary, _kapitovanyFor: identity } }));
+}
+
+export function* workSagaShowPatientInfo({
+  patientId,
+  patientCode,
+}: {
+  patientId?: string;
+  patientCode?: string;
+}) {
+  if (!patientId && !patientCode) return;
+  Busy.instance.on();
+  let html: unknown;
+  try {
+    html = yield* call(fetchPatientInfo, patientId, patientCode, "full", "html");
+  } finally {
+    Busy.instance.off();
+  }
+  if (typeof html !== "string" || !html) return;
+  yield* put(redAddUiMessage({ id: "patient-info", text: "Informácie", html, severity: 1, autoOpen: true }));
+}

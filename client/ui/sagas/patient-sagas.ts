@@ -1,0 +1,491 @@
+/** The root of the work on a patient: which action starts which worker, and the small workers of its own. */
+import { call, delay, put, select } from "typed-redux-saga";
+import { getTempPatientId, isTempSessionId, prepareNewPatient } from "../../../shared/clever-data.ts";
+import { escapeHtml } from "../../../shared/html-text.ts";
+import { removeAccents } from "../../../shared/remove-accents.ts";
+import type { Hr } from "../../../shared/types/record.ts";
+import { Busy } from "../libs/busy.ts";
+import { createCbGotoPatient, stackEntryOf } from "../libs/callbacks.ts";
+import { createError } from "../libs/errors.ts";
+import { type PromptModel, prompt } from "../libs/prompt.ts";
+import { buildRefKey, type RefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import { renderHrList, renderPatientCard } from "../libs/render-for-dialogs.ts";
+import {
+  blurActiveElement,
+  flushEditors,
+  focusDemogrAdresa,
+  pushEditorsToModel,
+  qzDispatchUiMessage,
+  uiToggleSpeeddial,
+} from "../libs/ui-helpers.ts";
+import {
+  destroyModel,
+  patientDataModel,
+  pushModelsToStore,
+  sessionDataModel,
+  sessionReportingDataModel,
+} from "../models/index.ts";
+import { lastSavedContent, mergeSections, noteSaved } from "../models/last-saved.ts";
+import { sagaNavigateTo } from "../reducers/app.ts";
+import type { AnyActionCreator } from "../reducers/create-action.ts";
+import {
+  cuIdentityChanged,
+  selCurrentIdentity,
+  selCurrentUser,
+  selCurrentUserIdentity,
+  selPreferredPatientMode,
+} from "../reducers/current-user.ts";
+import type { RootState } from "../reducers/index.ts";
+import {
+  clearSessionChanges,
+  findCurrentSessionReportingKeyByMode,
+  isReportingMode,
+  type PatientSummary,
+  patientModes,
+  redChangeCurrentPatientMode,
+  redPushModelsToStore,
+  redSessionPartialUpdate,
+  redSetPatientInfo,
+  redSwitchCurrentReporting,
+  redSwitchCurrentSession,
+  redUpsertPatient,
+  type StorePatient,
+  sagaCalculatePatientBilance,
+  sagaCalculatePatientSummary,
+  sagaChangeCurrentPatientMode,
+  sagaCreatePatient,
+  sagaCreatePatientDone,
+  sagaCreatePatientHx,
+  sagaDevBuildPatientInfo,
+  sagaDevDeleteHrs,
+  sagaDevDeletePatient,
+  sagaDevFixHrs,
+  sagaDevKillDoklady,
+  sagaHrIndex,
+  sagaNavigateToHr,
+  sagaPatientCheckKapitovany,
+  sagaPatientInfoRefresh,
+  sagaPatientInfoUpdate,
+  sagaPrepareNewHr,
+  sagaReloadPatientIfExists,
+  sagaShowPatientInfo,
+  sagaSwitchCurrentPatient,
+  sagaSwitchCurrentSession,
+  sagaSwitchCurrentSessionDone,
+  selCurrentPatient,
+  selCurrentPatientId,
+  selCurrentPatientMode,
+  selCurrentPatientSession,
+  selCurrentPatientSessionId,
+  selPatient,
+  selSession,
+  selSessionChanges,
+  selUnusedPatientTempId,
+} from "../reducers/patient.ts";
+import {
+  redStoreDismissChange,
+  sagaDisposePatientNow,
+  selReduxStoreChanges,
+} from "../reducers/redux-store-changes.ts";
+import { endCharacter, redSearchSaveUi, sagaSearchEmit } from "../reducers/search.ts";
+import { redStackDeletePatient } from "../reducers/stack.ts";
+import { apiToValues, hasErr } from "./apis/api-helpers.ts";
+import recordIndex from "./apis/hrs.ts";
+import { destroyDoklady } from "./apis/hx-doklad.ts";
+import { destroyMonth } from "./apis/hx-month.ts";
+import {
+  hxCreatePatientInfo,
+  hxDeleteHrs,
+  hxDeletePatient,
+  hxFixHrs,
+  hxPostPatient,
+} from "./apis/hx-patient.ts";
+import { currentKey } from "./apis/hx-post.ts";
+import { searchOnHxMulti } from "./apis/hx-search.ts";
+import { workSagaNavigateTo } from "./app-sagas.ts";
+import {
+  workSagaCalculatePatientBilance,
+  workSagaDevBuildPatientInfo,
+  workSagaPatientCheckKapitovany,
+  workSagaPatientInfoRefresh,
+  workSagaPatientInfoUpdate,
+  workSagaShowPatientInfo,
+} from "./patient-info-sagas.ts";
+import {
+  inTurn,
+  workPushModelsToHx,
+  workPushModelsToStore,
+  workPushPatientModelToHx,
+  workPushSessionReportingModelToHx,
+  workSagaDisposePatientNow,
+  workSagaNavigateToHR,
+  workSagaPrepareNewHr,
+  workSagaReloadPatientIfExists,
+  workSagaSafeFlushModels,
+  workSagaSwitchCurrentPatient,
+  workSagaSwitchCurrentSession,
+  workSagaSwitchCurrentSessionDone,
+} from "./patient-switching.ts";
+import {
+  debounceWorkerLeading,
+  handleErrorFromSaga,
+  takeEvery,
+  type UiAction,
+  type Worker,
+} from "./saga-helpers.ts";
+import { workCleanPatientStore } from "./store-changes-saga.ts";
+
+const errorKey = buildRefKey("patient");
+const state = function* () {
+  return (yield* select()) as RootState;
+};
+
+/** Long work ends a moment after its last change, so that the sign does not flicker. */
+const readyLater = (): void => {
+  setTimeout(() => Busy.instance.off(), 500);
+};
+
+// Creating
+
+export function* workSagaCreatePatient({ query }: { query: string }) {
+  let patientId: string | undefined;
+  Busy.instance.on();
+  try {
+    yield* call(workSagaSafeFlushModels);
+    const key = selUnusedPatientTempId(yield* state()) ?? getTempPatientId();
+    const data = prepareNewPatient(query) as unknown as StorePatient;
+    yield* put(redStoreDismissChange({ id: buildRefKey("patient", key) }));
+    yield* put(redUpsertPatient({ id: key, data, sessions: [], reportings: [] }));
+    destroyModel(patientDataModel);
+    patientDataModel.pullFromStore(data, key);
+    yield* call(workPushPatientModelToHx);
+    patientId = patientDataModel.id ?? patientDataModel._storePatientId ?? key;
+    yield* call(workPushModelsToStore);
+    yield* call(workSagaSwitchCurrentPatient, { patientId, changeMode: patientModes.MODE_DEMOGRAPHICS });
+  } finally {
+    Busy.instance.off();
+    yield* put(sagaCreatePatientDone(patientId ? { patientId } : {}));
+  }
+}
+
+export function* workSagaCreatePatientHx({ query }: { query: string }) {
+  Busy.instance.on();
+  try {
+    const patient = yield* call(hxPostPatient, prepareNewPatient(query) as unknown as StorePatient);
+    if (!patient?.code) return;
+    yield* put(
+      sagaSearchEmit({ query: `kod=${patient.code}`, isOpen: true, focusEditor: true, focusedIndex: 0 }),
+    );
+  } catch (error) {
+    yield* call(handleErrorFromSaga, buildRefKey("workSagaCreatePatientHx"), error);
+  } finally {
+    Busy.instance.off();
+  }
+}
+
+// Modes
+
+let loadReporting: Worker | undefined;
+/** The reporting view brings along how a record's reporting copy is loaded or made. */
+export const provideReportingLoader = (worker: Worker): void => {
+  loadReporting = worker;
+};
+
+export function* workSagaChangeCurrentPatientMode({ mode }: { mode: string }) {
+  const before = yield* state();
+  const oldMode = selCurrentPatientMode(before);
+  if (isReportingMode(oldMode)) {
+    yield* call(workPushSessionReportingModelToHx);
+    yield* call(workPushModelsToStore);
+  }
+  yield* put(redChangeCurrentPatientMode(mode));
+  if (!isReportingMode(mode)) return;
+
+  const key = buildRefKey("hr-reporting");
+  const deny = function* (reason: string, fallback: string) {
+    yield* call(handleErrorFromSaga, key, createError(`reporting denied: ${reason}`));
+    yield* put(redChangeCurrentPatientMode(fallback));
+  };
+  const patientId = selCurrentPatientId(before);
+  const sessionId = selCurrentPatientSessionId(before);
+  if (!patientId || !sessionId) {
+    const fallback = oldMode && oldMode !== mode ? oldMode : patientModes.MODE_DEMOGRAPHICS;
+    yield* call(deny, "niet ani pacienta ani current-session", fallback);
+    return;
+  }
+  if (!findCurrentSessionReportingKeyByMode(yield* state(), mode)) {
+    if (isTempSessionId(sessionId) || !loadReporting) {
+      const reason = "este asi nie je saved, a teda nemoze mat ani reporting";
+      yield* call(deny, reason, patientModes.MODE_DEMOGRAPHICS);
+      return;
+    }
+    yield* call(loadReporting, { patientId, sessionId, targetMode: mode });
+  }
+  yield* call(handleErrorFromSaga, key);
+  const sessionReportingId = findCurrentSessionReportingKeyByMode(yield* state(), mode);
+  yield* put(redSwitchCurrentReporting({ sessionReportingId }));
+}
+
+// Deleting
+
+/** What was deleted must not be saved again by the queue. */
+function* dismissChanges(isDeleted: (ref: RefKey) => boolean) {
+  for (const id of selReduxStoreChanges(yield* state()).keys()) {
+    if (isDeleted(reduxChangeKeyToRef(id))) yield* put(redStoreDismissChange({ id }));
+  }
+}
+
+interface DeleteHrs {
+  hrIds?: readonly string[];
+  redirectToHistory?: boolean;
+  silent?: boolean;
+}
+
+export function* workSagaDevDeleteHrs({ hrIds = [], redirectToHistory, silent }: DeleteHrs) {
+  const patientId = selCurrentPatientId(yield* state());
+  if (hrIds.length === 0 || !patientId) return;
+  if (!silent) {
+    const question = "Ste si istý že chcete zmazať označené záznamy o vyšetrení?";
+    const body = `<table class="plain-table">${renderHrList(hrIds)}</table><p><b>${question}</b></p>`;
+    const { wasCancelled } = yield* call(prompt, { header: "Zmazať vyšetrenie", body, focusCancel: true });
+    if (wasCancelled) return;
+  }
+  Busy.instance.on();
+  try {
+    const saved = yield* call(workPushModelsToHx, true);
+    if (hasErr(saved)) throw saved.err;
+    yield* call(workPushModelsToStore);
+
+    const currentIdOf = (id: string): string =>
+      reduxChangeKeyToRef(currentKey(buildRefKey("session", patientId, id))).secId ?? id;
+    const deleted = hrIds.map(currentIdOf);
+    const openKey = selCurrentPatientSessionId(yield* state());
+    yield* put(redSwitchCurrentSession({ sessionId: false }));
+    const isOpen = openKey !== null && deleted.includes(openKey);
+    const isDeleted = ({ type, secId }: RefKey) => type === "session" && deleted.includes(secId ?? "");
+    yield* call(dismissChanges, isDeleted);
+    if (isOpen) {
+      destroyModel(sessionDataModel);
+      destroyModel(sessionReportingDataModel);
+    }
+    const answer = yield* call(hxDeleteHrs, deleted);
+    if (hasErr(answer)) throw answer.err;
+    const code = selPatient(yield* state(), patientId)?.code;
+    const rebuilt = code ? yield* call(hxCreatePatientInfo, code) : undefined;
+    if (hasErr(rebuilt)) throw rebuilt.err;
+    yield* call(workSagaReloadPatientIfExists, { patientId });
+    if (redirectToHistory) {
+      yield* call(workSagaSwitchCurrentPatient, { patientId, changeMode: patientModes.MODE_HISTORY });
+    }
+  } catch (error) {
+    yield* call(handleErrorFromSaga, errorKey, error);
+  } finally {
+    readyLater();
+  }
+}
+
+export function* workSagaDevDeletePatient({ patientId }: { patientId?: string }) {
+  const patient = selPatient(yield* state(), patientId);
+  if (!patientId || !patient || !selCurrentPatient(yield* state())) return;
+  flushEditors();
+  uiToggleSpeeddial(false);
+  const lastName = patient.lastName ?? "";
+  const question: PromptModel = {
+    header: "Zmazať pacienta",
+    focusCancel: true,
+    body:
+      `<table class="plain-table">${renderPatientCard(patient)}</table><div class="error-text">` +
+      "<p><b>Ste si istý že chcete zmazať tohto pacienta, aj všetky jeho záznamy?</b></p>" +
+      `<p>Zadajte prosím kontrolné heslo "<b>${escapeHtml(lastName)}</b>".</p></div>`,
+    form: { view: "simple-text-form", fields: { value: { label: "kontrolné heslo", value: "" } } },
+  };
+  const { wasCancelled, output } = yield* call(prompt, question);
+  if (wasCancelled) return;
+  if (removeAccents(String(output?.data["value"] ?? "")) !== removeAccents(lastName)) {
+    qzDispatchUiMessage({ text: "Zadali ste nesprávne kontrolné heslo", severity: 10, autoremove: 5000 });
+    return;
+  }
+  Busy.instance.on();
+  try {
+    const saved = yield* call(workPushModelsToHx, true);
+    if (hasErr(saved)) throw saved.err;
+    const id = reduxChangeKeyToRef(currentKey(buildRefKey("patient", patientId))).primId;
+    const answer = yield* call(hxDeletePatient, id, patient.code);
+    if (hasErr(answer)) throw answer.err;
+    yield* put(redStackDeletePatient(stackEntryOf(patient).query));
+    for (const model of [patientDataModel, sessionDataModel, sessionReportingDataModel]) destroyModel(model);
+    yield* call(dismissChanges, ({ primId }: RefKey) => primId === id);
+    yield* call(workSagaSwitchCurrentPatient, { patientId: null });
+    yield* put(redSearchSaveUi({ clear: true, query: "" }));
+    yield* call(workSagaNavigateTo, sagaNavigateTo({ route: "stack" }));
+    yield* call(workCleanPatientStore);
+  } catch (error) {
+    yield* call(handleErrorFromSaga, buildRefKey("patient", patientId), error);
+  } finally {
+    readyLater();
+  }
+}
+
+/** Developers begin a month's closing anew. */
+function* workSagaDevKillDoklady() {
+  try {
+    const months = (yield* state()).get("month").map(({ id }) => id);
+    for (const month of months) yield* call(destroyMonth, month);
+    for (const month of months) yield* call(destroyDoklady, month);
+  } catch (error) {
+    yield* call(handleErrorFromSaga, null, error);
+  }
+}
+
+// What follows from changes
+
+export function* workSessionHasChanged() {
+  const change = selSessionChanges(yield* state());
+  yield* put(sagaCalculatePatientSummary({ patient: !change, sessions: Boolean(change) }));
+  if (!change) return;
+  const { old, new: changed } = change;
+  recordIndex.updateIndex(old.storeKey, old.data, changed.storeKey, changed.data);
+  yield* put(clearSessionChanges());
+}
+
+/** A record that was prepared under the old identity, and in which nothing stands yet, belongs to the new one. */
+function* adoptNewRecord() {
+  const now = yield* state();
+  const patientId = selCurrentPatientId(now);
+  const sessionId = selCurrentPatientSessionId(now);
+  const user = selCurrentUser(now);
+  if (!patientId || !sessionId || !isTempSessionId(sessionId) || !user) return;
+  pushEditorsToModel();
+  const isOpen = sessionDataModel._storeSessionId === sessionId;
+  const record = (isOpen && sessionDataModel.dataToState()) || selCurrentPatientSession(now);
+  const isEmpty = !record?.summary && Object.keys(record?.data ?? {}).every((code) => code === "_");
+  if (!record || record.ownerId === user.ci || !isEmpty) return;
+  const owner = `${selCurrentUserIdentity(now)?.info.name ?? ""} [${user.ci.slice(-3)}]`;
+  yield* put(redSessionPartialUpdate({ patientId, sessionId, data: { ownerId: user.ci, owner } }));
+  const slice = selSession(yield* state(), patientId, sessionId);
+  if (isOpen && slice) sessionDataModel.pullFromStore(slice, patientId, sessionId);
+}
+
+function* workIdentityChanged() {
+  yield* call(adoptNewRecord);
+  yield* put(sagaPatientInfoRefresh());
+}
+
+// What the server sends
+
+/** Where something typed still waits to be saved, only the sections come over that the server changed. */
+export function* workPatientHrAltered({ patientId, hr }: { patientId: string; hr: Hr }) {
+  if (patientId !== selCurrentPatientId(yield* state()) || !hr?.id) return;
+  const sessionId = hr.id;
+  const record = apiToValues(hr);
+  const isOpen = sessionDataModel.refKey === buildRefKey("session", patientId, sessionId);
+  if (isOpen) pushEditorsToModel();
+  const isTyped = isOpen && sessionDataModel.hasUnsavedEdits;
+  if (isTyped) pushModelsToStore();
+  const now = yield* state();
+  const written = selSession(now, patientId, sessionId)?.data ?? {};
+  const isChanged = isTyped || selReduxStoreChanges(now).has(buildRefKey("session", patientId, sessionId));
+  const data: Partial<Hr> = isChanged
+    ? { data: mergeSections(written, lastSavedContent(sessionId) ?? written, record.data ?? {}) }
+    : record;
+  noteSaved(sessionId, record.data);
+  yield* put(redSessionPartialUpdate({ patientId, sessionId, data, refreshCurrent: false }));
+}
+
+interface PatientInfoChanged {
+  identity: string;
+  patientCode: string;
+  data: PatientSummary["@my"];
+}
+
+export function* workPatientInfoChanged({ identity, patientCode, data }: PatientInfoChanged) {
+  const now = yield* state();
+  if (identity !== selCurrentIdentity(now) || patientCode !== selCurrentPatient(now)?.code) return;
+  yield* put(redSetPatientInfo({ patientCode, data }));
+  yield* put(sagaCalculatePatientSummary({ patient: true, sessions: true }));
+  yield* put(sagaPatientCheckKapitovany());
+}
+
+interface OpenNewPatient {
+  code?: string;
+  lastName?: string;
+  firstName?: string;
+  zp?: string;
+}
+
+/** A patient whom another program of the practice works with. Of several hits, only the very one is opened. */
+export function* workOpenNewPatient({ code, lastName, firstName, zp }: OpenNewPatient) {
+  const wanted = String(code ?? "").replace(/"/g, "");
+  if (wanted) {
+    const { items = [] } = yield* call(searchOnHxMulti, [`@pacient  kod="${wanted}*" rc="${wanted}"`]);
+    const found =
+      items.length > 1 ? items.filter(({ payloadSlim }) => payloadSlim?.ids?.["code"] === wanted) : items;
+    const itemId = found.length === 1 ? found[0]?.itemId : undefined;
+    if (itemId) {
+      createCbGotoPatient(itemId, selPreferredPatientMode(yield* state()))();
+      return;
+    }
+  }
+  const words = [code, lastName, firstName, zp].filter(Boolean).join(" ");
+  yield* put(sagaSearchEmit({ query: `${words}${endCharacter}`, isOpen: true, focusEditor: true }));
+}
+
+function* warnOfPrescription() {
+  const user = selCurrentUser(yield* state());
+  const preference = user?.prefs["hr_show_recept_warning"];
+  if (user && !Number(preference ?? 0)) return;
+  blurActiveElement();
+  yield* call(prompt, { header: "Pozor", body: "Je nutné vytlačiť recept!", hasCancel: false });
+}
+
+// The table
+
+const ofPayload = (worker: Worker): Worker =>
+  function* startWorker({ payload }: UiAction) {
+    yield* call(worker, payload);
+  };
+
+/** Each action starts its worker, also while an earlier one runs. */
+const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
+  [sagaSwitchCurrentPatient, inTurn(ofPayload(workSagaSwitchCurrentPatient))],
+  [sagaSwitchCurrentSession, inTurn(ofPayload(workSagaSwitchCurrentSession))],
+  [sagaSwitchCurrentSessionDone, ofPayload(workSagaSwitchCurrentSessionDone)],
+  [sagaPrepareNewHr, inTurn(ofPayload(workSagaPrepareNewHr))],
+  [sagaReloadPatientIfExists, inTurn(ofPayload(workSagaReloadPatientIfExists))],
+  [sagaDisposePatientNow, inTurn(workSagaDisposePatientNow)],
+  [sagaNavigateToHr, ofPayload(workSagaNavigateToHR)],
+
+  [sagaPatientCheckKapitovany, ofPayload(workSagaPatientCheckKapitovany)],
+  [sagaPatientInfoUpdate, ofPayload(workSagaPatientInfoUpdate)],
+  [sagaPatientInfoRefresh, ofPayload(workSagaPatientInfoRefresh)],
+  [sagaShowPatientInfo, ofPayload(workSagaShowPatientInfo)],
+  [sagaDevBuildPatientInfo, workSagaDevBuildPatientInfo],
+  [cuIdentityChanged, workIdentityChanged],
+
+  [sagaCreatePatient, inTurn(ofPayload(workSagaCreatePatient))],
+  [sagaCreatePatientHx, ofPayload(workSagaCreatePatientHx)],
+  [sagaChangeCurrentPatientMode, ofPayload(workSagaChangeCurrentPatientMode)],
+  [sagaDevDeleteHrs, inTurn(ofPayload(workSagaDevDeleteHrs))],
+  [sagaDevDeletePatient, inTurn(ofPayload(workSagaDevDeletePatient))],
+  [sagaDevKillDoklady, workSagaDevKillDoklady],
+  [sagaDevFixHrs, hxFixHrs],
+
+  ["REMOTE_PATIENT_HR_ALTERED", ofPayload(workPatientHrAltered)],
+  ["REMOTE_PATIENT_INFO_CHANGED", ofPayload(workPatientInfoChanged)],
+  ["REMOTE_OPEN_NEW_PATIENT", ofPayload(workOpenNewPatient)],
+  ["REMOTE_SAGA_SESSION_R_WARNING", warnOfPrescription],
+];
+
+export default function* patientSagas() {
+  for (const [action, worker] of every) yield* takeEvery(action, worker);
+  yield* takeEvery(sagaCreatePatientDone, function* showAddress() {
+    yield* delay(200);
+    focusDemogrAdresa();
+  });
+
+  // A burst of changes is answered once, after the last of them.
+  const changes = [redPushModelsToStore, redSessionPartialUpdate];
+  yield* debounceWorkerLeading(changes, workSessionHasChanged, null, 800);
+  yield* debounceWorkerLeading(sagaCalculatePatientBilance, workSagaCalculatePatientBilance, null, 1000);
+  yield* debounceWorkerLeading(sagaHrIndex, () => recordIndex.index(), null, 2000);
+}

@@ -1,0 +1,119 @@
+/** Saving what is open: each form model alone, all of them, and everything that is typed at this moment. */
+import { call, put, select } from "typed-redux-saga";
+import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import {
+  patientDataModel,
+  pushModelsToStore,
+  type SessionData,
+  StoreModel,
+  sessionDataModel,
+  sessionReportingDataModel,
+} from "../models/index.ts";
+import type { RootState } from "../reducers/index.ts";
+import { selSession } from "../reducers/patient.ts";
+import {
+  redStoreChangeProcessed,
+  redStoreChangeSave,
+  selReduxStoreChanges,
+} from "../reducers/redux-store-changes.ts";
+import { hasErr } from "./apis/api-helpers.ts";
+import { currentKey, type PostModel, postToHx } from "./apis/hx-post.ts";
+import {
+  dispatchErrorMessage2Ui,
+  handlePostToHxErrorResponse,
+  workPushEditorsToModel,
+} from "./saga-helpers.ts";
+
+const models = [patientDataModel, sessionDataModel, sessionReportingDataModel];
+
+/** Saves what stands behind the key at once. What can't be saved waits in the queue, whatever becomes of the form. */
+function* push(key: string | null, model: PostModel, allowEmpty = false) {
+  if (!key) return true;
+  const queued = selReduxStoreChanges((yield* select()) as RootState).get(key);
+  const result = yield* call(postToHx, key, model, allowEmpty);
+  const savedKey = currentKey(key);
+  if (hasErr(result)) {
+    yield* put(redStoreChangeSave({ id: savedKey }));
+    yield* call(handlePostToHxErrorResponse, savedKey, result.err);
+    return false;
+  }
+  // What was written while this save ran stays queued.
+  if (queued) yield* put(redStoreChangeProcessed({ id: savedKey, changed: queued.changed }));
+  yield* call(dispatchErrorMessage2Ui, savedKey);
+  return true;
+}
+
+export function* workPushExplicitSessionModelToHx(model: SessionData, flush = true, allowEmpty = false) {
+  if (flush) yield* call(workPushEditorsToModel);
+  return yield* call(push, model.refKey, model, allowEmpty);
+}
+
+export function* workPushSessionModelToHx(flush = true) {
+  return yield* call(workPushExplicitSessionModelToHx, sessionDataModel, flush);
+}
+
+export function* workPushPatientModelToHx() {
+  return yield* call(push, patientDataModel.refKey, patientDataModel);
+}
+
+export function* workPushSessionReportingModelToHx(flush = true) {
+  if (flush) yield* call(workPushEditorsToModel);
+  return yield* call(push, sessionReportingDataModel.refKey, sessionReportingDataModel);
+}
+
+/** Saves a record as the store holds it. The server's id when this created it, false when it could not be saved. */
+export function* workPushSessionFromStoreToHx(patientKey: string, recordKey: string) {
+  const record = selSession((yield* select()) as RootState, patientKey, recordKey);
+  if (!record) return undefined;
+  const key = buildRefKey("session", patientKey, recordKey);
+  if (!(yield* call(push, key, new StoreModel(record)))) return false;
+  const savedAs = reduxChangeKeyToRef(currentKey(key)).secId;
+  return savedAs === recordKey ? undefined : savedAs;
+}
+
+/** True when patient, record and reporting copy are saved. What nobody wrote into stays as it is on the server. */
+export function* workPushModelsToHx(flush = false) {
+  try {
+    yield* call(workPushEditorsToModel);
+    let isSaved = true;
+    for (const model of models) {
+      if (model.id && !model.hasUnsavedEdits) continue;
+      if (flush) yield* call(workPushEditorsToModel);
+      isSaved = (yield* call(push, model.refKey, model)) && isSaved;
+    }
+    return isSaved;
+  } catch (err) {
+    return { err };
+  }
+}
+
+export function* workPushModelsToStore(session?: SessionData) {
+  yield* call(pushModelsToStore, session);
+}
+
+function* withFrozenModels(work: () => Generator) {
+  const frozen = models.filter((model) => !model.isFrozen());
+  for (const model of frozen) model.freeze();
+  try {
+    yield* call(work);
+  } finally {
+    for (const model of frozen) model.unfreeze();
+  }
+}
+
+/** What is typed goes to the models, the server and the store. */
+export function* workSagaSafeFlushModels() {
+  yield* call(workPushEditorsToModel);
+  yield* call(withFrozenModels, function* () {
+    yield* call(workPushModelsToHx);
+    yield* call(workPushModelsToStore);
+  });
+}
+
+/** The same without the server. */
+export function* workSagaSafeFlushEditorsToStore() {
+  yield* call(workPushEditorsToModel);
+  yield* call(withFrozenModels, function* () {
+    yield* call(workPushModelsToStore);
+  });
+}
