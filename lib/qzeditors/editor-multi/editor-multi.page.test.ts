@@ -62,6 +62,21 @@ describe("a visit", () => {
   });
 });
 
+describe("undo", () => {
+  it("takes back a word with the blank before it, and ends where the editor was entered", async () => {
+    const editor = await open();
+    await editor.type("Bolesti hlavy");
+    const seen = [];
+    for (let step = 0; step < 4; step++) {
+      await editor.press("Control+z");
+      seen.push(...(await editor.lines()));
+    }
+    expect(seen).toEqual(["t: Bolesti", "t:", "t:", "t:"]);
+    await editor.type("x").press("Control+Shift+Z");
+    expect(await editor.lines()).toEqual(["t: x"]);
+  });
+});
+
 describe("the value", () => {
   it("is empty for a new editor, which tells nobody of its text section", async () => {
     const editor = await shown.start();
@@ -137,6 +152,15 @@ describe("the caret", () => {
     }
   });
 
+  it("comes back from other fields of the page to where it was", async () => {
+    const editor = await open(three);
+    await editor.page.evaluate(() => document.body.prepend(document.createElement("input")));
+    await editor.press("ArrowDown");
+    await editor.page.locator("input").focus();
+    await editor.press("Tab");
+    expect(await editor.place()).toBe("t.t:|druhý");
+  });
+
   it("leaves a text upwards and downwards at its borders, and walks through fields with every arrow", async () => {
     const editor = await open(three);
     await editor.press("ArrowDown");
@@ -171,6 +195,20 @@ describe("text", () => {
       }, name);
       await editor.type("x").press("Delete");
     }
+    expect(await editor.lines()).toEqual(before);
+  });
+
+  it("is refused by a locked field from an input method too", async () => {
+    const editor = await open();
+    await editor.press("Control+2");
+    await editor.page.evaluate(() => {
+      const { editor: shown } = window.shown;
+      shown.focusEditable(shown.elEdit.querySelector("[data-name=payoff]") as HTMLElement);
+    });
+    const session = await editor.page.context().newCDPSession(editor.page);
+    const before = await editor.lines();
+    await session.send("Input.imeSetComposition", { text: "ó", selectionStart: 1, selectionEnd: 1 });
+    await session.send("Input.insertText", { text: "ó" });
     expect(await editor.lines()).toEqual(before);
   });
 

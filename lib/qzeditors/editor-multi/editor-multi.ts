@@ -255,11 +255,15 @@ export class EditorMultiCtl implements RecordEditor {
 
   handleFocus(): void {
     if (!this.undo.manager.hasUndo()) this.undo.restart();
-    const element = this.context.read();
-    if (element?.tagName === "SECTION") this.focusSection(element);
     setTimeout(() => {
-      const isBack = !this.context.element && !this.#isPressed && document.activeElement === this.elEdit;
-      if (isBack) this.context.update(undefined, true);
+      const isElsewhere = document.activeElement !== this.elEdit;
+      if (this.context.element || this.#isPressed || isElsewhere) return;
+      const element = this.context.read();
+      // From another field of the page the browser leads to the very beginning of the record.
+      const last = this.#lastFocused?.place.find();
+      if (last && last !== element) this.focus();
+      else if (element?.tagName === "SECTION") this.focusSection(element);
+      else this.context.update(undefined, true);
     });
   }
 

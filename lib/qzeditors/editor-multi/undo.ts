@@ -41,10 +41,11 @@ export class UndoHistory {
     if (this.#isOneStep || this.manager.isExecuting) return;
     const html = markup.read();
     const present = this.manager.commands[this.manager.index];
-    const isTyping = !force && /\S/.test(lastChar);
-    const isSameWord = isTyping && (this.#typedIn === undefined || this.#typedIn === context.element);
-    this.#typedIn = isTyping ? context.element : null;
-    if (present && isSame(present.html, html)) return;
+    const isSamePlace = this.#typedIn === undefined || this.#typedIn === context.element;
+    const isSameWord = !force && isSamePlace && /\S/.test(lastChar);
+    const isUnchanged = present && isSame(present.html, html);
+    if (force || !isUnchanged) this.#typedIn = force ? null : context.element;
+    if (isUnchanged) return;
     const snapshot: Snapshot = {
       html,
       selection: this.#readSelection(),
