@@ -21,14 +21,6 @@ export const isoDay = (day: Date): string =>
 export const slovakDay = (day: Date): string =>
   `${two(day.getDate())}.${two(day.getMonth() + 1)}.${day.getFullYear()}`;
 
-/** Local time with its offset from UTC: "2024-03-05T08:10:00+01:00". */
-export function localIso(time: Date): string {
-  const offset = -time.getTimezoneOffset();
-  const sign = offset < 0 ? "-" : "+";
-  const zone = `${sign}${two(Math.floor(Math.abs(offset) / 60))}:${two(Math.abs(offset) % 60)}`;
-  return `${isoDay(time)}T${two(time.getHours())}:${two(time.getMinutes())}:00${zone}`;
-}
-
 /**
  * A birth number with a right check digit (none for people born before 1954). The serial is moved on where the
  * nine digits leave a remainder of 10, which real numbers avoid.

@@ -1,4 +1,5 @@
-import { addDays, at, birthNumber, isoDay, localIso, workday } from "./calendar.ts";
+import { localIso } from "../shared/time-helper.ts";
+import { addDays, at, birthNumber, isoDay, workday } from "./calendar.ts";
 import {
   capitation,
   capitationEnd,

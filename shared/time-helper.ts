@@ -84,6 +84,14 @@ export function secondsToHMS(secs: number): string {
   return `${secondsToHM(secs)}:${twoDigits(Math.abs(secs) % 60)}`;
 }
 
+/** The local time with its offset from UTC: "2026-03-29T08:10:00+02:00"; nothing for an invalid date. */
+export function localIso(date: Date): string {
+  if (Number.isNaN(date.getTime())) return "";
+  const offset = -60 * date.getTimezoneOffset();
+  const clock = new Date(date.getTime() + offset * 1000).toISOString().slice(0, 19);
+  return clock + (offset < 0 ? "" : "+") + secondsToHM(offset);
+}
+
 /** Whole years of age on the reference date, today when none is given. */
 export function getAge(dateString: DateValue, refDate?: Date | null): number {
   const birth = toDate(dateString);

@@ -2,6 +2,7 @@
 export { accessToken } from "./access-token/model.ts";
 export { account } from "./account/model.ts";
 export { appointment } from "./appointment/model.ts";
+export { appointmentTypes } from "./appointment-types/model.ts";
 export { attachment } from "./attachment/model.ts";
 export { custom } from "./custom/model.ts";
 export { dashboard } from "./dashboard/model.ts";

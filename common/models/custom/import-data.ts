@@ -7,13 +7,8 @@ import { deliverTo, makeHxError } from "../../../lib/utils.ts";
 type Params = { [name: string]: unknown };
 type Importer = (file: UploadedFile, params: Params | undefined, call: Call) => Promise<unknown>;
 
-interface Calendar {
-  importIcal(path: string, params?: Params): Promise<unknown>;
-}
-
 const importers: { [type: string]: Importer } = {
-  ical: (file, params, { app }) =>
-    (app.models.appointment as unknown as Calendar).importIcal(file.path, params),
+  ical: (file, params, { app }) => app.models.appointment.importIcal(file.path, params),
 
   async "xlsx-patients"({ path, name }, params, { app, options, req }) {
     const notifier = new Notifier(app, "reimport", req, deliverTo.onlyForEmitter);

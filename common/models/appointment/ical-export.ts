@@ -1,0 +1,63 @@
+import { mkdir, rename, writeFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import ICAL from "ical.js";
+import { addDuration, formatDateTime } from "../../../lib/qzeditors/date-time.ts";
+import type { Instance, Model } from "../../../lib/rest/index.ts";
+import { makeHxError } from "../../../lib/utils.ts";
+import { htmlToText } from "../../../shared/html-text.ts";
+import { toDate } from "../../../shared/time-helper.ts";
+import type { Appointment } from "./model.ts";
+import { findInRange, loadPatients } from "./query.ts";
+
+const domain = "olva.example";
+const MONTHS = 3;
+const isDay = /^\d{4}-\d\d-\d\d$/;
+
+/** A day alone stays the day that it names, whatever the zone. */
+function localDay(value: string): Date {
+  const date = toDate(isDay.test(value) ? `${value}T00:00` : value);
+  if (Number.isNaN(date.getTime())) throw makeHxError(`"${value}" is not a date`);
+  return date;
+}
+
+export async function exportIcal(
+  model: Model<Appointment>,
+  dateFrom?: string,
+  dateTo?: string,
+  file = model.app.olvaPath("tmp", "appointments.ics"),
+): Promise<void> {
+  const from = dateFrom ? localDay(dateFrom) : new Date();
+  const to = dateTo ? localDay(dateTo) : addDuration(from, { months: MONTHS });
+  const [first, last] = [from, to].map((date) => formatDateTime(date, "YYYY-MM-DD")) as [string, string];
+  const appointments = await findInRange(model, first, last);
+  const patients = await loadPatients(model, appointments);
+
+  const calendar = new ICAL.Component("vcalendar");
+  calendar.addPropertyWithValue("version", "2.0");
+  calendar.addPropertyWithValue("prodid", `-//${domain}//Olva//SK`);
+  calendar.addPropertyWithValue("x-wr-calname", "Objednávky");
+  for (const appointment of appointments) {
+    const code = patients.get(appointment.ref?.patientId ?? "")?.code;
+    calendar.addSubcomponent(toEvent(appointment, code));
+  }
+  await mkdir(dirname(file), { recursive: true });
+  // Whoever reads the file meanwhile sees the old one whole.
+  await writeFile(`${file}.new`, `${calendar}\r\n`);
+  await rename(`${file}.new`, file);
+}
+
+function toEvent(appointment: Instance<Appointment>, code: string | undefined): ICAL.Component {
+  const { id, ref, start, end, title, description, type, patient } = appointment;
+  const event = new ICAL.Component("vevent");
+  const moment = (date: Date): ICAL.Time => ICAL.Time.fromJSDate(date, true);
+  event.addPropertyWithValue("uid", ref?.extId ?? `${id}@${domain}`);
+  event.addPropertyWithValue("dtstamp", moment(new Date()));
+  event.addPropertyWithValue("dtstart", moment(toDate(start)));
+  event.addPropertyWithValue("dtend", moment(toDate(end)));
+  event.addPropertyWithValue("summary", htmlToText(title));
+  if (description) event.addPropertyWithValue("description", htmlToText(description));
+  event.addPropertyWithValue("categories", type);
+  const attendee = event.addPropertyWithValue("attendee", `mailto:${code || "x"}@code`);
+  if (patient) attendee.setParameter("cn", patient);
+  return event;
+}

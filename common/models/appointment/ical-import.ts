@@ -1,0 +1,119 @@
+import { readFile } from "node:fs/promises";
+import ICAL from "ical.js";
+import type { ServerApp } from "../../../lib/application.ts";
+import { createLogger } from "../../../lib/logger.ts";
+import type { Model } from "../../../lib/rest/index.ts";
+import { makeHxError } from "../../../lib/utils.ts";
+import { fixCode, rcToFields } from "../../../shared/clever-utils.ts";
+import { appoTypes } from "../../../shared/cs.ts";
+import { isOn } from "../../../shared/scalar.ts";
+import { localIso } from "../../../shared/time-helper.ts";
+import { knowCentralEurope } from "./ical-zone.ts";
+import type { Appointment } from "./model.ts";
+
+export interface IcalParams {
+  /** The file writes "Name Surname", not "Surname Name". */
+  nameFirst?: boolean;
+}
+
+interface Booked {
+  id: string;
+  lastName?: string;
+  firstName?: string;
+}
+
+const SHORTEST = 5 * 60_000;
+const unknownName = "NEZNÁME";
+
+const log = createLogger("appointment");
+
+export async function importIcal(
+  model: Model<Appointment>,
+  filepath: string,
+  { nameFirst }: IcalParams = { nameFirst: true },
+  prefix = "",
+): Promise<void> {
+  for (const event of await readEvents(filepath)) {
+    const patient = await findOrCreatePatient(model.app, event, isOn(nameFirst));
+    const extId = prefix + idOf(event);
+    try {
+      await model.upsertWithWhere({ extId }, toAppointment(event, extId, patient));
+    } catch (error) {
+      log.error({ err: error }, "Could not upsert appointment with extId = %s", extId);
+    }
+  }
+}
+
+async function readEvents(filepath: string): Promise<ICAL.Event[]> {
+  knowCentralEurope();
+  try {
+    const parsed = ICAL.parse((await readFile(filepath, "utf8")).replace(/^\uFEFF/, ""));
+    // Some programs write a calendar for each event.
+    const calendars: object[][] = typeof parsed[0] === "string" ? [parsed] : parsed;
+    return calendars
+      .flatMap((calendar) => new ICAL.Component(calendar).getAllSubcomponents("vevent"))
+      .filter((component) => component.hasProperty("dtstart"))
+      .map((component) => new ICAL.Event(component, { exceptions: [] }));
+  } catch (error) {
+    throw makeHxError(`Kalendár sa nedá prečítať: ${(error as Error).message}`);
+  }
+}
+
+/** A moved date of a series bears the id of the whole series. */
+function idOf({ uid, recurrenceId, startDate, summary }: ICAL.Event): string {
+  const id = uid || `${startDate} ${summary}`;
+  return recurrenceId ? `${id}/${recurrenceId}` : id;
+}
+
+function toAppointment(event: ICAL.Event, extId: string, patient: Booked | undefined): Partial<Appointment> {
+  const start = event.startDate.toJSDate();
+  const end = event.endDate.toJSDate();
+  const type = event.component.getFirstPropertyValue("categories") || appoTypes[0]?.id;
+  const name = patient ? [patient.lastName, patient.firstName].filter(Boolean).join(" ") : "";
+  return {
+    title: event.summary || name || String(type),
+    type: String(type),
+    description: event.description ?? "",
+    start: localIso(start),
+    end: localIso(Number(end) === Number(start) ? new Date(start.getTime() + SHORTEST) : end),
+    patient: name,
+    ref: { extId, patientId: patient?.id ?? null },
+  };
+}
+
+/** The patient stands as "<code>@code" in the address of the only attendee, and "x" for nobody. */
+async function findOrCreatePatient(
+  { models }: ServerApp,
+  { attendees }: ICAL.Event,
+  nameFirst: boolean,
+): Promise<Booked | undefined> {
+  const [attendee] = attendees;
+  const [, number] = /^mailto:(.+)@code$/i.exec(String(attendee?.getFirstValue() ?? "")) ?? [];
+  if (!attendee || attendees.length > 1 || !number || fixCode(number) === "X") return undefined;
+  const { code, rc, gender, birthDate } = rcToFields(number);
+  try {
+    const known = await models.patient.findOne({ where: { code } });
+    if (known) return known;
+  } catch (error) {
+    log.error({ err: error }, "Could not search for patient by RC");
+  }
+  try {
+    return await models.patient.create({
+      code,
+      ...(rc && { rc, gender, birthDate: birthDate?.toISOString() }),
+      ...parseName([attendee.getParameter("cn")].flat()[0], nameFirst),
+    });
+  } catch (error) {
+    log.error({ err: error }, "Could not create patient");
+    return undefined;
+  }
+}
+
+const capitalize = (word: string): string =>
+  word.toLowerCase().replace(/(^|-)\p{L}/gu, (start) => start.toUpperCase());
+
+function parseName(commonName = "", nameFirst: boolean): { lastName: string; firstName: string } {
+  const words = commonName.replace(/^"|"$/g, "").split(/\s+/).filter(Boolean).map(capitalize);
+  const lastName = nameFirst ? words.pop() : words.shift();
+  return { lastName: lastName ?? unknownName, firstName: words.join(" ") || unknownName };
+}

@@ -1,0 +1,121 @@
+import type { OneAfterAnother } from "../../../lib/one-after-another.ts";
+import type { CallOptions, Instance, Model } from "../../../lib/rest/index.ts";
+import { makeHxError } from "../../../lib/utils.ts";
+import { HrHelper } from "../../../shared/hr-helper.ts";
+import { asNumber, asText, sameText } from "../../../shared/scalar.ts";
+import { localIso, toDate } from "../../../shared/time-helper.ts";
+import type { DekurzJSON } from "../../../shared/types/record.ts";
+import type { Appointment } from "./model.ts";
+
+/** What a record sends of its appointment section. */
+interface FromSession {
+  hrId?: string;
+  patientId: string;
+  objId: string;
+  /** The record's content, by section codes. */
+  section: DekurzJSON;
+}
+
+type Draft = Partial<Appointment> & { id?: string };
+type AppointmentModel = Model<Appointment>;
+
+interface Source {
+  build(model: AppointmentModel, data: object): Promise<Draft>;
+  /** The stored appointment that the data describe. */
+  findStored(model: AppointmentModel, data: object): Promise<Draft | undefined>;
+  findById(model: AppointmentModel, id: string): Promise<Instance<Appointment> | undefined>;
+}
+
+const findByObjId = (model: AppointmentModel, objId: string) => model.findOne({ where: { objId } });
+
+const sources: { [source: string]: Source } = {
+  session: {
+    build: (model, data) => fromSection(model, data as FromSession),
+    findStored: (model, data) => findByObjId(model, (data as FromSession).objId),
+    findById: findByObjId,
+  },
+  calendar: {
+    build: async (_model, data) => data,
+    findStored: async (_model, data) => data,
+    findById: (model, id) => model.findById(id),
+  },
+};
+
+function sourceOf(name: string): Source {
+  const source = Object.hasOwn(sources, name) ? sources[name] : undefined;
+  if (!source) throw makeHxError(`appo: unknown source '${name}'`);
+  return source;
+}
+
+export async function createFrom(
+  model: AppointmentModel,
+  source: string,
+  data: object,
+  options?: CallOptions,
+): Promise<Instance<Appointment>> {
+  return model.create(await sourceOf(source).build(model, data), options);
+}
+
+/** A section that is still being typed saves its appointment again and again: one at a time, or it gets several. */
+export async function replaceFrom(
+  model: AppointmentModel,
+  turns: OneAfterAnother,
+  source: string,
+  data: object,
+  options?: CallOptions,
+): Promise<Instance<Appointment>> {
+  const { build, findStored } = sourceOf(source);
+  const { id, objId } = data as Draft & Partial<FromSession>;
+  return turns.run(`${source} ${objId ?? id}`, async () => {
+    const draft = await build(model, data);
+    const stored = await findStored(model, data);
+    return stored?.id ? model.replaceById(stored.id, draft, options) : model.create(draft, options);
+  });
+}
+
+export async function deleteFrom(
+  model: AppointmentModel,
+  turns: OneAfterAnother,
+  source: string,
+  id: string,
+  options?: CallOptions,
+): Promise<{ count: number } | undefined> {
+  const { findById } = sourceOf(source);
+  return turns.run(`${source} ${id}`, async () => {
+    const found = await findById(model, id);
+    return found && { count: (await model.deleteById(found.id, options)) ? 1 : 0 };
+  });
+}
+
+async function fromSection(
+  { app }: AppointmentModel,
+  { hrId, patientId, objId, section: data }: FromSession,
+): Promise<Draft> {
+  const sections = new HrHelper({ data }).getSectionsByType("obj") || [];
+  const section = objId && sections.find((one) => sameText(one.getProperty("objId"), objId));
+  if (!section) throw makeHxError(`appo: missing section OBJ, objId: ${objId}`);
+  const booked = patientId ? await app.models.patient.findById(patientId) : undefined;
+  if (!booked) throw makeHxError(`appo: unknown patient '${patientId}'`);
+
+  const patient = [booked.lastName, booked.firstName].filter(Boolean).join(" ");
+  const start = toDate(section.getPropertyValueFromField("time") as string);
+  const minutes = asNumber(section.getValueFromField("duration"));
+  const typeText = section.print("type");
+  const draft: Draft = {
+    title: `${patient} - ${typeText}`,
+    type: asText(section.getPropertyValueFromField("type")) || typeText,
+    typeText,
+    start: localIso(start),
+    end: localIso(new Date(start.getTime() + minutes * 60_000)),
+    description: section.print("text"),
+    patient,
+    ref: { source: "session", ...(hrId && { hrId }), patientId, objId },
+  };
+  const cal = section.getPropertyValueFromField("cal");
+  if (cal) draft.cal = asText(cal);
+  for (const name of ["display", "style"] as const) {
+    const value = section.getValueFromField(name);
+    if (value) draft[name] = asNumber(value);
+  }
+  return draft;
+}
