@@ -21,9 +21,9 @@ type Behaviour =
   | { status: number; error: object };
 
 const readBody = async (request: IncomingMessage): Promise<unknown> => {
-  const chunks: Buffer[] = [];
-  for await (const chunk of request) chunks.push(chunk as Buffer);
-  const text = Buffer.concat(chunks).toString();
+  let text = "";
+  request.setEncoding("utf8");
+  for await (const chunk of request) text += chunk;
   return text && request.headers["content-type"]?.includes("json") ? JSON.parse(text) : text || undefined;
 };
 
