@@ -34,9 +34,10 @@ export async function importIcal(
   prefix = "",
 ): Promise<void> {
   for (const event of await readEvents(filepath)) {
-    const patient = await findOrCreatePatient(model.app, event, isOn(nameFirst));
-    const extId = prefix + idOf(event);
+    let extId = prefix + event.uid;
     try {
+      const patient = await findOrCreatePatient(model.app, event, isOn(nameFirst));
+      extId = prefix + idOf(event);
       await model.upsertWithWhere({ extId }, toAppointment(event, extId, patient));
     } catch (error) {
       log.error({ err: error }, "Could not upsert appointment with extId = %s", extId);
@@ -50,6 +51,7 @@ async function readEvents(filepath: string): Promise<ICAL.Event[]> {
     const parsed = ICAL.parse((await readFile(filepath, "utf8")).replace(/^\uFEFF/, ""));
     // Some programs write a calendar for each event.
     const calendars: object[][] = typeof parsed[0] === "string" ? [parsed] : parsed;
+    if (calendars.length === 0) throw new Error("je prázdny");
     return calendars
       .flatMap((calendar) => new ICAL.Component(calendar).getAllSubcomponents("vevent"))
       .filter((component) => component.hasProperty("dtstart"))

@@ -60,7 +60,9 @@ export const appointment = defineModel<Appointment, AppointmentOperations>({
       queryAppointments: (dateFrom, dateTo, patientData) =>
         queryAppointments(model, dateFrom, dateTo, patientData),
       exportIcal: (dateFrom, dateTo, file) => exportIcal(model, dateFrom, dateTo, file),
-      importIcal: (filepath, params, prefix) => importIcal(model, filepath, params, prefix),
+      // Two imports of one file at a time would store each event twice.
+      importIcal: (filepath, params, prefix) =>
+        turns.run("import", () => importIcal(model, filepath, params, prefix)),
     };
   },
 });
