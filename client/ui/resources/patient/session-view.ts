@@ -1,0 +1,23 @@
+/** What others ask of the view in which a visit record is written. */
+import { getVmRef, vmRegister } from "../../libs/ui-state.ts";
+
+/**
+ * `session.vue` registers itself with these members while it is shown, in the modes "session" and "split". The
+ * patient page mounts it as `<Session :patient-model="patientDataModel" />`.
+ */
+export interface SessionView {
+  /** Shows what the record model holds; without `force` only when that did not come from this editor. */
+  sync(force?: boolean): void;
+  /** Writes what is typed into the record model, and gives it; nothing when nothing could be read. */
+  pushEditorToModel(): string | undefined;
+  /** The same, and the record is queued for saving; with `force` it is saved at once. */
+  signalPushModelToHX(force?: boolean): void;
+  /** Whether the model holds the record that the editor shows; null while it shows none. */
+  isOkWithModel(): boolean | null;
+  /** At the next turn, unless a dialog is open by then. */
+  focusEditor(): void;
+}
+
+/** The view, false while no record is written. */
+export const getSessionView = (): SessionView | false =>
+  getVmRef(vmRegister.session) as unknown as SessionView | false;
