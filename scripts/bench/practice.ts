@@ -60,7 +60,7 @@ const FIRST_DAY = Date.UTC(2006, 0, 2);
 const DAYS = 20 * 365;
 
 /** Small and fast; good enough to spread test data. */
-function randomNumbers(seed: number): () => number {
+export function randomNumbers(seed: number): () => number {
   let state = seed >>> 0;
   return () => {
     state = (state + 0x6d2b79f5) >>> 0;

@@ -25,3 +25,7 @@ export function* slices<T>(items: Iterable<T>, size: number): Generator<T[]> {
   }
   if (slice.length > 0) yield slice;
 }
+
+/** The time that this share of them stays below. */
+export const percentile = (sorted: readonly number[], share: number): number =>
+  sorted[Math.floor(sorted.length * share)] ?? Number.NaN;

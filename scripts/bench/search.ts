@@ -1,0 +1,157 @@
+import MiniSearch from "minisearch";
+import { search } from "../../common/models/search/model.ts";
+import { pBulkDocs } from "../../lib/db/client.ts";
+import { importOlvaBundles } from "../../lib/sources/import-bundles.ts";
+import { Sources } from "../../lib/sources/index.ts";
+import { fold } from "../../lib/sources/text.ts";
+import { startClinicalApp } from "../../test/clinical-app.ts";
+import { makeBundles, type Row } from "../make-bundles.ts";
+import { practice, randomNumbers } from "./practice.ts";
+import { percentile, slices } from "./tools.ts";
+
+const syllables =
+  "al be ca di en fo gli he ib ja ko lo me ni ox pra qui ro sta tri um va xy zo pen lin dol mol".split(" ");
+const forms = ["tbl", "tbl flm", "cps", "sir", "sol inj", "ung", "gtt opo"];
+const parts = ["kolena", "ramena", "pľúc", "srdca", "žalúdka", "obličky", "oka", "ucha", "kože", "chrbtice"];
+const kinds = [
+  "Akútny zápal",
+  "Chronický zápal",
+  "Nádor",
+  "Poranenie",
+  "Alergia",
+  "Vred",
+  "Porucha",
+  "Bolesť",
+];
+
+/** As windows turn a typed line into a query: long words, and the first word with a digit as a code too. */
+function queryOf(list: string, typed: string): string | undefined {
+  const all = typed.split(" ").filter(Boolean);
+  const words = all.filter((word) => word.length > 2);
+  const code = all.find((word) => /\d/.test(word) && word.length > 1);
+  if (words.length === 0 && !code) return undefined;
+  const hints = (list === "pacient" ? ["kod", "rc"] : ["kod"]).map((hint) => `${hint}="${code}*"`);
+  return `@${list} ${words.join(" ")} ${code ? hints.join(" ") : ""}`;
+}
+
+const figures = (times: number[]) => {
+  times.sort((a, b) => a - b);
+  return [0.5, 0.99].map((share) => Number(percentile(times, share).toFixed(2)));
+};
+
+/**
+ * A practice's whole search, typed letter by letter: 1,000 lines over 40,000 drugs, 15,000 diagnoses and 30,000
+ * patients, beside a bare full-text index in memory.
+ */
+export async function benchSearch({
+  drugs = 40_000,
+  diagnoses = 15_000,
+  patients = 30_000,
+  lines = 1000,
+} = {}) {
+  const random = randomNumbers(3);
+  const one = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
+  const rest = await startClinicalApp({ models: [search] });
+  try {
+    const tables: { [list: string]: Row[] } = {
+      liek: Array.from({ length: drugs }, (_, place) => {
+        const name = [one(syllables), one(syllables), one(syllables)].join("").toUpperCase();
+        const dose = String(one([5, 10, 20, 40, 100, 250, 400, 500]));
+        const displayName = `${name} ${dose} | ${one(forms)} ${one([10, 30, 90])}x${dose} mg`;
+        const substance = `${one(syllables)}${one(syllables)}inum`;
+        return {
+          id: String(10_000 + place * 2),
+          displayName,
+          displaySubtitle: substance,
+          "ids.atc": `C${String(10 + (place % 90))}AA`,
+          "ids.ul": substance,
+          "props.dpl": String(place % 10),
+          "props.spUhr": one(["A", "I", "S"]),
+        };
+      }),
+      diagnoza: Array.from({ length: diagnoses }, (_, place) => ({
+        id: `${String.fromCharCode(65 + (place % 26))}${String(Math.floor(place / 260)).padStart(2, "0")}.${Math.floor(place / 26) % 10}`,
+        displayName: `${one(kinds)} ${one(parts)}, ${one(syllables)}${one(syllables)}`,
+      })),
+    };
+    const folder = rest.app.olvaPath("olva-data");
+    makeBundles(tables, folder);
+    rest.app.set("qzSources", new Sources(rest.app));
+    await importOlvaBundles(rest.app);
+    const people = [...practice({ patients, records: 0 })];
+    for (const docs of slices(people, 5000)) await pBulkDocs("ambdata", docs);
+
+    const texts: { [list: string]: { id: string; name: string; code: string }[] } = {
+      liek: tables["liek"]!.map(({ id = "", displayName = "" }) => ({ id, code: id, name: displayName })),
+      diagnoza: tables["diagnoza"]!.map(({ id = "", displayName = "" }) => ({
+        id,
+        code: id,
+        name: displayName,
+      })),
+      pacient: people.map((doc) => {
+        const { _id, code = "", lastName = "", firstName = "" } = doc as { [name: string]: string };
+        return { id: _id ?? "", code, name: `${lastName} ${firstName}` };
+      }),
+    };
+
+    const sources = rest.app.get("qzSources");
+    const memoryBefore = process.memoryUsage().rss;
+    const first = performance.now();
+    await sources.loadAll();
+    const firstLoad = performance.now() - first;
+    await sources.getSourceCtlBySourceId("pacient").checked();
+    for (const list of ["liek", "diagnoza"] as const) await sources.getSourceCtlBySourceId(list).stored();
+    const memory = process.memoryUsage().rss - memoryBefore;
+    const again = performance.now();
+    const fresh = new Sources(rest.app);
+    await fresh.loadAll();
+    const reload = performance.now() - again;
+    await fresh.getSourceCtlBySourceId("pacient").checked();
+
+    const bare = Object.fromEntries(
+      Object.entries(texts).map(([list, items]) => {
+        const index = new MiniSearch<(typeof items)[number]>({ fields: ["name", "code"], processTerm: fold });
+        index.addAll(items);
+        return [list, index];
+      }),
+    );
+
+    const times = { server: [] as number[], rest: [] as number[], bare: [] as number[] };
+    for (let line = 0; line < lines; line++) {
+      const list = one(["liek", "liek", "diagnoza", "pacient", "pacient"]);
+      const { name, code } = one(texts[list]!);
+      const [word = "", other = ""] = fold(name).split(" ");
+      const typed = one([`${word} ${other}`, word, `${word.slice(0, 4)} ${other}`, fold(code)]);
+      for (let length = 1; length <= typed.length; length++) {
+        const query = queryOf(list, typed.slice(0, length));
+        if (!query) continue;
+        let began = performance.now();
+        await sources.search([query]);
+        times.server.push(performance.now() - began);
+        began = performance.now();
+        await rest.get(`/search/multi?${new URLSearchParams({ "queries[]": query })}`);
+        times.rest.push(performance.now() - began);
+        began = performance.now();
+        bare[list]!.search(typed.slice(0, length), { prefix: true, combineWith: "AND" }).slice(0, 60);
+        times.bare.push(performance.now() - began);
+      }
+    }
+    const [half, most] = figures(times.server);
+    const [restHalf, restMost] = figures(times.rest);
+    const [bareHalf, bareMost] = figures(times.bare);
+    return {
+      queries: times.server.length,
+      "in the server, half, ms": half,
+      "in the server, 99 of 100, ms": most,
+      "whole REST answer, half, ms": restHalf,
+      "whole REST answer, 99 of 100, ms": restMost,
+      "bare full-text index, half, ms": bareHalf,
+      "bare full-text index, 99 of 100, ms": bareMost,
+      "memory of all lists, MB": Math.round(memory / 2 ** 20),
+      "first load, s": Number((firstLoad / 1000).toFixed(1)),
+      "load at a further start, s": Number((reload / 1000).toFixed(1)),
+    };
+  } finally {
+    await rest.close();
+  }
+}
