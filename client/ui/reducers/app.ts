@@ -40,11 +40,15 @@ export interface SpeedDialItem {
   icon?: string;
   keyShortcut?: string | readonly string[];
   isAvailable?: () => boolean;
-  tags?: readonly string[];
+  /** "special" hides a rarely used action until it is asked for. */
+  tags?: string | readonly string[];
+  /** "minor" is shown in grey. */
+  style?: string;
   class?: string;
   invisible?: boolean;
   isDefault?: boolean;
-  action: (event?: Event) => void;
+  /** False keeps the list open. */
+  action: (event?: Event) => unknown;
 }
 
 export interface SpeedDialData {

@@ -149,6 +149,10 @@ const initial: SearchState = ImmutableMap<SearchShape>({
 type Patch = Partial<SearchShape>;
 const put = (state: SearchState, patch: Patch): SearchState => state.merge(patch as never) as SearchState;
 
+/** A line that stays as it was is selected, so that typing replaces it. */
+const focusOf = ({ focusEditor = false, query }: Pick<SearchEmit, "focusEditor" | "query">) =>
+  focusEditor === true && query === undefined ? FOCUS_SELECT : focusEditor;
+
 const codeOf = (item: SearchItem): string | undefined => {
   const code = item.payloadSlim?.ids?.["code"];
   return code === undefined || code === null ? undefined : String(code);
@@ -163,7 +167,7 @@ export const search = createReducer<SearchState>(initial, (on) => {
     if (payload.query !== undefined) patch.query = [payload.query].flat().join(" ");
     const asksAnew = "context" in payload || "token" in payload || "follow" in payload;
     if (asksAnew && !("results" in payload)) patch.results = [];
-    if ("focusEditor" in payload) patch.focusEditor = payload.focusEditor ?? false;
+    if ("focusEditor" in payload) patch.focusEditor = focusOf(payload);
     if ("follow" in payload) {
       patch.follow = payload.follow ?? null;
       if (!payload.follow) patch.followParams = {};
@@ -200,10 +204,7 @@ export const search = createReducer<SearchState>(initial, (on) => {
     ]);
     if (payload.clear) patch.results = [];
     if (payload.query !== undefined) Object.assign(patch, { query: payload.query, results: [] });
-    if (payload.focusEditor !== undefined) {
-      const select = payload.focusEditor === true && payload.query === undefined;
-      patch.focusEditor = select ? FOCUS_SELECT : payload.focusEditor;
-    }
+    if (payload.focusEditor !== undefined) patch.focusEditor = focusOf(payload);
     if (payload.follow === false) Object.assign(patch, { follow: false, followParams: {} });
     return put(state, patch);
   });

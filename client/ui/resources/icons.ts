@@ -62,6 +62,7 @@ export const icons: { readonly [name: string]: string } = {
   perm_identity: mdi.mdiAccountOutline,
   person: mdi.mdiAccount,
   phone: mdi.mdiPhone,
+  phonelink_erase: mdi.mdiCheckboxMultipleBlankOutline,
   picture_in_picture: mdi.mdiPictureInPictureBottomRight,
   playlist_add_check: mdi.mdiPlaylistCheck,
   print: mdi.mdiPrinter,

@@ -76,7 +76,7 @@ const valueAt = (item: object, path: string): unknown =>
 function sorted(items: SearchItem[], tag: string, special: SearchEngineQuery["special"]): SearchItem[] {
   const { hore, dole }: { hore?: SearchHint; dole?: SearchHint } = special;
   const options = getSortingOptionsForSource(tag);
-  const option = options && options[(hore ?? dole)?.val ?? ""];
+  const option = options ? options[(hore ?? dole)?.val ?? ""] : undefined;
   if (!option) return items;
   const values = new Map(items.map((item) => [item, option.convert(valueAt(item, option.path))]));
   const ascending = [...items].sort((a, b) => (values.get(a) ?? 0) - (values.get(b) ?? 0));

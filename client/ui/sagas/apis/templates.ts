@@ -53,6 +53,8 @@ export const provideTemplateLanguage = (provided: Partial<TemplateLanguage>): vo
 /** Waits for the last of a row of changes from other workstations. */
 const indexDelay = 30_000;
 const retryDelay = 30_000;
+/** A server that is down is asked ever more rarely, but at least once a minute. */
+const nextDelay = (delay: number): number => Math.min(60_000, delay * 2 || 2000);
 const byTitle = new Intl.Collator("sk");
 
 function toItem({ id, doc }: TemplateRow): SearchItem {
@@ -196,7 +198,7 @@ const openRemote = ({ protocol, hostname }: URL): PouchDB.Database<TemplateRecor
 function followServer(remote: PouchDB.Database<TemplateRecord>): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   templates.db
-    .sync(remote, { live: true, retry: true })
+    .sync(remote, { live: true, retry: true, back_off_function: nextDelay })
     .on("change", ({ direction }) => {
       if (direction === "push") return;
       clearTimeout(timer);

@@ -1,0 +1,360 @@
+/**
+ * The search bar behind its template. It follows the search slice and writes its own state back there; what can be done
+ * with results stands in `result-actions.ts`.
+ */
+import { shallowReactive } from "vue";
+import { hotkeyMap } from "../../../configs/hotkey-map.ts";
+import { Store } from "../../../features/store-adaptor.ts";
+import {
+  EDITOR_FIELD_ACTION,
+  EVENT_SEARCH_BLUR,
+  EVENT_SEARCH_RESULT_SELECTED,
+  publish,
+} from "../../../libs/events.ts";
+import { matchesKey } from "../../../libs/keys.ts";
+import {
+  actionDropdownActive,
+  checkSpeedDialHotkeys,
+  qzDispatchUiMessage,
+} from "../../../libs/ui-helpers.ts";
+import { aSpeedDial, searchbarSpeedDialPath, statusBarMessage } from "../../../reducers/app.ts";
+import {
+  FOCUS_SELECT,
+  getEnrichableItemIds,
+  redSearchProcessed,
+  redSearchSaveUi,
+  type SearchItem,
+  type SearchState,
+  STATUS_EMITTED,
+  STATUS_RESPONDED,
+  sagaEnrichSearchResults,
+  sagaSearchEmit,
+  selSearchState,
+} from "../../../reducers/search.ts";
+import { actionDropdown } from "../../components/action-dropdown.ts";
+import { ResultActions } from "./result-actions.ts";
+
+/** What the bar needs of its elements. */
+export interface SearchBarView {
+  editor: {
+    focus(): void;
+    blur(): void;
+    select(): void;
+    isEditorDropdownOpen(): boolean;
+    closeEditorDropdownAndMoveCarretToTheEnd(): void;
+  };
+  /** Where menus open: at the line, at its button, at a row's button. */
+  lineElement(): Element | undefined;
+  createElement(): Element | undefined;
+  menuElement(index: number): Element | undefined;
+  showRow(index: number): void;
+  isSpeedDialOpen(): boolean;
+}
+
+const plain = (text: string): string => text.replaceAll("\u00a0", " ");
+const isSameLine = (a: string, b: string): boolean => plain(a).trim() === plain(b).trim();
+
+const pageLength = 10;
+const tooMany = "Našli sme priveľa výsledkov, upresnite vyhľadávaný výraz.";
+type SaveUi = Parameters<typeof redSearchSaveUi>[0];
+
+export class SearchBar {
+  readonly state = shallowReactive({
+    query: "",
+    isOpen: false,
+    isLoading: false,
+    focusedIndex: 0,
+    items: [] as readonly SearchItem[],
+    selectedIds: [] as readonly string[],
+    info: [] as readonly string[],
+    canEnrich: false,
+    /** A field waits for one of the results. */
+    hasToken: false,
+  });
+  readonly actions: ResultActions = new ResultActions(this);
+  private readonly store = Store.instance;
+  private slice: SearchState | undefined;
+  private heldToken: unknown = null;
+  /** The bar focuses its own line; that doesn't open it. */
+  private isFocusing = false;
+  private stop = (): void => {};
+  view!: SearchBarView;
+
+  attach(view: SearchBarView): void {
+    this.view = view;
+    this.stop = this.store.subscribe(() => this.follow());
+    this.follow();
+  }
+  detach(): void {
+    this.stop();
+  }
+
+  /** Other parts read these through the register of view models. */
+  get query(): string {
+    return this.state.query;
+  }
+  get token(): unknown {
+    return this.heldToken;
+  }
+  set token(token: unknown) {
+    this.heldToken = token;
+    this.state.hasToken = Boolean(token);
+  }
+
+  get focusedItem(): SearchItem | undefined {
+    return this.state.items[this.state.focusedIndex];
+  }
+  /** The line has changed since the shown rows were found: they are another patient's, another drug's. */
+  get isOutdated(): boolean {
+    return !isSameLine(this.state.query, this.slice?.get("query") ?? "");
+  }
+
+  saveUi(payload: SaveUi): void {
+    this.store.dispatch(redSearchSaveUi(payload));
+  }
+
+  // Following the store. Every dispatch runs this again, so all is taken over before the first one.
+
+  private follow(): void {
+    const slice = selSearchState(this.store.getState());
+    const old = this.slice;
+    if (slice === old) return;
+    this.slice = slice;
+    const { state } = this;
+    const hasChanged = (key: "query" | "results" | "selectedIds" | "error"): boolean =>
+      slice.get(key) !== old?.get(key);
+    const isResponse = slice.get("status") === STATUS_RESPONDED;
+    const writeBack: { -readonly [K in keyof SaveUi]: SaveUi[K] } = {};
+    const later: (() => void)[] = [];
+
+    if (slice.get("token")) {
+      this.token = slice.get("token");
+      writeBack.token = null;
+    } else if (slice.get("token") === false) this.token = null;
+
+    if (slice.get("focusEditor")) {
+      this.focusLine(slice.get("focusEditor") === FOCUS_SELECT);
+      writeBack.focusEditor = false;
+    }
+    state.isLoading = slice.get("status") === STATUS_EMITTED;
+    state.focusedIndex = slice.get("focusedIndex");
+    if (hasChanged("query") && !isSameLine(slice.get("query"), state.query)) state.query = slice.get("query");
+    if (hasChanged("results")) {
+      state.items = slice.get("results");
+      if (isResponse && slice.get("selectedIds").length) writeBack.selectedIds = [];
+    }
+    if (hasChanged("selectedIds")) {
+      state.selectedIds = slice.get("selectedIds");
+      later.push(() => this.actions.refreshSpeeddial(state.selectedIds));
+    }
+    const isCut = !slice.get("resultsAll") && slice.get("sources").some(({ all }) => all === false);
+    state.info = isCut ? [...slice.get("queryInfo"), tooMany] : slice.get("queryInfo");
+
+    const error = slice.get("error");
+    if (error && hasChanged("error")) later.push(() => this.say(error));
+    else if (!error && old?.get("error")) later.push(() => this.say());
+
+    if (isResponse) this.takeResponse(slice, later);
+    else if (state.isLoading) state.canEnrich = false;
+
+    const wasOpen = state.isOpen;
+    state.isOpen = slice.get("isOpen");
+    if (wasOpen && !state.isOpen) {
+      // A field that waits no longer would get whatever is found next.
+      this.token = null;
+      Object.assign(writeBack, { token: null, context: null, contextParams: null });
+      later.push(() => this.onClosed());
+    }
+    if (!wasOpen && state.isOpen) later.push(() => this.onOpened());
+
+    if (Object.keys(writeBack).length) this.saveUi(writeBack);
+    for (const step of later) step();
+  }
+
+  private say(text?: string): void {
+    this.store.dispatch(statusBarMessage(text ? { message: { text } } : undefined));
+  }
+
+  private takeResponse(slice: SearchState, later: (() => void)[]): void {
+    const [item, ...others] = slice.get("results");
+    const follow = slice.get("follow");
+    const isSpecial = item?.classId === "special";
+    this.state.canEnrich = getEnrichableItemIds(slice.get("results"), "pacient").length > 0;
+    // Processed first: the same answer must not be taken twice.
+    later.unshift(() => this.store.dispatch(redSearchProcessed()));
+    if (typeof follow === "string" && item && others.length === 0) {
+      const params = slice.get("followParams");
+      setTimeout(() => {
+        if (this.token && !isSpecial) return;
+        this.actions.execute(follow, item, params, !isSpecial);
+      });
+    }
+    const hasSearched = slice.get("query").trim() && slice.get("sources").length > 0 && !slice.get("error");
+    if (follow !== false && !item && hasSearched) {
+      later.push(() =>
+        qzDispatchUiMessage({ id: "search-empty", text: "Nenašli sa žiadne výsledky.", autoremove: 3000 }),
+      );
+    }
+  }
+
+  private onOpened(): void {
+    // What opened the bar may search by itself.
+    setTimeout(() => {
+      const { isOpen, isLoading, items, info, query } = this.state;
+      if (isOpen && !isLoading && items.length === 0 && info.length === 0 && query.trim()) this.search();
+    });
+    this.moveTo(this.state.focusedIndex);
+  }
+
+  private onClosed(): void {
+    actionDropdown.closeDropdown();
+    this.view.editor.blur();
+  }
+
+  // The line
+
+  focusLine(select = false): void {
+    setTimeout(() => {
+      this.isFocusing = true;
+      if (select) this.view.editor.select();
+      else this.view.editor.focus();
+      setTimeout(() => {
+        this.isFocusing = false;
+      });
+    });
+  }
+
+  onLineFocus(): void {
+    if (!this.state.isOpen && !this.isFocusing) this.saveUi({ isOpen: true });
+  }
+
+  search(rerun = false): void {
+    const { query, focusedIndex } = this.state;
+    this.store.dispatch(sagaSearchEmit({ query, focusedIndex, ...(rerun ? { rerun } : {}) }));
+  }
+
+  onTyped(text: string): void {
+    const old = this.state.query;
+    this.state.query = text;
+    if (plain(text) === plain(old)) return;
+    if (text.trim()) this.search();
+    else this.store.dispatch(sagaSearchEmit({ query: text, focusedIndex: 0, results: [] }));
+  }
+
+  enrich(): void {
+    if (!this.state.canEnrich) return;
+    this.state.canEnrich = false;
+    this.store.dispatch(sagaEnrichSearchResults());
+  }
+
+  // The rows
+
+  private moveTo(index: number): void {
+    const last = this.state.items.length - 1;
+    this.state.focusedIndex = index < 0 ? Math.max(0, last) : index > last ? 0 : index;
+    this.view.showRow(this.state.focusedIndex);
+  }
+
+  focusItem(delta: number): void {
+    this.moveTo(this.state.focusedIndex + delta);
+  }
+
+  private focusPage(delta: number): void {
+    const last = this.state.items.length - 1;
+    this.moveTo(Math.max(0, Math.min(last, this.state.focusedIndex + delta)));
+  }
+
+  clickItem(index: number): void {
+    actionDropdown.closeDropdown();
+    this.moveTo(index);
+  }
+
+  toggleSelection(index = this.state.focusedIndex): void {
+    const item = this.state.items[index];
+    if (!item?.itemId || item.disabled) return;
+    const { selectedIds, focusedIndex } = this.state;
+    const others = selectedIds.filter((id) => id !== item.itemId);
+    const isSelected = others.length < selectedIds.length;
+    this.saveUi({ selectedIds: isSelected ? others : [...selectedIds, item.itemId], focusedIndex });
+  }
+
+  clearSelection(): void {
+    this.saveUi({ selectedIds: [], focusedIndex: this.state.focusedIndex });
+  }
+
+  // Leaving
+
+  /** The field that opened the bar gets the result. */
+  doItemSelected(index = this.state.focusedIndex): void {
+    const item = this.state.items[index];
+    if (!item || item.disabled) return;
+    this.moveTo(index);
+    this.answer(item);
+    this.close();
+  }
+
+  private answer(item: SearchItem | null): void {
+    const { token } = this;
+    this.token = null;
+    if (!token) publish(EVENT_SEARCH_BLUR);
+    else {
+      // Prints carry functions, which no field could keep.
+      const copy = item && JSON.parse(JSON.stringify(item));
+      publish(EVENT_SEARCH_RESULT_SELECTED, { token, item: copy, ...(item ? { cachedItem: item } : {}) });
+    }
+  }
+
+  private close(): void {
+    this.saveUi({ focusedIndex: this.state.focusedIndex, isOpen: false });
+  }
+
+  /** A waiting field learns that it gets nothing; else, with `leave`, the page takes the focus back. */
+  uiDeactivate(leave: boolean): void {
+    if (this.token || leave) this.answer(null);
+    this.close();
+  }
+
+  // Keys
+
+  onKeydown(event: KeyboardEvent): void {
+    if (!this.state.isOpen) return;
+    const is = (name: keyof typeof hotkeyMap): boolean => matchesKey(event, hotkeyMap[name]);
+    if (this.view.editor.isEditorDropdownOpen()) {
+      if (!is("sbCloseEditorDropDownAndMoveCarretToEnd")) return;
+      this.view.editor.closeEditorDropdownAndMoveCarretToTheEnd();
+    } else if (actionDropdownActive() || this.view.isSpeedDialOpen() || !this.handleKey(event, is)) return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  private handleKey(event: KeyboardEvent, is: (name: keyof typeof hotkeyMap) => boolean): boolean {
+    const isSelecting = this.state.selectedIds.length > 0;
+    const hasRow = this.focusedItem !== undefined;
+    const isEnter = is("sbSelectFocusedItem") || is("sbDefaultAction");
+    // These rows don't belong to what the line says by now.
+    if (this.isOutdated && isEnter) this.search(true);
+    else if (is("sbEnrichResults")) this.enrich();
+    else if (is("sbCreateShowOptions")) this.actions.showCreateOptions();
+    else if (is("sbCreateNew")) this.actions.onCreateItem(event, false);
+    else if (is("sbCreateNewAlt")) this.actions.onCreateItem(event, true);
+    else if (is("sbSelectFocusedItem") && hasRow && this.token) this.doItemSelected();
+    else if (is("sbDeactivate")) this.uiDeactivate(true);
+    else if (is("sbMoveUp")) this.focusItem(-1);
+    else if (is("sbMoveDown")) this.focusItem(1);
+    else if (is("sbMovePageUp")) this.focusPage(-pageLength);
+    else if (is("sbMovePageDown")) this.focusPage(pageLength);
+    else if (is("sbGotoFirst")) this.moveTo(0);
+    else if (is("sbGotoLast")) this.moveTo(this.state.items.length - 1);
+    else if (is("sbSelectItem")) this.toggleSelection();
+    else if (is("searchSectionHistory")) {
+      publish(EDITOR_FIELD_ACTION, { executeOnOpenerField: true, data: { action: "search_history" } });
+    } else if (isSelecting) {
+      const items = aSpeedDial.getItems(this.store.getState(), searchbarSpeedDialPath);
+      return checkSpeedDialHotkeys(event, items) ?? false;
+    } else if (this.isOutdated) return false;
+    else if (is("sbShowAllActions")) this.actions.showAllActions();
+    else if (is("sbDefaultAction")) this.actions.executeDefaultAction();
+    else return this.actions.handleKeyOfItemsActions(event);
+    return true;
+  }
+}
