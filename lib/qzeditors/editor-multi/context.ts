@@ -26,6 +26,11 @@ export class EditingContext {
     return field && elEdit.contains(field) ? field : element;
   }
 
+  /** The host switches editing off, as for a closed record; clicks must not open anything there. */
+  #isEnabled(): boolean {
+    return this.#editor.elEdit.getAttribute("contenteditable") !== "false";
+  }
+
   /** The current field, bound to its element. */
   get field(): Field | undefined {
     if (this.#field && isField(this.element)) this.#field.node = this.element;
@@ -48,7 +53,7 @@ export class EditingContext {
   }
 
   update(event?: Event, fromOutside = false): void {
-    const element = this.read();
+    const element = this.#isEnabled() ? this.read() : undefined;
     if (!element) return;
     if (
       event instanceof KeyboardEvent &&
@@ -148,7 +153,7 @@ export class EditingContext {
   /** After a click: what was clicked outside of the fields leads into one. Icons have their own effect. */
   watchSelection(clicked?: Element): void {
     if (hasSelectedContent()) trimSelection();
-    if (hasSelectedContent() || clicked?.closest("aside")) return;
+    if (!this.#isEnabled() || hasSelectedContent() || clicked?.closest("aside")) return;
     const { moves } = this.#editor;
     // The caret itself never stands in a label.
     const element = clicked?.closest<HTMLElement>("label") ?? this.read();

@@ -198,6 +198,19 @@ describe("text", () => {
     expect(await editor.lines()).toEqual(before);
   });
 
+  it("stays as it is while the host has switched editing off", async () => {
+    const field =
+      '<div class="FieldBool hasActions" data-name="dispenzarizacia" data-prop-value="1">áno</div>';
+    const editor = await open(`<section data-type="td" data-x-id="1"><aside></aside>${field}</section>`);
+    await editor.page.evaluate(() => {
+      const { editor: shown } = window.shown;
+      shown.blur();
+      shown.elEdit.setAttribute("contenteditable", "false");
+    });
+    await editor.page.getByText("áno").dblclick();
+    expect(await editor.lines()).toEqual(["td: áno"]);
+  });
+
   it("is refused by a locked field from an input method too", async () => {
     const editor = await open();
     await editor.press("Control+2");
