@@ -50,7 +50,15 @@ export function forwardTemplates(remote: string): RequestListener {
       );
       return;
     }
-    const { host, origin, authorization, cookie, referer, ...headers } = req.headers;
+    const {
+      host,
+      origin,
+      authorization,
+      cookie,
+      referer,
+      "content-length": length,
+      ...headers
+    } = req.headers;
     const [path, query] = url.split(/\?(.*)/s);
     const parameters = new URLSearchParams(query);
     parameters.delete("access_token");
@@ -77,6 +85,9 @@ export function forwardTemplates(remote: string): RequestListener {
       else res.writeHead(502, { "Content-Type": "application/json" }).end('{"error":"bad_gateway"}\n');
     });
     res.on("close", () => forwarded.destroy());
-    req.pipe(forwarded);
+    // The guard has read some bodies already.
+    const { body } = req as { body?: unknown };
+    if (body === undefined) req.pipe(forwarded);
+    else forwarded.end(JSON.stringify(body));
   };
 }

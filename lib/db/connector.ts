@@ -157,10 +157,15 @@ export function createConnector(open: OpenDatabase = openDatabase): Connector {
       for (const [database, designs] of byDatabase(models)) {
         const db = open(database);
         await createIfMissing(db);
-        const changes = await Promise.all(
-          Object.entries(designs).map(([name, design]) => storeDesign(db, name, design)),
-        );
-        if (changes.includes(true)) await db.viewCleanup();
+        const changed: string[] = [];
+        for (const [name, design] of Object.entries(designs)) {
+          if (!(await storeDesign(db, name, design))) continue;
+          changed.push(...Object.keys(design.views).map((view) => `${name}/${view}`));
+        }
+        if (changed.length === 0) continue;
+        await db.viewCleanup();
+        // Over all records this takes a minute, better now than when the first patient stands at the desk.
+        await Promise.all(changed.map((view) => db.query(view, { limit: 0 })));
       }
     },
 

@@ -17,6 +17,7 @@ interface AllDocsOptions {
   attachments?: boolean;
   conflicts?: boolean;
   deleted?: string;
+  update_seq?: boolean;
 }
 
 interface AllDocsResult {
@@ -114,8 +115,8 @@ function readTogether(db: Adapter): void {
   };
 
   db._allDocs = (options, callback) => {
-    const { keys, include_docs, attachments, conflicts, deleted } = options;
-    const isPlain = !attachments && !conflicts && !deleted;
+    const { keys, include_docs, attachments, conflicts, deleted, update_seq } = options;
+    const isPlain = !attachments && !conflicts && !deleted && !update_seq;
     if (!isPlain || !(keys || include_docs)) return allDocs.call(db, options, callback);
     const reading = keys ? byKeys(keys, options) : byRange(options);
     reading.then(

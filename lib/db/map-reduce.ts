@@ -110,6 +110,7 @@ interface Queried {
   adapter: string;
   info(): Promise<{ update_seq: number | string }>;
   get(id: string): Promise<unknown>;
+  _cachedViews?: { [signature: string]: unknown };
 }
 type Query = (
   this: Queried,
@@ -127,11 +128,18 @@ const stock: { query: Query; viewCleanup: unknown } = createAbstractMapReduce(
 
 interface Known {
   seq: number | string;
-  design: unknown;
+  design: { views: { [view: string]: { map: string; reduce?: string } } };
+  index: unknown;
 }
 
 /** For each open database, what was known of a view when it was last asked. */
 const indexed = new WeakMap<Queried, Map<string, Known>>();
+
+/** The index that the library keeps open for a view; none after it was removed. */
+function openIndex(database: Queried, view: string, design: Known["design"]): unknown {
+  const { map, reduce } = design.views[view.split("/").at(-1)!] ?? {};
+  return database._cachedViews?.[`${map}${reduce || "undefined"}undefined`];
+}
 
 /**
  * Without a write since its last answer a view needs neither its design document nor a look for changes, which
@@ -145,13 +153,14 @@ const query: Query = async function (view, options = {}, callback) {
   indexed.set(this, views);
   const { update_seq: seq } = await this.info();
   const known = views.get(view);
-  if (known?.seq === seq) {
-    const unchanged = Object.create(this, { get: { value: async () => known.design } });
+  if (known?.seq === seq && known.index && known.index === openIndex(this, view, known.design)) {
+    const get = async (id: string) => (id.startsWith("_design/") ? known.design : this.get(id));
+    const unchanged = Object.create(this, { get: { value: get } });
     return stock.query.call(unchanged, view, { ...options, stale: "ok" });
   }
-  const design = await this.get(`_design/${view.split("/")[0]}`);
+  const design = (await this.get(`_design/${view.split("/")[0]}`)) as Known["design"];
   const result = await stock.query.call(this, view, options);
-  views.set(view, { seq, design });
+  views.set(view, { seq, design, index: openIndex(this, view, design) });
   return result;
 };
 
@@ -168,11 +177,6 @@ export function closeWithIndexes(database: WithIndexes): void {
     const closing = open.map(async (index) => (await index).db.close());
     void Promise.allSettled(closing).then(() => close.call(database, callback));
   };
-}
-
-/** After indexes were removed behind the back of an open database. */
-export function forgetIndexes(database: object): void {
-  indexed.delete(database as Queried);
 }
 
 /** Views for the database library. The index folders are named as the stock library names them. */

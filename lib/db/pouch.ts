@@ -58,6 +58,7 @@ export type PouchOptions = { [option: string]: unknown };
 export interface PouchConstructor {
   new (name: string, options?: PouchOptions): Database;
   readonly prototype: Database;
+  fetch(url: string, options?: object): Promise<Response>;
   setMaxListeners(count: number): void;
   defaults(options: PouchOptions): PouchConstructor;
   plugin(plugin: unknown): PouchConstructor;
@@ -151,7 +152,31 @@ export async function createIfMissing(db: Database): Promise<void> {
 /** Opens the databases of a CouchDB-compatible server. It doesn't make missing ones. */
 export function remoteDatabases(url: string): OpenDatabase {
   const base = url.replace(/\/+$/, "");
-  return cached(
-    (name) => new Pouch(`${base}/${encodeURIComponent(name)}`, { adapter: "http", skip_setup: true }),
-  );
+  let named: Promise<boolean> | undefined;
+
+  /** Our own database server takes names as they are, CouchDB refuses capital letters. */
+  const takesCapitals = async (headers: Headers): Promise<boolean> => {
+    const { protocol, host, pathname } = new URL(`${base}/`);
+    const answer = await Pouch.fetch(`${protocol}//${host}${pathname}`, { headers });
+    return "express-pouchdb" in ((await answer.json()) as object);
+  };
+
+  return cached((name) => {
+    const address = `${base}/${encodeURIComponent(name)}`;
+    const options = { adapter: "http", skip_setup: true };
+    if (name === name.toLowerCase()) return new Pouch(address, options);
+    const lowered = name.replace(/[A-Z]/g, (letter) => `$${letter.toLowerCase()}`);
+    const fetch = async (path: string, init: { headers: Headers }) => {
+      named ??= takesCapitals(init.headers);
+      const isTaken = await named.catch((error) => {
+        named = undefined;
+        throw error;
+      });
+      const place = isTaken
+        ? path
+        : path.replace(`/${encodeURIComponent(name)}/`, () => `/${encodeURIComponent(lowered)}/`);
+      return Pouch.fetch(place, init);
+    };
+    return new Pouch(address, { ...options, fetch });
+  });
 }

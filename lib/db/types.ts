@@ -91,7 +91,7 @@ export interface Connector {
   remove(model: ModelSource, id: string): Promise<boolean>;
   /** Count of removed documents. Without `where` all of the model's tag go; an empty one fails. */
   removeAll(model: ModelSource, where: Where | undefined): Promise<number>;
-  /** Makes the models' databases where missing and brings their design documents up to the definitions. */
+  /** Makes the models' databases where missing and brings their design documents up to the definitions; changed views are built. */
   autoupdate(models: readonly ModelSource[]): Promise<void>;
   /** True when `autoupdate` would change nothing. */
   isActual(models: readonly ModelSource[]): Promise<boolean>;

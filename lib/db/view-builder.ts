@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { collate, normalizeKey, toIndexableString } from "pouchdb-collate";
 import { createLogger } from "../logger.ts";
 import { storeDesign } from "./design-docs.ts";
-import { forgetIndexes, rowsOf } from "./map-reduce.ts";
+import { rowsOf } from "./map-reduce.ts";
 import type { Database, OpenDatabase } from "./pouch.ts";
 import { statusOf } from "./store-error.ts";
 import type { DesignDoc, StoredDoc } from "./types.ts";
@@ -113,7 +113,6 @@ async function dropIndexes(db: Database, views: StoredView[]): Promise<void> {
   const options = (db as unknown as { __opts: object }).__opts;
   const names = new Set(views.flatMap(({ name }) => Object.keys(indexes[name] ?? {})));
   await Promise.all([...names].map((name) => new Storage(name, options).destroy()));
-  forgetIndexes(db);
 }
 
 /** One index of any database counts: whether views are there is decided by the folder's listing alone. */
