@@ -1,4 +1,6 @@
 /** The storage alone, in a process of its own, with the work that `databases.ts` gives the data server. */
+import { readdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import { createStorage, type Database, storageKind } from "../../lib/db/pouch.ts";
 import type { StoredDoc } from "../../lib/db/types.ts";
 import { median, seconds } from "./tools.ts";
@@ -43,21 +45,14 @@ async function measure(work: Work): Promise<Results & { building: number }> {
     memory: process.memoryUsage().rss / 2 ** 20,
   };
 
-  // The same documents once more without indexes, which the library then builds one by one.
-  const copy = new Storage("copy");
-  for (let after = ""; ; ) {
-    const { rows } = await db.allDocs({
-      startkey: after,
-      skip: after ? 1 : 0,
-      limit: 2000,
-      include_docs: true,
-    });
-    if (rows.length === 0) break;
-    await copy.bulkDocs(rows.map(({ doc }) => ({ ...doc, _rev: undefined })));
-    after = rows.at(-1)!.id;
+  // Without indexes the library builds them one by one, each on its first query.
+  await db.close();
+  for (const name of readdirSync(work.folder)) {
+    if (name.includes("ambdata-mrview-")) rmSync(join(work.folder, name), { recursive: true });
   }
+  const fresh = new Storage("ambdata");
   const building = await seconds(async () => {
-    for (const view of work.views) await copy.query(view, { limit: 0 });
+    for (const view of work.views) await fresh.query(view, { limit: 0 });
   });
   return { ...results, building };
 }

@@ -15,7 +15,8 @@ import type { Results, Work } from "./bare-storage.ts";
 import { busyDay, practice } from "./practice.ts";
 import { median, seconds, slices } from "./tools.ts";
 
-const PATIENTS = 3000;
+/** Twenty years: 3,000 patients with 200,000 records. */
+const RECORDS_PER_PATIENT = 200_000 / 3000;
 const SAMPLES = 200;
 const BULK = 2000;
 
@@ -70,7 +71,10 @@ async function prepare(
   const db = new Storage("ambdata");
   const patients: string[] = [];
   const visits: string[] = [];
-  for (const docs of slices(practice({ patients: PATIENTS, records }), BULK)) {
+  for (const docs of slices(
+    practice({ patients: Math.ceil(records / RECORDS_PER_PATIENT), records }),
+    BULK,
+  )) {
     await db.bulkDocs(docs);
     for (const { _id, loopbackModel } of docs.slice(0, SAMPLES)) {
       const samples = loopbackModel === "patient" ? patients : visits;

@@ -24,7 +24,7 @@ export default async function (app: ServerApp): Promise<void> {
 
   const folder = app.olvaPath("pouchdb");
   await mkdir(folder, { recursive: true });
-  app.forUI("cesta k databáze:", folder);
+  app.forUI(`cesta k databáze: ${folder}`);
 
   const options = ["--db-path", folder, "--port", String(port), "--fauxton"];
   if (adapter) options.push("--adapter", adapter);

@@ -28,7 +28,7 @@ export default async function (app: ServerApp): Promise<void> {
   if (app.get("qz").forkDbServer) return;
 
   const folder = app.olvaPath("pouchdb");
-  app.forUI("cesta k databáze:", folder);
+  app.forUI(`cesta k databáze: ${folder}`);
   const drop = mayDrop(app);
   if (drop) log.warn("dropping ambdata becasue 'db_drop = true'");
   const Storage = await openStorage({ folder, adapter, drop });
