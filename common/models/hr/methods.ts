@@ -1,5 +1,7 @@
+import { demand } from "../../../lib/permission.ts";
 import { arg, method } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
+import { bulkProcedures } from "../../../shared/bulk-procedures.ts";
 import { mergeHrReporting } from "../../../shared/clever-data.ts";
 import { HrHelper } from "../../../shared/hr-helper.ts";
 import type { Hr } from "../../../shared/types/record.ts";
@@ -20,6 +22,23 @@ export const queryHrs = method({
     enrich: arg.boolean().default(true),
   },
   handler: (query, { app }) => app.models.hr.queryHrs(query),
+});
+
+export const testHrs = method({
+  route: "GET /test",
+  accepts: {
+    examinedFrom: arg.string(),
+    examinedUntil: arg.string(),
+    billTo: arg.string().optional(),
+    patientId: arg.string().optional(),
+    procedure: arg.string(),
+    allowWrite: arg.boolean().default(false),
+  },
+  handler: async ({ procedure, allowWrite, ...query }, call) => {
+    await demand(call, { roles: ["admin"] });
+    await demand(call, bulkProcedures.find(({ code }) => code === procedure)?.perm);
+    return call.app.models.hr.testHrs(query, procedure, allowWrite);
+  },
 });
 
 export const insertHrByPatientCode = method({

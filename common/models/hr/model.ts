@@ -8,17 +8,21 @@ import {
   type Instance,
   type Model,
 } from "../../../lib/rest/index.ts";
+import { runProcedure } from "../../../lib/tests/run.ts";
+import type { TestReport } from "../../../lib/tests/types.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { type AlterTask, alterRecord, alterRecords } from "./alter.ts";
 import { changeUnderWay, endChange, onChanged, takeOver } from "./close.ts";
 import { applyCmd, type HrCommand } from "./commands.ts";
 import { afterDelete, afterSave, beforeSave, isoTime } from "./hooks.ts";
 import * as methods from "./methods.ts";
-import { type HrQuery, type QueriedHr, queryHrs } from "./query.ts";
+import { type HrQuery, type QueriedHr, queryHrs, readStored } from "./query.ts";
 import { batchLoadHrReporting, type StreamedHr, streamFind } from "./streams.ts";
 
 export interface HrOperations {
   queryHrs(query: HrQuery): Promise<QueriedHr[]>;
+  /** Runs the named bulk procedure over the records of the query; without `allowWrite` it only reports. */
+  testHrs(query: HrQuery, procedure: string, allowWrite?: boolean): Promise<TestReport | [string]>;
   /** One alteration of one record; gives the record as it is stored then. */
   doAlter(task: AlterTask, options?: CallOptions): Promise<Instance<Hr>>;
   /** Alterations one after another, up to the first failure. */
@@ -68,6 +72,8 @@ export const hr = defineModel<Hr, HrOperations>({
     return {
       ...writesOfRecords(model, turns),
       queryHrs: (query) => queryHrs(model, query),
+      testHrs: (query, procedure, allowWrite = false) =>
+        runProcedure(model.app, procedure, readStored(model, query), allowWrite),
       doAlter: (task, options) => alterRecord(model, turns, task, options),
       alterHr: (tasks, speakToUi, options) => alterRecords(model, turns, tasks, speakToUi, options),
       applyCmd: (command, options) => applyCmd(model, command, options),

@@ -2,7 +2,9 @@ import type { ServerApp } from "../../../lib/application.ts";
 import { rangeEnd, rangeStart } from "../../../lib/day-range.ts";
 import { queryView } from "../../../lib/db/client.ts";
 import { createLogger } from "../../../lib/logger.ts";
+import { pAllDocs, pQueryView } from "../../../lib/model-helper.ts";
 import type { Instance, Model } from "../../../lib/rest/index.ts";
+import type { StoredHr } from "../../../lib/tests/types.ts";
 import { buildCsLekarId } from "../../../shared/clever-data.ts";
 import { hrStates } from "../../../shared/cs.ts";
 import { asText, sameText } from "../../../shared/scalar.ts";
@@ -39,6 +41,8 @@ export type QueriedHr = Instance<Hr> & {
   _patient?: Partial<Pick<Patient, (typeof patientFields)[number]>>;
   _ownerName?: string;
 };
+
+const RECORDS = 200;
 
 /** What the query needs of the search sources. */
 interface Source {
@@ -85,6 +89,20 @@ export async function queryHrs(hr: Model<Hr>, query: HrQuery): Promise<QueriedHr
   const known = records.filter(({ _patient }) => _patient);
   await addPrices(app, known);
   return known;
+}
+
+/** The records of a query as they are stored, in the order of the visits: a few at a time, as there may be years of them. */
+export async function* readStored(hr: Model<Hr>, query: HrQuery): AsyncGenerator<StoredHr[]> {
+  const { rows } = await pQueryView(hr, "byDate", {
+    startkey: rangeStart(query.examinedFrom),
+    endkey: rangeEnd(query.examinedUntil),
+  });
+  const ids = rows.flatMap(({ id, value }) => (query.patientId && value !== query.patientId ? [] : id));
+  for (let start = 0; start < ids.length; start += RECORDS) {
+    const page = await pAllDocs(hr, { keys: ids.slice(start, start + RECORDS), include_docs: true });
+    const records = page.rows.flatMap(({ doc }) => (doc && !doc._deleted ? [doc as StoredHr] : []));
+    yield records.filter((record) => isWanted(record, query));
+  }
 }
 
 function isWanted(record: Hr, { patientId, ownerId, billTo, hrState }: HrQuery): boolean {

@@ -9,7 +9,8 @@ import { exportPatient as doExport } from "../../../lib/patient-imports/export.t
 import { importPatient as doImport } from "../../../lib/patient-imports/import.ts";
 import { importPatientsFast } from "../../../lib/patient-imports/import-fast.ts";
 import { type ReimportParams, reimportPatients } from "../../../lib/patient-imports/reimport.ts";
-import { arg, type Call, method, RestError } from "../../../lib/rest/index.ts";
+import { demand } from "../../../lib/permission.ts";
+import { arg, method } from "../../../lib/rest/index.ts";
 import { deliverTo } from "../../../lib/utils.ts";
 import { queryPatient as find } from "./query.ts";
 
@@ -23,21 +24,10 @@ export const postRekap = method({
     dryRun: arg.boolean().default(true),
   },
   handler: async (move, call) => {
-    await onlyForAdmin(call);
+    await demand(call, { roles: ["admin"] });
     return recapitate(call.app, move, call.req);
   },
 });
-
-/** Demands the role "admin" in the identity in which the caller works. */
-async function onlyForAdmin({ app, options }: Call): Promise<void> {
-  const userId = options.accessToken?.userId;
-  // The access control is off: a call of the server's own tools.
-  if (!userId) return;
-  const { account } = app.models;
-  const { identity } = options;
-  if (identity && account.hasAnyRole(await account.getById(userId), identity, ["admin"])) return;
-  throw new RestError(403, "Access Denied", "AccessDenied");
-}
 
 export const importPatientFast = method({
   route: "POST /import-fast",
