@@ -16,10 +16,10 @@ import { patientDataModel, sessionDataModel, sessionReportingDataModel } from ".
 import { redSetHolidays } from "./reducers/appointments.ts";
 import { cuLoaded } from "./reducers/current-user.ts";
 import { rootReducer } from "./reducers/index.ts";
-import { selCurrentPatientId } from "./reducers/patient.ts";
 import { sagaStoreForceProcessing } from "./reducers/redux-store-changes.ts";
 import { hotkeys } from "./resources/hotkeys/hotkeys.ts";
 import Shell from "./resources/navigation/shell.vue";
+import { activatePatientPage } from "./resources/patient/activation.ts";
 import { configureEndpoint, endpointUrl } from "./sagas/apis/endpoint.ts";
 import { unsavedKeys } from "./sagas/apis/hx-post.ts";
 import rootSaga from "./sagas/index.ts";
@@ -84,13 +84,11 @@ export async function startShell(login: Login): Promise<Component> {
     flushEditors();
     return true;
   });
+  router.addStep(activatePatientPage);
   router.addStep(resetLayout);
   router.onNavigated(({ title }) => {
     document.title = `${title} – Olva`;
   });
-  router.addStep(({ config }) =>
-    config.name === "patient" && !selCurrentPatientId(Store.instance.getState()) ? { route: "stack" } : true,
-  );
   router.start();
   await showFirstPage();
   return Shell;

@@ -17,6 +17,10 @@ const searchHint =
 /** Views mark their elements by `data-hint`; the first entry that fits counts. */
 const hints: { readonly [tag: string]: readonly Hint[] } = {
   INPUT: [
+    {
+      selector: '[data-hint="searchable"]',
+      text: "Stlačte <kbd>ctrl</kbd>+<kbd>medzera</kbd> ak chcete údaj vyhľadať",
+    },
     { selector: '[data-hint="patient.telephone"]', text: "Telefonné číslo píšte v tvare +421905123123" },
     { selector: '[data-hint="patient.rc"]', text: "Rodné číslo píšte bez lomítka." },
     {

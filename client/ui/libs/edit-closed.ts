@@ -4,9 +4,10 @@ let isAllowed = false;
 export const allowEditClosed = (): void => {
   isAllowed = true;
 };
-export const clearEditClosed = (): boolean => {
+
+/** Whether it was given; asking uses it up. */
+export function takeEditClosed(): boolean {
   const wasAllowed = isAllowed;
   isAllowed = false;
   return wasAllowed;
-};
-export const canEditClosed = (): boolean => isAllowed;
+}

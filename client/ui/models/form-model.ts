@@ -16,19 +16,21 @@ const isSame = (a: unknown, b: unknown): boolean =>
  * server changed meanwhile is not undone by a form that merely showed it.
  */
 export abstract class FormModel<F extends Fields, S extends object> {
-  /** Id on the server; none until the first save. */
-  id: string | null = null;
-  _storePatientId: string | null = null;
-  _modified = false;
-
   /** The fields, for templates and watchers. */
   readonly values: F;
 
+  /** What templates follow beside the fields. */
+  private readonly marks = shallowReactive({
+    id: null as string | null,
+    patientId: null as string | null,
+    binding: 0,
+    /** Counts the edits, so that a save knows whether it still was the latest when it ended. */
+    edits: 0,
+    savedEdits: 0,
+  });
+
   private readonly names: readonly (keyof F & string)[];
   private readonly empty: F;
-  /** Counts the edits, so that a save knows whether it still was the latest when it ended. */
-  private edits = 0;
-  private savedEdits = 0;
   private frozen = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
   /** The slice as it was pulled last. */
@@ -55,21 +57,44 @@ export abstract class FormModel<F extends Fields, S extends object> {
   private edit(name: keyof F & string, value: F[keyof F & string]): void {
     if (isSame(this.values[name], value)) return;
     this.values[name] = value;
-    this._modified = true;
-    this.edits++;
+    this.marks.edits++;
     this.schedule();
+  }
+
+  /** Id on the server; none until the first save. */
+  get id(): string | null {
+    return this.marks.id;
+  }
+  set id(id: string | null) {
+    this.marks.id = id;
+  }
+
+  /** Store key of the patient; none while the model is bound to nothing. */
+  get _storePatientId(): string | null {
+    return this.marks.patientId;
+  }
+  set _storePatientId(key: string | null) {
+    this.marks.patientId = key;
+  }
+
+  /** Another number for every document that was bound; a document that gets its server id keeps it. */
+  get binding(): number {
+    return this.marks.binding;
   }
 
   /** Something was typed that no save has taken to the server yet. */
   get hasUnsavedEdits(): boolean {
-    return this.edits !== this.savedEdits;
+    return this.marks.edits !== this.marks.savedEdits;
+  }
+  get _modified(): boolean {
+    return this.hasUnsavedEdits;
   }
 
   /** Call it when a save begins; the function that comes back, when it has succeeded. */
   beginSave(): () => void {
-    const { edits } = this;
+    const { edits } = this.marks;
     return () => {
-      this.savedEdits = Math.max(this.savedEdits, edits);
+      this.marks.savedEdits = Math.max(this.marks.savedEdits, edits);
     };
   }
 
@@ -134,11 +159,11 @@ export abstract class FormModel<F extends Fields, S extends object> {
     }
     if (!isSameBinding) {
       clearTimeout(this.timer);
-      this.savedEdits = this.edits;
+      this.marks.savedEdits = this.marks.edits;
+      this.marks.binding++;
     }
     this.base = slice;
     this.id = (slice as { id?: string }).id ?? null;
-    this._modified = Object.keys(this.changes()).length > 0;
     return true;
   }
 
@@ -166,9 +191,8 @@ export abstract class FormModel<F extends Fields, S extends object> {
     this.base = undefined;
     this.id = null;
     this._storePatientId = null;
-    this._modified = false;
     this.frozen = false;
-    this.savedEdits = this.edits;
+    this.marks.savedEdits = this.marks.edits;
     Object.assign(this.values, this.empty);
   }
 }

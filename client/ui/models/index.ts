@@ -119,9 +119,9 @@ export function pushModelsToStore(session?: SessionData): void {
   for (const model of boundModels()) model.rebase();
 }
 
-/** Queues what the models hold for saving; with `force` it is saved at once. */
+/** Queues what was typed into the models for saving; with `force` it is saved at once. */
 export function signalPushModelsToHX(force = false): void {
-  for (const model of boundModels()) model.signalPushModelToHX(force);
+  for (const model of boundModels()) if (model.hasUnsavedEdits) model.signalPushModelToHX(force);
 }
 
 /** The records with the open one as it is written at this moment. */

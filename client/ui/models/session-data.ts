@@ -36,10 +36,12 @@ const empty: SessionFields = {
   content: null,
 };
 
-let contentToData: ((content: DekurzHTML) => DekurzJSON) | undefined;
+/** Also gets what is stored: the editor doesn't show sections that it does not know, and they must not be lost. */
+type ContentConverter = (content: DekurzHTML, stored: DekurzJSON | undefined) => DekurzJSON;
+let contentToData: ContentConverter | undefined;
 
 /** The record editor brings its conversion along when it is loaded: a page without it has no use for it. */
-export function useContentConverter(convert: (content: DekurzHTML) => DekurzJSON): void {
+export function useContentConverter(convert: ContentConverter): void {
   contentToData = convert;
 }
 
@@ -72,7 +74,7 @@ abstract class RecordModel extends FormModel<SessionFields, Hr> {
     if (typeof content !== "string") return merged;
     if (this.converted?.content !== content) {
       if (!contentToData) throw new Error("RecordModel: edited content, but no converter is loaded");
-      this.converted = { content, data: contentToData(content) };
+      this.converted = { content, data: contentToData(content, slice.data) };
     }
     return { ...merged, data: this.converted.data };
   }

@@ -157,12 +157,15 @@ export function* workSagaCreatePatient({ query }: { query: string }) {
     yield* put(redStoreDismissChange({ id: buildRefKey("patient", key) }));
     yield* put(redUpsertPatient({ id: key, data, sessions: [], reportings: [] }));
     destroyModel(patientDataModel);
+    // The page would bind it to the old patient again, who is still the current one.
+    patientDataModel.freeze();
     patientDataModel.pullFromStore(data, key);
     yield* call(workPushPatientModelToHx);
     patientId = patientDataModel.id ?? patientDataModel._storePatientId ?? key;
     yield* call(workPushModelsToStore);
     yield* call(workSagaSwitchCurrentPatient, { patientId, changeMode: patientModes.MODE_DEMOGRAPHICS });
   } finally {
+    patientDataModel.unfreeze();
     Busy.instance.off();
     yield* put(sagaCreatePatientDone(patientId ? { patientId } : {}));
   }

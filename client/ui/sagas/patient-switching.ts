@@ -61,7 +61,7 @@ import {
 import { redStackAddPatient } from "../reducers/stack.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { type FetchedPatient, hxFetchPatient } from "./apis/hx-patient.ts";
-import { currentKey } from "./apis/hx-post.ts";
+import { currentKey, postsOfPatient } from "./apis/hx-post.ts";
 import { workSagaNavigateTo } from "./app-sagas.ts";
 import {
   workPushModelsToHx,
@@ -144,10 +144,19 @@ function* takeOverPatient(
   }
 }
 
-/** Fetches the patient, who is current already. False when that failed. */
+/** The patient with all that this window has saved so far: the queue goes on while he is fetched. */
+function* fetchPatient(patientId: string) {
+  while (true) {
+    const posts = postsOfPatient(patientId);
+    const fetched = yield* call(hxFetchPatient, patientId);
+    if (hasErr(fetched) || posts === postsOfPatient(patientId)) return fetched;
+  }
+}
+
+/** Loads the patient, who is current already. False when that failed. */
 function* loadPatient(patientId: string, { changeMode }: SwitchPatient) {
   yield* put(redSetPageHistoryShowYears({ set: 3 }));
-  const fetched = yield* call(hxFetchPatient, patientId);
+  const fetched = yield* call(fetchPatient, patientId);
   if (hasErr(fetched)) {
     const error = extendError(
       fetched.err,
@@ -345,7 +354,7 @@ export function* workSagaReloadPatientIfExists({ patientId, onlyDemog = false }:
     blurActiveElement();
     yield* call(workPushModelsToHx, true);
     yield* call(workPushModelsToStore);
-    const fetched = yield* call(hxFetchPatient, patientId);
+    const fetched = yield* call(fetchPatient, patientId);
     if (hasErr(fetched)) {
       yield* call(handleErrorFromSaga, buildRefKey("patient", patientId), fetched.err);
       return;

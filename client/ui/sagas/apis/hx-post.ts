@@ -287,6 +287,7 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
     if (isRecord) noteSaved(id ?? undefined, data.data);
     if (form && "_grantSave" in form) form._grantSave = false;
     saved?.();
+    posts.set(ref.primId, postsOfPatient(ref.primId) + 1);
     return true;
   } catch (err) {
     return { err };
@@ -332,6 +333,10 @@ function* post(key: string, model: PostModel | undefined, force: boolean) {
 /** Posts that run, by reference key. */
 const running = new Map<string, { done: Promise<PostResult>; posted: unknown }>();
 export const isPosting = (key: string): boolean => running.has(currentKey(key));
+
+/** Successful posts by patient: an answer to a question asked before one of them may not know its content yet. */
+const posts = new Map<string, number>();
+export const postsOfPatient = (patientId: string): number => posts.get(patientId) ?? 0;
 
 /** Keys of documents that were stored meanwhile: who holds the old key still finds them. */
 const renamed = new Map<string, string>();

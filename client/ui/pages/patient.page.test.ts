@@ -1,0 +1,172 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { openBrowser, openContext } from "../../../test/browser.ts";
+import { freePort } from "../../../test/server.ts";
+import { type ServerProcess, startServerProcess } from "../../../test/server-process.ts";
+import { exposeModules, serveSources } from "../../../test/ui-sources.ts";
+
+// biome-ignore lint/suspicious/noExplicitAny: exports of several modules of the page
+type Ui = { [name: string]: any };
+interface Patient {
+  id: string;
+  code: string;
+  lastName: string;
+  [field: string]: unknown;
+}
+
+let port: number;
+let server: ServerProcess;
+let browser: Browser;
+let page: Page;
+let sources: Awaited<ReturnType<typeof serveSources>>;
+let patients: Patient[];
+const faults: string[] = [];
+
+const stored = async (id = ""): Promise<Patient & Patient[]> => {
+  const { id: token } = await server.login("doktor");
+  const answer = await fetch(`${server.url}/api/patients/${id}`, { headers: { authorization: token } });
+  return answer.json();
+};
+const field = (label: string) => page.getByLabel(label, { exact: true });
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+/** No workflow runs, and the page shows the patient. */
+const isShown = (id: string) =>
+  page.waitForFunction(
+    (wanted) => {
+      const { Store, selBusy, selCurrentPatientId } = (globalThis as unknown as { ui: Ui }).ui;
+      const state = Store.instance.getState();
+      return selBusy(state).active === 0 && selCurrentPatientId(state) === wanted;
+    },
+    id,
+    { timeout: 20_000 },
+  );
+const open = async ({ id }: Patient, changeMode = "demographics") => {
+  await page.evaluate(
+    (request) => {
+      const { Store, sagaSwitchCurrentPatient } = (globalThis as unknown as { ui: Ui }).ui;
+      Store.instance.dispatch(sagaSwitchCurrentPatient(request));
+    },
+    { patientId: id, changeMode },
+  );
+  await isShown(id);
+};
+
+beforeAll(async () => {
+  port = await freePort();
+  [server, browser] = await Promise.all([startServerProcess({ settings: { port } }), openBrowser()]);
+  sources = await serveSources(server.url);
+  page = await (await openContext(browser)).newPage();
+  page.on("pageerror", (error) => faults.push(error.message));
+  await page.goto(sources.url);
+  await field("Meno").fill("doktor");
+  await field("Heslo").fill("heslo");
+  await press("Enter");
+  await page.locator(".top-bar.topBarNormal").waitFor();
+  await exposeModules(page, ["/features/store-adaptor.ts", "/reducers/patient.ts", "/reducers/app.ts"]);
+  patients = (await stored()).slice(0, 4);
+});
+afterAll(async () => {
+  await browser?.close();
+  await sources?.close();
+  await server?.remove();
+});
+
+describe("the patient's card", () => {
+  it("stores what leaving a field makes of the typed text", async () => {
+    const patient = patients[0] as Patient;
+    await open(patient);
+    await field("Meno").fill("žofia");
+    await field("Telefón").fill("0905 123 456");
+    await field("Dátum narodenia").fill("1.7.76");
+    await press("Tab");
+    expect(await field("Telefón").inputValue()).toBe("+421905123456");
+    await field("Email").fill("zle");
+    await page.getByText("Email nemá požadovaný formát").waitFor();
+    await field("Email").fill("");
+    await open(patients[1] as Patient);
+    expect(await stored(patient.id)).toMatchObject({
+      firstName: "Žofia",
+      telephone: "+421905123456",
+      birthDate: "1976-07-01",
+      lastName: patient.lastName,
+    });
+  });
+
+  it("is not written again by being looked at", async () => {
+    const patient = patients[2] as Patient;
+    const before = await stored(patient.id);
+    await open(patient);
+    for (let place = 0; place < 18; place++) await press("Tab");
+    await open(patients[1] as Patient);
+    expect((await stored(patient.id))["_rev"]).toBe(before["_rev"]);
+  });
+
+  it("gets its code from the wizard, whose keys stay its own", async () => {
+    const patient = patients[3] as Patient;
+    await open(patient);
+    await field("Identifikátor pacienta/IČP").focus();
+    await press("Control+Space");
+    const dialog = page.getByRole("dialog");
+    await dialog.waitFor();
+    // On the page, Alt+C puts the patient into the waiting room.
+    await press("Alt+c", "Control+a");
+    await page.keyboard.type("x12345");
+    await press("Alt+s");
+    await page.keyboard.press("Control+Space");
+    await page.locator(".actions-dropdown").waitFor();
+    await page.keyboard.type("nemecko");
+    await press("Enter");
+    await expect.poll(() => dialog.locator("output").first().textContent()).toBe("X12345-DE");
+    await press("Alt+s", "Control+a");
+    await page.keyboard.type("svk");
+    await press("Control+Enter");
+    await dialog.getByText("Nesprávny formát.").waitFor();
+    await press("Control+a");
+    await page.keyboard.type("ua");
+    await press("Control+Enter");
+    await dialog.waitFor({ state: "detached" });
+    expect(await field("Identifikátor pacienta/IČP").inputValue()).toBe("X12345-UA");
+    expect(await page.locator(".top-bar h1").textContent()).toBe("Pacient");
+  });
+});
+
+it("holds a patient without a code back from the visit", async () => {
+  await page.evaluate(() => {
+    const { Store, sagaCreatePatient } = (globalThis as unknown as { ui: Ui }).ui;
+    Store.instance.dispatch(sagaCreatePatient({ query: "Nový Peter" }));
+  });
+  await expect.poll(() => field("Priezvisko").inputValue(), { timeout: 5000 }).toBe("Nový");
+  await page.waitForFunction(() => (document.activeElement as HTMLInputElement)?.name === "address");
+  await press("Alt+k", "Alt+v");
+  await page.getByText("Je potrebné najprv doplniť demografické údaje.").waitFor();
+  expect(page.url()).toContain("patient/demographics");
+});
+
+it("keeps every word where it belongs, through thirty switches and two outages", async () => {
+  const before = await Promise.all(patients.map(({ id }) => stored(id)));
+  const typed = patients.map((_, index) => String(before[index]?.["comment"] ?? ""));
+  for (const patient of patients) await open(patient);
+  for (let round = 0; round < 30; round++) {
+    if (round === 8 || round === 19) await server.stop("SIGKILL");
+    if (round === 14 || round === 25) {
+      server = await startServerProcess({ root: server.root, settings: { port } });
+      await page.locator(".top-bar.topBarNormal").waitFor();
+    }
+    const place = (round * 3) % patients.length;
+    await open(patients[place] as Patient);
+    await field("Poznámka").focus();
+    await press("Control+End");
+    const word = ` slovo${round}`;
+    await page.keyboard.type(word);
+    typed[place] += word;
+  }
+  await open(patients[0] as Patient);
+  await expect
+    .poll(async () => Promise.all(patients.map(async ({ id }) => (await stored(id))["comment"])), {
+      timeout: 25_000,
+    })
+    .toEqual(typed);
+  expect(faults).toEqual([]);
+}, 120_000);

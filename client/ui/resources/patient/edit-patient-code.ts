@@ -1,0 +1,34 @@
+import { openDialog } from "../../libs/dialogs.ts";
+import { blurActiveElement } from "../../libs/ui-helpers.ts";
+import { patientDataModel, sessionDataModel } from "../../models/index.ts";
+import { patientModes } from "../../reducers/patient.ts";
+import { currentKey } from "../../sagas/apis/hx-post.ts";
+
+export interface PatientCodeModel {
+  /** Whose code it is; the dialog looks the same for both. */
+  ref: "pacient" | "dekurz";
+  code: string;
+  billTo: string;
+}
+export type PatientCodeOutput = Omit<PatientCodeModel, "ref">;
+
+/** Code and insurer of the patient, or of the record that is written; a record in the history is left alone. */
+export async function editPatientCode(mode: string | null): Promise<void> {
+  if (mode === patientModes.MODE_HISTORY) return;
+  const editsRecord = mode !== patientModes.MODE_DEMOGRAPHICS && sessionDataModel.refKey !== null;
+  const form = editsRecord ? sessionDataModel : patientDataModel;
+  const { refKey } = form;
+  if (!refKey) return;
+  const model: PatientCodeModel = {
+    ref: editsRecord ? "dekurz" : "pacient",
+    code: form.code ?? "",
+    billTo: String(form.billTo ?? ""),
+  };
+  blurActiveElement();
+  const { default: dialog } = await import("../wizards/patient-code.vue");
+  const { output } = await openDialog<PatientCodeOutput>(dialog, model);
+  // Another patient may have been opened meanwhile.
+  if (!output || currentKey(refKey) !== form.refKey) return;
+  form.billTo = output.billTo;
+  form.code = output.code;
+}

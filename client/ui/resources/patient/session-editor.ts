@@ -1,0 +1,421 @@
+/**
+ * Keeps the record editor and the record model in step. What is typed goes to the model, and from there to the server;
+ * the editor is filled only with another record, or with content that did not come from it.
+ */
+
+import { dekurzToJSON, JSONToDekurz } from "../../../../lib/qzeditors/data/index.ts";
+import type { SectionEventDetail } from "../../../../lib/qzeditors/editor-multi/index.ts";
+import { findPlace, placeIn } from "../../../../lib/qzeditors/editor-multi/markup-place.ts";
+import {
+  getOlvaSections,
+  getOlvaSectionsForAccountingDocument,
+} from "../../../../lib/qzeditors/olva-setup/index.ts";
+import type { ShortcutMap } from "../../../../lib/qzeditors/olva-setup/shortcuts.ts";
+import type { Section } from "../../../../lib/qzeditors/sections/index.ts";
+import { isTempSessionId } from "../../../../shared/clever-data.ts";
+import { hrTypes } from "../../../../shared/cs.ts";
+import { textToValue } from "../../../../shared/html-text.ts";
+import type { DekurzJSON, SectionEntry } from "../../../../shared/types/record.ts";
+import { desktop } from "../../environment.ts";
+import { Store } from "../../features/store-adaptor.ts";
+import { createCbDeleteAppo, createCbUpsertAppo } from "../../libs/callbacks.ts";
+import { dialogActive } from "../../libs/dialogs.ts";
+import { EVENT_SEARCH_BLUR, EVENT_SESSION_EDITOR_BLUR, subscribe } from "../../libs/events.ts";
+import { analyzeTrace, commitStory, getStackTrace, qzSafeNet } from "../../libs/journal.ts";
+import { qzDispatchUiMessage } from "../../libs/ui-helpers.ts";
+import { type PatientData, type SessionData, useContentConverter } from "../../models/index.ts";
+import { docChanged, docChangedBulk } from "../../reducers/app.ts";
+import { selCurrentUserSectionShortcutMap } from "../../reducers/current-user.ts";
+import {
+  getZamestnavatel,
+  sagaCalculatePatientSummary,
+  selCurrentPatientId,
+  selCurrentPatientSession,
+  selCurrentPatientSessionId,
+} from "../../reducers/patient.ts";
+import type { EditorHostOptions, EditorMulti } from "../components/editor-multi.ts";
+import { sessionServices } from "./session-services.ts";
+import type { SessionView } from "./session-view.ts";
+
+const knownCodes = new Set(
+  [...getOlvaSections(), ...getOlvaSectionsForAccountingDocument()].map(({ code }) => code),
+);
+useContentConverter((content, stored = {}) => {
+  const unknown = Object.entries(stored).filter(([code]) => code !== "_" && !knownCodes.has(code));
+  return { ...Object.fromEntries(unknown), ...dekurzToJSON(content) } as DekurzJSON;
+});
+
+/** Typed text reaches the model that long after the last key, and the first unread one waits no longer than that. */
+const readDelay = 800;
+const longestWait = 3000;
+
+const state = () => Store.instance.getState();
+const dispatch = (action: { type: string }): void => {
+  Store.instance.dispatch(action);
+};
+const isAccounting = (type: string | undefined): boolean => type === hrTypes.accountingDocument;
+
+/** Inserted or changed, and removed. */
+type DocAction = 1 | -1;
+
+export class SessionEditor implements SessionView {
+  readonly injected;
+  readonly options: EditorHostOptions;
+  private readonly sections: Section[];
+  private readonly accountingSections: Section[];
+  private readonly patientModel: PatientData;
+  private readonly model: SessionData;
+  private wrapper!: EditorMulti;
+  private scroller: HTMLElement | null = null;
+  /** The record that the editor shows. */
+  private armed: { sessionId: string; binding: number } | undefined;
+  private shownData: DekurzJSON | undefined;
+  /** The editor's value as the model knows it. */
+  private known = "";
+  /** Nothing was written since the editor was filled. */
+  private isUntouched = true;
+  private hasLoaded = false;
+  private readTimer: ReturnType<typeof setTimeout> | undefined;
+  private unreadSince: number | undefined;
+  private stop = (): void => {};
+  /** For the preview of the record's content. */
+  onContent = (): void => {};
+
+  constructor(patientModel: PatientData, model: SessionData) {
+    this.patientModel = patientModel;
+    this.model = model;
+    const shortcuts = { ...selCurrentUserSectionShortcutMap(state()), qzDispatchUiMessage } as ShortcutMap;
+    this.sections = getOlvaSections(shortcuts, true);
+    this.accountingSections = getOlvaSectionsForAccountingDocument(shortcuts, true);
+    this.injected = sessionServices(model);
+    this.options = { handleUninitialized: true, limitSections: false, sections: this.catalogue };
+  }
+
+  get armedSessionId(): string | undefined {
+    return this.armed?.sessionId;
+  }
+
+  private get catalogue(): Section[] {
+    return isAccounting(this.model.type) ? this.accountingSections : this.sections;
+  }
+
+  attach(wrapper: EditorMulti, element: HTMLElement, scroller: HTMLElement | null): void {
+    this.wrapper = wrapper;
+    this.scroller = scroller;
+    const listeners = new AbortController();
+    const on = <Detail>(name: string, handler: (detail: Detail) => void): void =>
+      element.addEventListener(name, (event) => handler((event as CustomEvent).detail), {
+        signal: listeners.signal,
+      });
+    on("multi-editor:section-inserted", (section: SectionEventDetail) => this.onInserted(section));
+    on("multi-editor:section-changed", (section: SectionEventDetail) => this.onSection(section, 1));
+    on("multi-editor:section-removed", (section: SectionEventDetail) => this.onSection(section, -1));
+    on("multi-editor:section-changed-bulk", (list: SectionEventDetail[]) => this.onSections(list, 1));
+    on("multi-editor:section-removed-bulk", (list: SectionEventDetail[]) => this.onSections(list, -1));
+    on("multi-editor:template-inserted", (template: Template) => this.onTemplate(template));
+    on("blur", () => this.signalPushModelToHX());
+
+    const observer = new MutationObserver(() => this.readSoon());
+    const all = { subtree: true, childList: true, characterData: true, attributes: true };
+    if (wrapper.editor) observer.observe(wrapper.editor.elEdit, all);
+
+    const subscriptions = [
+      subscribe(EVENT_SEARCH_BLUR, () => this.focusEditor()),
+      subscribe(EVENT_SESSION_EDITOR_BLUR, () => this.signalPushModelToHX()),
+      Store.instance.subscribe(() => this.sync()),
+    ];
+    this.stop = () => {
+      listeners.abort();
+      observer.disconnect();
+      clearTimeout(this.readTimer);
+      for (const end of subscriptions) end();
+      this.stop = () => {};
+    };
+    // What brought the view may still be choosing the record.
+    queueMicrotask(() => {
+      if (wrapper.editor) this.sync(true);
+    });
+  }
+
+  detach(): void {
+    this.pushEditorToModel();
+    this.stop();
+  }
+
+  // From the store to the editor
+
+  sync(force = false): void {
+    if (force) this.hasLoaded = true;
+    const { model } = this;
+    if (!this.hasLoaded || (model.isFrozen() && !force)) return;
+    const patientId = selCurrentPatientId(state());
+    const sessionId = selCurrentPatientSessionId(state());
+    const record = selCurrentPatientSession(state());
+    if (!patientId || !sessionId || !record) {
+      this.showNothing();
+      return;
+    }
+    if (!model.isFrozen()) model.pullFromStore(record, patientId, sessionId);
+    this.takeOverId();
+    const isShown = this.armed?.binding === model.binding;
+    if (!isShown) this.fill();
+    else if (this.options.sections !== this.catalogue) this.fill();
+    else if (model.content === null && this.isNews(record.data)) this.refill();
+  }
+
+  /** A new record got its id from the server: it is the same one. */
+  private takeOverId(): void {
+    const id = this.model._storeSessionId;
+    if (!id || !this.armed || this.armed.binding !== this.model.binding || this.armed.sessionId === id)
+      return;
+    this.armed.sessionId = id;
+    this.wrapper.setRefId(id);
+  }
+
+  private isNews(data: DekurzJSON | undefined): boolean {
+    if (data === this.shownData) return false;
+    const isSame = JSON.stringify(data ?? {}) === JSON.stringify(this.shownData ?? {});
+    if (isSame) this.shownData = data;
+    return !isSame;
+  }
+
+  private showNothing(): void {
+    if (!this.armed) return;
+    this.armed = undefined;
+    this.write("", undefined, true);
+  }
+
+  private write(html: string, refId: string | undefined, skipFocus: boolean): void {
+    const recordKey = this.model.binding;
+    this.wrapper.setValue(html, refId, { recordKey, skipFocus });
+    this.known = this.wrapper.getValue(refId) || "";
+    this.isUntouched = true;
+    this.onContent();
+  }
+
+  private fill(): void {
+    const { model } = this;
+    const sessionId = model._storeSessionId;
+    if (!sessionId) return;
+    if (this.armed) this.wrapper.cleanFiles();
+    if (this.options.sections !== this.catalogue) this.wrapper.setSections(this.catalogue);
+    this.armed = { sessionId, binding: model.binding };
+    const data = model.dataToState()?.data;
+    this.shownData = model.slice?.data;
+    this.write(JSONToDekurz(data ?? {}, this.catalogue), sessionId, true);
+    this.focusEditor();
+  }
+
+  /** The same record with other content: caret and scroll position stay where they are. */
+  private refill(): void {
+    const { editor } = this.wrapper;
+    if (!editor) return;
+    const hasFocus = document.activeElement === editor.elEdit;
+    const field = hasFocus ? editor.getContext() : false;
+    const selection = getSelection();
+    const caret =
+      field && selection?.anchorNode && placeIn(field, selection.anchorNode, selection.anchorOffset);
+    const place = field && editor.placeOf(field);
+    const top = this.scroller?.scrollTop;
+
+    const { model } = this;
+    this.wrapper.cleanFiles();
+    this.shownData = model.slice?.data;
+    const html = JSONToDekurz(model.dataToState()?.data ?? {}, this.catalogue);
+    this.write(html, this.armed?.sessionId, !hasFocus);
+
+    if (this.scroller && top !== undefined) this.scroller.scrollTop = top;
+    const found = place && (place.find() as HTMLElement | undefined);
+    if (!found) return;
+    editor.focusEditable(found, true);
+    const target = caret && findPlace(found, caret);
+    if (target) getSelection()?.setPosition(...target);
+  }
+
+  focusEditor(): void {
+    setTimeout(() => {
+      if (!dialogActive() && this.armed) this.wrapper.focus();
+    });
+  }
+
+  // From the editor to the model
+
+  private readSoon(): void {
+    clearTimeout(this.readTimer);
+    const now = performance.now();
+    this.unreadSince ??= now;
+    const wait = Math.min(readDelay, this.unreadSince + longestWait - now);
+    this.readTimer = setTimeout(() => {
+      this.unreadSince = undefined;
+      if (this.model.isFrozen()) this.readSoon();
+      else this.pushEditorToModel();
+    }, wait);
+  }
+
+  isOkWithModel(): boolean | null {
+    this.takeOverId();
+    const armedId = this.armed?.sessionId;
+    const modelId = this.model._storeSessionId;
+    const storeId = selCurrentPatientSessionId(state());
+    if (armedId !== modelId || armedId !== storeId) {
+      const trace = analyzeTrace(getStackTrace(this.isOkWithModel));
+      qzSafeNet("err-model-mismatch", { armedId, modelId, storeId, trace }, modelId);
+    }
+    return armedId === undefined ? null : armedId === modelId;
+  }
+
+  pushEditorToModel(): string | undefined {
+    const { model } = this;
+    const sessionId = model._storeSessionId;
+    if (!sessionId || !this.wrapper.editor || model.isFrozen()) return undefined;
+    const isDisarmed = this.isOkWithModel() === false;
+    let value: string | false;
+    try {
+      value = this.wrapper.getValue(sessionId);
+    } catch {
+      // The editor shows another record; the wrapper has journalled it.
+      return undefined;
+    }
+    this.journal(value, isDisarmed);
+    if (value === false) return undefined;
+    // An empty editor never blanks a stored record.
+    const isWritten = value !== "" || isTempSessionId(sessionId);
+    if (isWritten && this.hasChanged(value)) {
+      model.content = value;
+      this.onContent();
+    }
+    return value;
+  }
+
+  /**
+   * Whether the model has to learn of the value. Entering a field leaves marks in the markup, so the first difference
+   * since the editor was filled is looked at closely: a record that somebody only reads is not saved.
+   */
+  private hasChanged(value: string): boolean {
+    if (value === this.known) return false;
+    if (this.isUntouched) {
+      const contentOf = (html: string): string => JSON.stringify(dekurzToJSON(html));
+      this.isUntouched = contentOf(value) === contentOf(this.known);
+    }
+    this.known = value;
+    return !this.isUntouched;
+  }
+
+  private journal(value: string | false, isDisarmed: boolean): void {
+    if (!desktop()) return;
+    const { _storeSessionId: modelId } = this.model;
+    const hasSections = value !== false && value.includes("<section");
+    let entry: string | undefined;
+    if (isDisarmed || value === false) entry = "err-hr-content";
+    else if (value !== "" && !hasSections && !isTempSessionId(modelId)) entry = "e2m-empty";
+    if (!entry) return;
+    const trace = analyzeTrace(getStackTrace(this.pushEditorToModel));
+    const data = { isDisarmed, value, armedId: this.armed?.sessionId, modelId, trace };
+    qzSafeNet(entry, data, modelId);
+    commitStory();
+  }
+
+  signalPushModelToHX(force = false): void {
+    const { model } = this;
+    if (this.isOkWithModel() === false) {
+      const currentSessionId = selCurrentPatientSessionId(state());
+      const data = { armedId: this.armed?.sessionId, modelId: model._storeSessionId, currentSessionId };
+      qzSafeNet("err-hr-disarmed", data, model._storeSessionId);
+    }
+    if (model.isFrozen()) return;
+    this.pushEditorToModel();
+    if (model.hasUnsavedEdits) model.signalPushModelToHX(force);
+  }
+
+  // What follows from the changes of a record
+
+  private onInserted({ instance, node }: SectionEventDetail): void {
+    if (!instance) return;
+    if (instance.code === "pn") {
+      const employer = instance.fields.find(({ name }) => name === "for");
+      if (!employer) return;
+      const text = getZamestnavatel(state());
+      const field = node.querySelector('[data-name="for"]');
+      if (text && field) {
+        employer.node = field as never;
+        employer.setValue(textToValue(text));
+      }
+    }
+    this.signalPushModelToHX();
+  }
+
+  private onSection({ data }: SectionEventDetail, action: DocAction): void {
+    this.signalPushModelToHX();
+    this.updateAppointment(data, action);
+    const section = { id: data.id, type: data.props.type };
+    dispatch(docChanged({ ...this.document(action), section }));
+    this.dispatchPatientSummary();
+  }
+
+  private onSections(list: readonly SectionEventDetail[], action: DocAction): void {
+    this.signalPushModelToHX();
+    for (const { data } of list) this.updateAppointment(data, action);
+    const sections = list.map(({ data }) => ({ id: data.id, type: data.props.type }));
+    dispatch(docChangedBulk({ ...this.document(action), sections }));
+    this.dispatchPatientSummary();
+  }
+
+  private document(action: DocAction): object {
+    return { action, patient: this.patientModel.dataToState(), session: this.model.dataToState() };
+  }
+
+  private dispatchPatientSummary(): void {
+    dispatch(sagaCalculatePatientSummary({ patient: false, sessions: true }));
+  }
+
+  /** The calendar knows the appointment by the section's `objId`. */
+  private updateAppointment(section: SectionEntry, action: DocAction): void {
+    if (section.props.type !== "obj") return;
+    const { _storePatientId: patientId, id: hrId } = this.model;
+    const appointment = { patientId, hrId, objId: section.props.objId, section: { obj: [section] } };
+    const create = action > 0 ? createCbUpsertAppo : createCbDeleteAppo;
+    create(appointment, "session")();
+  }
+
+  private onTemplate({ type, summary }: Template): void {
+    const { model } = this;
+    if (isAccounting(model.type) || isAccounting(type)) return;
+    if (type) this.changeType(type);
+    if (summary && !model.summary) model.summary = summary;
+    this.signalPushModelToHX();
+  }
+
+  // What the bar below the text changes
+
+  isEmpty(): boolean {
+    return this.wrapper.isEmpty();
+  }
+
+  changeType(type: string): void {
+    this.model.type = type;
+    if (this.options.sections !== this.catalogue) this.wrapper.setSections(this.catalogue);
+  }
+
+  /** Another kind of document has other sections: what is written goes. */
+  clear(): void {
+    this.write("", this.armed?.sessionId, true);
+    // Otherwise an empty editor leaves a stored record as it is.
+    this.model.content = "";
+  }
+
+  toJSON(): DekurzJSON {
+    return this.wrapper.toJSON();
+  }
+
+  /** Replaces what is written. */
+  paste(content: DekurzJSON): void {
+    const html = JSONToDekurz(content, this.sections);
+    this.wrapper.setValue(html, this.armed?.sessionId, { recordKey: this.model.binding, skipFocus: true });
+    this.signalPushModelToHX();
+  }
+}
+
+interface Template {
+  type?: string;
+  summary?: string;
+}

@@ -1,0 +1,45 @@
+/** What the record editor asks of the application while a visit is written, by the names that it knows. */
+import { formatDateTime } from "../../../../lib/qzeditors/date-time.ts";
+import type { EditorServices } from "../../../../lib/qzeditors/editor-multi/index.ts";
+import { toDate } from "../../../../shared/time-helper.ts";
+import { Store } from "../../features/store-adaptor.ts";
+import { handleErrorFromApi } from "../../libs/errors.ts";
+import { editorHelpers } from "../../libs/session-editor-helpers.ts";
+import type { SessionData } from "../../models/index.ts";
+import { selAppointmentCals, selAppointmentTypes } from "../../reducers/appointments.ts";
+import { selConfigLabDef, selCurrentUser, selCurrentUserIdentity } from "../../reducers/current-user.ts";
+import type { RootState } from "../../reducers/index.ts";
+import { selCurrentPatient, selCurrentPatientSummary } from "../../reducers/patient.ts";
+import { postSequence } from "../../sagas/apis/hx-doklad.ts";
+import templates, { getTemplateIndex, parseTemplateContent } from "../../sagas/apis/templates.ts";
+
+const read =
+  <T>(select: (state: RootState) => T) =>
+  (): T =>
+    select(Store.instance.getState());
+
+export const sessionServices = (sessionModel: SessionData): EditorServices => ({
+  appData: {
+    sessionModel: () => sessionModel,
+    templates: () => templates.findAll(true),
+    // A rebuild makes a new index, so the editor gets the way to it.
+    templateIndex: () => getTemplateIndex,
+    parseTemplate: parseTemplateContent,
+    currentUser: read(selCurrentUser),
+    currentUserIdentity: read(selCurrentUserIdentity),
+    currentPatient: read(selCurrentPatient),
+    currentPatientSummary: read(selCurrentPatientSummary),
+    appointmentTypes: read(selAppointmentTypes),
+    appointmentCals: read(selAppointmentCals),
+    configLabDef: read(selConfigLabDef),
+    postSequence: async (pattern: string) => {
+      try {
+        return await postSequence(pattern, formatDateTime(toDate(sessionModel.time), "YYYY-MM-DD"));
+      } catch (error) {
+        await handleErrorFromApi("editorInjected", error);
+        return undefined;
+      }
+    },
+    editorHelpers: () => editorHelpers,
+  },
+});
