@@ -8,6 +8,7 @@ import {
   type StorePatient,
   selSession,
 } from "../reducers/patient.ts";
+import { redStoreChangeSave } from "../reducers/redux-store-changes.ts";
 import { noteFirstChange } from "./last-saved.ts";
 import { newPatientData, type PatientData } from "./patient-data.ts";
 import {
@@ -115,6 +116,10 @@ export function pushModelsToStore(session?: SessionData): void {
   const snapshots = modelSnapshots(session);
   const record = (session ?? sessionDataModel).slice;
   if (record && snapshots.session?.data.data !== record.data) noteFirstChange(record);
+  // From here on only the queue tells it from what the server sent.
+  for (const { hasUnsavedEdits, refKey } of boundModels()) {
+    if (hasUnsavedEdits && refKey) Store.instance.dispatch(redStoreChangeSave({ id: refKey }));
+  }
   Store.instance.dispatch(redPushModelsToStore(snapshots));
   for (const model of boundModels()) model.rebase();
 }

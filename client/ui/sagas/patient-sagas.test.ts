@@ -144,6 +144,18 @@ describe("switching patients", () => {
     expect(comments).toEqual(["písané", "počas výpadku"]);
   });
 
+  it("keeps what was typed a moment before the same patient is loaded anew", async () => {
+    store("p1");
+    await open("p1");
+    patientDataModel.comment = "písané";
+    server.writes = "cut";
+    await open("p1", { reload: true });
+    expect(patientDataModel.comment).toBe("písané");
+    server.writes = "normal";
+    dispatch(sagaStoreForceProcessing());
+    await until(() => server.collections.get("patients")?.[0]?.["comment"] === "písané");
+  });
+
   it("leaves nothing of the old patient when the new one can't be loaded, and opens him when he can", async () => {
     store("p1");
     store("p2");
