@@ -1,0 +1,193 @@
+/**
+ * The record editor behind its element: the value with the record it belongs to, and what the editor gets from the
+ * page. What it asks of the page is answered in `editor-requests.ts`.
+ */
+import { JSONToDekurz } from "../../../../lib/qzeditors/data/index.ts";
+import {
+  EditorMultiCtl,
+  type EditorMultiOptions,
+  type EditorServices,
+  type OpenDropdown,
+} from "../../../../lib/qzeditors/editor-multi/index.ts";
+import { getOlvaSections } from "../../../../lib/qzeditors/olva-setup/index.ts";
+import type { Section } from "../../../../lib/qzeditors/sections/index.ts";
+import { sectionCodeToShortcut } from "../../../../shared/cs.ts";
+import { dekurzToText, setUpDekurzToText } from "../../../../shared/dekurz-to-text.ts";
+import type { DekurzJSON } from "../../../../shared/types/record.ts";
+import { multiEditHotkeyHelp } from "../../configs/editor-hotkeys.ts";
+import { hotkeyMap } from "../../configs/hotkey-map.ts";
+import { Store } from "../../features/store-adaptor.ts";
+import { Busy } from "../../libs/busy.ts";
+import { dialogActive } from "../../libs/dialogs.ts";
+import { handleErrorFromApi } from "../../libs/errors.ts";
+import { analyzeTrace, getStackTrace, qzSafeNet } from "../../libs/journal.ts";
+import { templateToHtml } from "../../libs/session-editor-helpers.ts";
+import { selCurrentUser } from "../../reducers/current-user.ts";
+import { toolboxCleanEditorFiles } from "../../reducers/toolbox.ts";
+import { contextMenu } from "./context-menu.ts";
+import { answerRequests } from "./editor-requests.ts";
+
+setUpDekurzToText({
+  JSONToDekurz: (content) => JSONToDekurz(content, getOlvaSections(), "view"),
+  parseHtml: (html) => new DOMParser().parseFromString(html, "text/html").body,
+});
+
+export interface EditorHostOptions extends EditorMultiOptions {
+  /** A read before the first value, and an empty one, are journalled. */
+  handleUninitialized?: boolean;
+  /** Files that were removed from the text are deleted when the editor goes. */
+  cleanFilesOnDetached?: boolean;
+}
+
+export interface SetValueOptions {
+  /** Stays the same when a new record gets its id from the server; without it, the value counts as another record. */
+  recordKey?: unknown;
+  skipFocus?: boolean;
+}
+
+/** A failure would only leave a trace in the console, and the doctor would wait for his template. */
+async function reportedTemplateToHtml(...args: Parameters<typeof templateToHtml>): Promise<string> {
+  try {
+    return await templateToHtml(...args);
+  } catch (error) {
+    await handleErrorFromApi("editorInjected", error);
+    throw error;
+  }
+}
+
+export class EditorMulti {
+  readonly injected: EditorServices;
+  readonly options: EditorHostOptions;
+  /** Only while the element is in the page. */
+  editor: EditorMultiCtl | undefined;
+  private refId: unknown;
+  private pending: { html: string; refId: unknown; options: SetValueOptions } | undefined;
+  private isFocusPending = false;
+  private hadValue = false;
+  private hadContent = false;
+  private stopAnswering = (): void => {};
+
+  constructor(injected: EditorServices = {}, options: EditorHostOptions = {}) {
+    this.injected = injected;
+    this.options = options;
+  }
+
+  attach(element: HTMLElement): void {
+    this.hadValue = false;
+    this.hadContent = false;
+    const prefs = selCurrentUser(Store.instance.getState())?.prefs;
+    Object.assign(this.injected, {
+      hotkeys: multiEditHotkeyHelp,
+      kbd: hotkeyMap,
+      prefs: prefs?.["editor_prefs"],
+      userHotkeys: { sections: prefs?.["section_hotkeys"] },
+      contextMenu,
+      dekurzToText,
+      busy: Busy.instance,
+      templateToHtml: reportedTemplateToHtml,
+      sectionCodeToShortcut,
+    } as EditorServices);
+    // Definitions hold the editor that they serve, so no two editors may share them.
+    this.options.sections ??= getOlvaSections(null, true);
+    this.editor = new EditorMultiCtl(element, this.injected, this.options);
+    this.editor.setParentNode(element);
+    if (this.pending) this.setValue(this.pending.html, this.pending.refId, this.pending.options);
+    if (this.isFocusPending) setTimeout(() => this.focus());
+    this.isFocusPending = false;
+    this.stopAnswering = answerRequests(this.editor);
+  }
+
+  detach(): void {
+    if (this.options.cleanFilesOnDetached) this.cleanFiles();
+    this.editor?.blur();
+    this.stopAnswering();
+    this.editor?.destroy();
+    this.editor = undefined;
+  }
+
+  private get attached(): EditorMultiCtl {
+    if (!this.editor) throw new Error("EditorMulti: the element is not in the page");
+    return this.editor;
+  }
+
+  // Value
+
+  setValue(html: string, refId?: unknown, options: SetValueOptions = {}): void {
+    this.refId = refId;
+    if (!this.editor) {
+      this.pending = { html, refId, options };
+      return;
+    }
+    this.pending = undefined;
+    if (html) this.hadContent = true;
+    this.editor.setValue(html, options.skipFocus || dialogActive(), options.recordKey);
+    this.hadValue = true;
+  }
+
+  /** The same record under another id. */
+  setRefId(refId: unknown): void {
+    this.refId = refId;
+    if (this.pending) this.pending.refId = refId;
+  }
+
+  /** Fails when the editor shows another record than the one that is asked for. */
+  getValue(refId?: unknown): string | false {
+    if (refId !== this.refId) {
+      qzSafeNet("err-editor-mismatch", { askedFor: refId, editorRefId: this.refId });
+      throw new Error("err-editor-mismatch");
+    }
+    const value = this.attached.getValue();
+    if (this.options.handleUninitialized && !(this.hadValue && value)) {
+      const trace = analyzeTrace(getStackTrace(this.getValue));
+      if (!this.hadValue) qzSafeNet("err-get-value", { trace });
+      if (!value) qzSafeNet("empty-get-value", { hadContent: this.hadContent, trace });
+    }
+    if (value) this.hadContent = true;
+    return value;
+  }
+
+  toJSON(): DekurzJSON {
+    return this.attached.toJSON();
+  }
+  isEmpty(): boolean {
+    return this.attached.isEmpty();
+  }
+
+  /** Deletes the files to which the value no longer refers. */
+  cleanFiles(): void {
+    Store.instance.dispatch(toolboxCleanEditorFiles(this.getValue(this.refId) || ""));
+  }
+
+  // What the page does with the editor
+
+  focus(): void {
+    if (this.editor) this.editor.focus();
+    else this.isFocusPending = true;
+  }
+  blur(): void {
+    this.attached.blur();
+  }
+  handleScroll(): void {
+    this.attached.handleScroll();
+  }
+  setScrollContainer(element: HTMLElement | null | undefined): void {
+    this.editor?.setScrollContainer(element);
+  }
+  getCaretPositionOnScreen(): { left: number; top: number } | undefined {
+    return this.attached.getCaretPositionOnScreen();
+  }
+  resetUndoManager(): void {
+    this.attached.resetUndoManager();
+  }
+  getOpenDropdown(): OpenDropdown | false {
+    return this.attached.getOpenDropdown();
+  }
+
+  setOption<Key extends keyof EditorMultiOptions>(key: Key, value: EditorMultiOptions[Key]): void {
+    this.attached.setOption(key, value);
+  }
+  setSections(sections: Section[]): void {
+    this.options.sections = sections;
+    this.editor?._setupSections();
+  }
+}
