@@ -127,13 +127,15 @@ export const selCurrentIdentityValidators = (
 export const selPreferredPatientMode = (state: RootState): string =>
   selCurrentUser(state)?.prefs.patientMode || "session";
 
+export const selCurrentUserSpecialization = (state: RootState): string | undefined => {
+  const info = selCurrentUserIdentity(state)?.info;
+  return info?.specialization ?? info?.code?.slice(-3) ?? selCurrentIdentity(state)?.split("@")[0]?.slice(-3);
+};
 export const checkCurrentUserSpecialization = (
   state: RootState,
   codes: string | readonly string[],
 ): boolean => {
-  const info = selCurrentUserIdentity(state)?.info;
-  const own =
-    info?.specialization ?? info?.code?.slice(-3) ?? selCurrentIdentity(state)?.split("@")[0]?.slice(-3);
+  const own = selCurrentUserSpecialization(state);
   return own !== undefined && (typeof codes === "string" ? codes === own : codes.includes(own));
 };
 

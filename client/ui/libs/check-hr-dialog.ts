@@ -1,0 +1,78 @@
+/** Runs the rules over a record and shows what they found. */
+import { cleanHtml } from "../../../shared/clean-html.ts";
+import { HrHelper } from "../../../shared/hr-helper.ts";
+import { type SummaryForValidators, setUpValidatorStore } from "../../../shared/hrval/index.ts";
+import type { Hr, Patient } from "../../../shared/types/record.ts";
+import { allValidations, getValidationPlan, type PlanEntry } from "../configs/validation-plan.ts";
+import { Store } from "../features/store-adaptor.ts";
+import { addLiveCurrentSession } from "../models/index.ts";
+import {
+  selCurrentIdentityValidators,
+  selCurrentUserIdentity,
+  selCurrentUserSpecialization,
+} from "../reducers/current-user.ts";
+import { type StorePatient, selCurrentPatientSessionsItems } from "../reducers/patient.ts";
+import { prompt } from "./prompt.ts";
+import { promisesSettle } from "./texts.ts";
+import { qzDispatchUiMessage } from "./ui-helpers.ts";
+
+const state = () => Store.instance.getState();
+
+setUpValidatorStore({
+  // Also a check on request, which saves nothing, must see what is written at this moment.
+  currentPatientSessions: () => addLiveCurrentSession(selCurrentPatientSessionsItems(state())),
+  currentUserIdentity: () => (selCurrentUserIdentity(state()) ?? null) as never,
+});
+
+export interface HrCheck {
+  /** False when the user wants to go back to the record. */
+  confirmed: boolean;
+  /** Markup. */
+  errors: { text: string }[];
+}
+
+function validatorsFor({ type }: Hr): readonly PlanEntry[] {
+  const own = selCurrentIdentityValidators(state(), type ?? "");
+  if (!own) return getValidationPlan(selCurrentUserSpecialization(state()), type);
+  return Object.entries(own).flatMap(([name, { enabled }]) => {
+    const f = Object.hasOwn(allValidations, name) ? allValidations[name] : undefined;
+    return f && enabled !== false ? [{ f }] : [];
+  });
+}
+
+const textsOf = (error: { message?: string; data?: unknown }): string[] =>
+  Array.isArray(error.data)
+    ? error.data.map(({ message }: Error) => message)
+    : [error.message ?? String(error)];
+
+/** With `isClosing`, the user can go back to the record instead of closing it as it is. */
+export async function checkHrDialog(
+  patient: StorePatient,
+  record: Hr,
+  patientInfo: SummaryForValidators | null = null,
+  isClosing = false,
+): Promise<HrCheck> {
+  const reader = new HrHelper(record as never);
+  const results = await promisesSettle(
+    validatorsFor(record).map(async ({ f, opts }) =>
+      f(patient as unknown as Patient, record, reader, opts, patientInfo),
+    ),
+  );
+  const errors = results
+    .filter(({ resolved }) => !resolved)
+    .flatMap(({ err }) => textsOf(err as Error))
+    .map((text) => ({ text: cleanHtml(text) }));
+  if (errors.length === 0) {
+    qzDispatchUiMessage({ text: "Záznam o vyšetrení je valídny.", severity: 1, autoremove: 4000 });
+    return { confirmed: true, errors };
+  }
+  const { wasCancelled } = await prompt({
+    header: "Kontrola dekurzu",
+    cssClass: "check-hr-dialog",
+    body: errors.map(({ text }) => `<div class="message severity-10">${text}</div>`).join(""),
+    hasCancel: isClosing,
+    cancelText: "Zrušiť",
+    okText: isClosing ? "Pokračovať" : "Potvrdiť",
+  });
+  return { confirmed: !wasCancelled, errors };
+}
