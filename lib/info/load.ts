@@ -10,10 +10,10 @@ const RECORDS = 100;
 const DAY = 86_400_000;
 const APPOINTMENT_DAYS = 30;
 
-/** A patient's records in portions. */
-export async function* readRecords(app: ServerApp, patientId: string): AsyncGenerator<Instance<Hr>[]> {
+/** The records of patients in portions. */
+export async function* readRecords(app: ServerApp, patientIds: string[]): AsyncGenerator<Instance<Hr>[]> {
   const { hr } = app.models;
-  const { rows } = await pQueryView(hr, "byPatientId", { key: patientId });
+  const { rows } = await pQueryView(hr, "byPatientId", { keys: patientIds });
   for (let start = 0; start < rows.length; start += RECORDS) {
     const keys = rows.slice(start, start + RECORDS).map(({ id }) => id);
     const page = await pAllDocs(hr, { keys, include_docs: true });
@@ -25,7 +25,7 @@ export async function* readRecords(app: ServerApp, patientId: string): AsyncGene
 export async function readFacts(app: ServerApp, patientId: string): Promise<RecordFacts> {
   const facts = noFacts();
   const now = new Date();
-  for await (const page of readRecords(app, patientId)) {
+  for await (const page of readRecords(app, [patientId])) {
     for (const record of page) addRecord(facts, record, now);
   }
   return facts;
@@ -63,7 +63,8 @@ export async function batchLoadPatientData(app: ServerApp, chunk: PatientItem[])
 
 /** Adds the records of those patients who have any. */
 export async function batchLoadPatientHrs(app: ServerApp, chunk: PatientItem[]): Promise<PatientItem[]> {
-  const records = await app.models.hr.find({ where: { patientId: distinct(chunk) } });
+  const records: Hr[] = [];
+  for await (const page of readRecords(app, distinct(chunk))) records.push(...page);
   const byPatient = groupBy(records, ({ patientId }) => patientId);
   for (const item of chunk) {
     const hrs = byPatient.get(item.id);

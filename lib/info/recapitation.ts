@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { hrStates } from "../../shared/cs.ts";
+import { escapeHtml } from "../../shared/html-text.ts";
 import type { DekurzJSON, Hr } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import { Notifier } from "../notifier.ts";
@@ -54,7 +55,7 @@ export async function recapitate(
   }
 
   if (move.dryRun) {
-    const examples = codes.slice(0, EXAMPLES).join(", ");
+    const examples = codes.slice(0, EXAMPLES).map(escapeHtml).join(", ");
     const text = `Presunutých celkom by bolo: ${codes.length}...</br>na príklad: ${examples}`;
     notifier.print({ text, severity: 0 });
   } else {

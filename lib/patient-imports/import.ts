@@ -33,7 +33,7 @@ export async function importPatient(
   if (existing && handlePatient === 0) return undefined;
   checkRelated(app, related);
 
-  const data = stripDocument(patient) as PatientJson & { code: string; lastName: string };
+  const data = { ...(stripDocument(patient) as PatientJson & { lastName: string }), code };
   const { id } = existing ?? (await app.models.patient.create(data, options));
   if (existing && handlePatient === 2) await app.models.patient.updateAttributes(id, data, options);
   if (existing && handleHr === 0) await app.models.patient.removeAllHrs(id);
@@ -60,7 +60,7 @@ async function inTurn<T>(list: T[], store: (item: T) => Promise<unknown>): Promi
 /** By the id that the document names, else by the code. */
 async function findExisting(app: ServerApp, { _id, code }: PatientJson) {
   const { patient } = app.models;
-  const named = _id && (await patient.findById(_id));
+  const named = _id && (await patient.findOne({ where: { id: _id } }));
   if (named || !code) return named || undefined;
   const { rows } = await pQueryView(patient, "byCode", { key: String(code).toLowerCase(), limit: 1 });
   return rows[0] && patient.findById(rows[0].id);

@@ -33,7 +33,7 @@ export const getRecords = method({
 async function* asJson(app: ServerApp, patientId: string, isVisible: (record: Hr) => boolean) {
   let separator = "";
   yield "[";
-  for await (const page of readRecords(app, patientId)) {
+  for await (const page of readRecords(app, [patientId])) {
     const records = page.filter(isVisible);
     if (records.length === 0) continue;
     yield separator + JSON.stringify(records).slice(1, -1);
