@@ -232,11 +232,11 @@ export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGener
     const isReplaced = old !== target || !isShown;
 
     if (request.dispose) yield* call(workSagaDisposePatientNow);
-    if (request.dispose || isReplaced) {
-      for (const model of models) destroyModel(model);
-      yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: null }));
-    }
+    const isLeft = request.dispose || isReplaced;
+    if (isLeft) for (const model of models) destroyModel(model);
+    // Until the new patient is the current one, the views would bind them to the old one again.
     freeze();
+    if (isLeft) yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: null }));
     yield* put(redSwitchCurrentPatient({ ...request, patientId: target }));
     if (!target) {
       unfreeze();

@@ -268,6 +268,8 @@ export function answerRequests(editor: EditorMultiCtl): () => void {
     editor.el.addEventListener(`multi-editor:${name}`, listener, { signal });
   }
   window.addEventListener("keydown", (event) => requests.focusAgain(event), { signal });
+  // The hint of the control that had the focus before.
+  editor.el.addEventListener("focus", () => dispatch(statusBarMessage()), { signal });
 
   const subscriptions = [
     subscribe(EVENT_SEARCH_RESULT_SELECTED, (result) => requests.takeResult(result)),

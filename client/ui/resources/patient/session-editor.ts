@@ -146,8 +146,19 @@ export class SessionEditor implements SessionView {
 
   sync(force = false): void {
     if (force) this.hasLoaded = true;
+    // Filling the editor changes the store too, as with the messages of its sections.
+    if (!this.hasLoaded || this.isSyncing || (this.model.isFrozen() && !force)) return;
+    this.isSyncing = true;
+    try {
+      this.follow();
+    } finally {
+      this.isSyncing = false;
+    }
+  }
+  private isSyncing = false;
+
+  private follow(): void {
     const { model } = this;
-    if (!this.hasLoaded || (model.isFrozen() && !force)) return;
     const patientId = selCurrentPatientId(state());
     const sessionId = selCurrentPatientSessionId(state());
     const record = selCurrentPatientSession(state());
