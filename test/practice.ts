@@ -1,0 +1,177 @@
+/**
+ * The demo practice at work: a real data server, and windows of the user interface in a real browser, served from the
+ * sources so that a test can look into their modules.
+ */
+import type { Browser, Page } from "playwright-core";
+import type { Hr, Patient } from "../shared/types/record.ts";
+import { openBrowser, openContext } from "./browser.ts";
+import { Keyboard } from "./keyboard.ts";
+import { type ServerProcess, type ServerProcessOptions, startServerProcess } from "./server-process.ts";
+import { exposeModules, serveSources } from "./ui-sources.ts";
+
+/** Exports of the page's modules, for `evaluate`. */
+// biome-ignore lint/suspicious/noExplicitAny: they are those of several modules
+export type Ui = { [name: string]: any };
+declare global {
+  interface Window {
+    ui: Ui;
+  }
+}
+
+const modules = [
+  "/features/store-adaptor.ts",
+  "/models/index.ts",
+  "/reducers/app.ts",
+  "/reducers/patient.ts",
+  "/reducers/redux-store-changes.ts",
+];
+
+export class PracticeWindow {
+  readonly page: Page;
+  /** Errors that nobody caught. */
+  readonly faults: string[] = [];
+
+  constructor(page: Page) {
+    this.page = page;
+    page.on("pageerror", (error) => this.faults.push(error.message));
+  }
+
+  type(text: string): Keyboard {
+    return new Keyboard(this.page).type(text);
+  }
+  press(...keys: string[]): Keyboard {
+    return new Keyboard(this.page).press(...keys);
+  }
+
+  /** An action of the store, by the name of its creator. */
+  dispatch(creator: string, payload?: object): Promise<void> {
+    return this.page.evaluate(
+      ([name, data]) => {
+        const { Store, [name as string]: create } = window.ui;
+        Store.instance.dispatch(create(data));
+      },
+      [creator, payload] as const,
+    );
+  }
+
+  /** No workflow runs any more. */
+  async settled(): Promise<void> {
+    await this.page.waitForFunction(() => {
+      const { Store, selBusy } = window.ui;
+      return selBusy(Store.instance.getState()).active === 0;
+    });
+  }
+
+  /** Opens a patient as the search bar does. */
+  async open(patientId: string, changeMode = "session", request: object = {}): Promise<void> {
+    await this.dispatch("sagaSwitchCurrentPatient", { patientId, changeMode, ...request });
+    await this.page.waitForFunction(
+      ([id, mode]) => {
+        const { Store, selBusy, selCurrentPatientId, selCurrentPatientMode } = window.ui;
+        const state = Store.instance.getState();
+        const isOpen = selCurrentPatientId(state) === id && selCurrentPatientMode(state) === mode;
+        return isOpen && selBusy(state).active === 0;
+      },
+      [patientId, changeMode] as const,
+    );
+    if (changeMode === "session" || changeMode === "split") await this.inEditor();
+  }
+
+  /** Keys go to the record editor. */
+  async inEditor(): Promise<void> {
+    await this.page.waitForFunction(() => document.activeElement?.matches(".session .dekurz"));
+    await this.press().pause();
+  }
+
+  /** One line for each section of the edited record: its code, and the texts of its displayed fields. */
+  lines(): Promise<string[]> {
+    return this.page.evaluate(() =>
+      [...document.querySelectorAll<HTMLElement>(".session .dekurz section")].map((section) => {
+        const fields = [...section.querySelectorAll<HTMLElement>("div[data-name]")];
+        const texts = fields.map((field) => (field.getClientRects().length ? field.textContent?.trim() : ""));
+        return `${section.dataset["type"]}: ${texts.filter(Boolean).join(", ")}`.trim();
+      }),
+    );
+  }
+
+  /** The field that holds the caret, and the text before it: "t:Dnes". */
+  caret(): Promise<string> {
+    return this.page.evaluate(() => {
+      const selection = getSelection();
+      const node = selection?.anchorNode;
+      const element = node instanceof Element ? node : node?.parentElement;
+      const field = element?.closest<HTMLElement>(".session [data-name]");
+      if (!field || !selection?.anchorNode) return "";
+      const range = document.createRange();
+      range.setStart(field, 0);
+      range.setEnd(selection.anchorNode, selection.anchorOffset);
+      return `${field.dataset["name"]}:${range}`;
+    });
+  }
+
+  /** All that is queued is on the server. */
+  async saved(): Promise<void> {
+    await this.page.waitForFunction(
+      () => {
+        const { Store, selReduxStoreChanges, sagaStoreForceProcessing, sessionDataModel } = window.ui;
+        const isSaved = () =>
+          selReduxStoreChanges(Store.instance.getState()).size === 0 && !sessionDataModel.hasUnsavedEdits;
+        if (!isSaved()) Store.instance.dispatch(sagaStoreForceProcessing());
+        return isSaved();
+      },
+      undefined,
+      { polling: 300 },
+    );
+  }
+}
+
+export interface Practice {
+  server: ServerProcess;
+  browser: Browser;
+  patients: (Patient & { id: string })[];
+  openWindow(username?: string): Promise<PracticeWindow>;
+  /** A call of the REST API as "doktor". */
+  // biome-ignore lint/suspicious/noExplicitAny: tests look at whatever came
+  call(method: string, path: string, body?: unknown): Promise<any>;
+  records(patientId: string): Promise<(Hr & { id: string })[]>;
+  close(): Promise<void>;
+}
+
+export async function openPractice(options: ServerProcessOptions = {}): Promise<Practice> {
+  const [server, browser] = await Promise.all([startServerProcess(options), openBrowser()]);
+  const sources = await serveSources(server.url);
+  const { id: token } = await server.login("doktor");
+  const call: Practice["call"] = async (method, path, body) => {
+    const answer = await fetch(`${server.url}/api${path}`, {
+      method,
+      headers: { authorization: token, "content-type": "application/json" },
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+    });
+    const text = await answer.text();
+    if (!answer.ok) throw new Error(`${method} ${path}: ${answer.status} ${text}`);
+    return text ? JSON.parse(text) : undefined;
+  };
+  return {
+    server,
+    browser,
+    call,
+    patients: await call("GET", "/patients"),
+    records: (patientId) => call("GET", `/patients/${patientId}/hrs`),
+    async openWindow(username = "doktor") {
+      const page = await (await openContext(browser)).newPage();
+      const window = new PracticeWindow(page);
+      await page.goto(sources.url);
+      await page.getByLabel("Meno", { exact: true }).fill(username);
+      await page.getByLabel("Heslo", { exact: true }).fill("heslo");
+      await page.keyboard.press("Enter");
+      await page.locator(".top-bar.topBarNormal").waitFor();
+      await exposeModules(page, modules);
+      return window;
+    },
+    async close() {
+      await browser.close();
+      await sources.close();
+      await server.remove();
+    },
+  };
+}
