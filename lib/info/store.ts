@@ -13,7 +13,9 @@ export interface UpsertedInfo {
 }
 
 const TRIES = 10;
-const PAGE = 10_000;
+const PAGE = 1000;
+/** Documents between two calls of `progress`. */
+const REPORTED = 10_000;
 /** Documents of one bulk write. */
 const SLICE = 1001;
 
@@ -127,21 +129,26 @@ export async function collectInfoByCodes(
   return found;
 }
 
-/** All stored information, or that of one identity. `progress` gets the size of each portion that was read. */
+/** All stored information, or that of one identity. `progress` gets the count since its last call. */
 export async function collectInfosForAll(
   model: InfoModel,
   identity?: string | null,
   progress?: (count: number) => void,
 ): Promise<InfosByCode> {
   const found: InfosByCode = new Map();
+  let count = 0;
   for await (const page of streamModels<PatientInfoDoc>(model, PAGE, true)) {
     const documents = page as StreamedDoc<PatientInfoDoc>[];
     for (const { id, data } of documents) {
       const owner = parseIdentity(id);
       if (!identity || owner === identity) addInfo(found, owner, parseCode(id), stripInfo(data));
     }
-    progress?.(documents.length);
+    count += documents.length;
+    if (count < REPORTED) continue;
+    progress?.(count);
+    count = 0;
   }
+  progress?.(count);
   return found;
 }
 

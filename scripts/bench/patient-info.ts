@@ -1,4 +1,6 @@
 import { monitorEventLoopDelay } from "node:perf_hooks";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { pBulkDocs, pQueryView } from "../../lib/model-helper.ts";
 import { type ClinicalApp, doctor, startClinicalApp } from "../../test/clinical-app.ts";
 import { practice } from "./practice.ts";
@@ -6,25 +8,33 @@ import { practice } from "./practice.ts";
 const DOCS_AT_A_TIME = 5000;
 const MB = 1024 * 1024;
 
-/** How long the work took, the longest time in which nobody else was answered, and the memory at its highest. */
-async function watch(
-  work: () => Promise<unknown>,
-): Promise<{ ms: number; blockedMs: number; heapMb: number }> {
+setFlagsFromString("--expose-gc");
+const collectGarbage = runInNewContext("gc") as () => void;
+
+function memoryInUse(): number {
+  collectGarbage();
+  return process.memoryUsage().heapUsed / MB;
+}
+
+/** Measures something in the midst of the work without counting the time that this takes. */
+type Aside = (look: () => void) => void;
+
+/** How long the work took, and the longest time in which nobody else was answered. */
+async function watch(work: (aside: Aside) => Promise<unknown>): Promise<{ ms: number; blockedMs: number }> {
   const delay = monitorEventLoopDelay({ resolution: 1 });
-  let heap = 0;
-  const timer = setInterval(() => {
-    heap = Math.max(heap, process.memoryUsage().heapUsed);
-  }, 50);
+  let longest = 0;
   const began = performance.now();
   delay.enable();
-  await work();
+  await work((look) => {
+    longest = Math.max(longest, delay.max);
+    delay.disable();
+    look();
+    delay.reset();
+    delay.enable();
+  });
   delay.disable();
-  clearInterval(timer);
-  return {
-    ms: Math.round(performance.now() - began),
-    blockedMs: Math.round(delay.max / 1e6),
-    heapMb: Math.round(heap / MB),
-  };
+  longest = Math.max(longest, delay.max);
+  return { ms: Math.round(performance.now() - began), blockedMs: Math.round(longest / 1e6) };
 }
 
 /** Takes the answer as it comes and does nothing with it: what a window does is not the server's. */
@@ -69,7 +79,19 @@ export async function benchPatientInfo({ patients = 15_000, records = 200_000 } 
 
     const one = await watch(() => patientInfo.buildByPatientCode(big.code, doctor, true));
     const opened = await watch(() => fetchAll(`${rest.url}/patients/${big.id}/hrs`));
-    const all = await watch(() => patientInfo.buildAllOverwrite(false));
+    const before = memoryInUse();
+    let kept = 0;
+    const { streamAllPatientIds } = patient;
+    const all = await watch((aside) => {
+      // The walk through the patients begins when all records have been read.
+      patient.streamAllPatientIds = (...args) => {
+        aside(() => {
+          kept = memoryInUse() - before;
+        });
+        return streamAllPatientIds(...args);
+      };
+      return patientInfo.buildAllOverwrite(false);
+    });
     return {
       "one patient with 2,000 records: ms": one.ms,
       "one patient with 2,000 records: longest block, ms": one.blockedMs,
@@ -77,7 +99,7 @@ export async function benchPatientInfo({ patients = 15_000, records = 200_000 } 
       "his records over REST: longest block, ms": opened.blockedMs,
       "all patients: s": Math.round(all.ms / 1000),
       "all patients: longest block, ms": all.blockedMs,
-      "all patients: highest memory, MB": all.heapMb,
+      "all patients: kept in memory of all records, MB": Math.round(kept),
     };
   } finally {
     await rest.close();
