@@ -94,16 +94,18 @@ function findRepeatError(
   const count = repeatCountIn(data);
   if (count <= 1) return undefined;
   if (!hasText("repeatAfter")(data)) return ["repeatAfter", "Musíte vyplniť počet opakovaní receptu."];
-  const last = dateIn(data, "repeatLast");
-  if (!last) return ["repeatLast", "Musíte vyplniť dátum posledného možného výberu receptu."];
+  const chosen = dateIn(data, "repeatLast");
+  if (!chosen) return ["repeatLast", "Musíte vyplniť dátum posledného možného výberu receptu."];
 
+  // Whole days: the date that a message names must pass when the doctor enters it.
+  const last = startOfDay(chosen);
   const max = _getOpakovanyReceptDateLast(section, data);
-  if (max < last) {
+  if (startOfDay(max) < last) {
     const day = dateJustTwoDigits(max, ".");
     return ["repeatLast", `Dátum posledného možného výberu nemôže byť tak neskoro (max. ${day}).`];
   }
   const days = shownNumber(data, "repeatAfter") * count + 7 + count - 1;
-  const min = addDuration(new Date(), { days });
+  const min = startOfDay(addDuration(new Date(), { days }));
   if (last < min) {
     const day = dateJustTwoDigits(min, ".");
     return ["repeatLast", `Dátum posledného možného výberu je príliš skoro (min. ${day}).`];

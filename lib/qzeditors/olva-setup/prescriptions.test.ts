@@ -162,11 +162,13 @@ describe("a repeated prescription", () => {
       "Dátum posledného možného výberu nemôže byť tak neskoro (max. 15.03.25).",
     ],
     [
-      { repeatLast: day(68) },
+      { repeatLast: day(67) },
       "repeatLast",
       "Dátum posledného možného výberu je príliš skoro (min. 22.05.24).",
     ],
-    [{ repeatLast: day(69) }, "repeatLast", null],
+    // The days that the messages name.
+    [{ repeatLast: day(68) }, "repeatLast", null],
+    [{ repeatLast: day(365) }, "repeatLast", null],
   ])("with %j", (values, name, error) => {
     const section = edit("25");
     section.set({ repeatCount: 2 });
