@@ -8,7 +8,7 @@ import { daysBetween, formatDay, readDay } from "./date-math.ts";
 import type { ExpressionLanguage } from "./expression.ts";
 import { HrHelper, SectionHelper } from "./hr-helper.ts";
 import { extended, lazily } from "./lazily.ts";
-import { fieldNumber } from "./rule-helper.ts";
+import { fieldNumber, insurerNumber } from "./rule-helper.ts";
 import { asNumber, asText, sameText } from "./scalar.ts";
 import { getAge, toDate } from "./time-helper.ts";
 import type { Hr, Patient, SectionEntry } from "./types/record.ts";
@@ -110,7 +110,10 @@ type SectionVariables = (hrs: Records, hr: Hr, section: SectionEntry) => { [name
 const vykonVariables: SectionVariables = (hrs, hr, section) => {
   const props = section.value?.["id"]?.props ?? {};
   // Some price lists give a service other points for each insurer.
-  const body = () => asNumber(asText(props["propBody"]) || props[`propP${billto2ZP(hr.billTo)}body`]);
+  const body = () =>
+    asText(props["propBody"])
+      ? asNumber(props["propBody"])
+      : insurerNumber(props, billto2ZP(hr.billTo), "body");
   const pocet = () => fieldNumber(section, "count");
   return {
     kod: () => props["id"],

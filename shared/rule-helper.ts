@@ -1,12 +1,21 @@
 import { htmlToText } from "./html-text.ts";
 import { asNumber, asText } from "./scalar.ts";
 import { toDate } from "./time-helper.ts";
-import type { Scalar, SectionEntry } from "./types/record.ts";
+import type { RawProps, Scalar, SectionEntry } from "./types/record.ts";
 
 /** The number that a field shows, or else its machine value; 0 without either. */
 export function fieldNumber(section: SectionEntry, name: string): number {
   const field = section.value?.[name];
   return asNumber(htmlToText(field?.value).trim() || field?.props?.["propValue"]);
+}
+
+/** Points or price that a stored procedure has for the insurer; some code lists write "p25body", others "p25_body". */
+export function insurerNumber(
+  props: RawProps | undefined,
+  zp: string | false | null,
+  name: "body" | "cena",
+): number {
+  return asNumber(props?.[`propP${zp}${name}`]) || asNumber(props?.[`propP${zp}_${name}`]);
 }
 
 /** The first pattern that fits the code: "I10*" every code that begins with I10, "I10" only itself. */

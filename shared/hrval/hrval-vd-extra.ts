@@ -17,7 +17,7 @@ export const validateVdExtra: Validator = async (_patient, _hr, hrHelper) => {
   const permanent = Object.values(getValidatorStore().currentPatientSessions()).flatMap((hr) =>
     upperCodes(new HrHelper(hr), "td"),
   );
-  const missing = [...new Set(chronic)].filter((code) => !permanent.includes(code));
+  const missing = chronic.filter((code) => !permanent.includes(code));
   if (missing.length > 0) {
     throw new Error(
       `detekovali sme použitie diagnózy ${escapeHtml(missing.join(", "))}, ` +

@@ -1,10 +1,10 @@
 import { billto2ZP } from "../clever-utils.ts";
-import { escapeHtml, htmlToText } from "../html-text.ts";
-import { asNumber } from "../scalar.ts";
+import { escapeHtml } from "../html-text.ts";
+import { fieldNumber, insurerNumber } from "../rule-helper.ts";
 import { codeOf, hasItem, sectionsOf } from "./sections.ts";
 import { failWithAll, type Validator } from "./validator.ts";
 
-/** Points and price of a procedure are stored with it for every insurer: `P25body`, `P25cena`. */
+/** Points and price of a procedure are stored with it for every insurer. */
 export const validateVvBodovanie: Validator = async (_patient, hr, hrHelper) => {
   const zp = billto2ZP(hr.billTo);
   const insurer = escapeHtml(hr.billTo);
@@ -12,16 +12,17 @@ export const validateVvBodovanie: Validator = async (_patient, hr, hrHelper) => 
   let total = 0;
   for (const vv of zp ? sectionsOf(hrHelper, "vv").filter(hasItem) : []) {
     const code = escapeHtml(codeOf(vv));
-    const points = asNumber(vv.getPropertyFromField(`P${zp}body`, "id"));
+    const props = vv.data.value["id"]?.props;
+    const points = insurerNumber(props, zp, "body");
     if (!points) {
       errors.push(`neznáme bodovanie výkonu ${code} pre ZP ${insurer}`);
       continue;
     }
-    if (!asNumber(vv.getPropertyFromField(`P${zp}cena`, "id"))) {
+    if (!insurerNumber(props, zp, "cena")) {
       errors.push(`neznáme ocenenie výkonu ${code} pre ZP ${insurer}`);
       continue;
     }
-    const count = asNumber(htmlToText(vv.print("count")) || vv.getPropertyValueFromField("count"));
+    const count = fieldNumber(vv.data, "count");
     if (count > 1) errors.push(`neočakávaný počet výkonov pre vykon '${code}', počet: ${count}`);
     total += points * count;
   }

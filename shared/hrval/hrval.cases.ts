@@ -395,7 +395,10 @@ const rules: { [name: string]: { accepted: Case[]; refused: [Case, ...string[]][
     ],
   },
   validateVvBodovanie: {
-    accepted: [given(hr(priced(), section("vv")))],
+    accepted: [
+      given(hr(priced(), section("vv"))),
+      given(hr(vv("60", { propP25_body: 210, propP25_cena: 8.4 }, 1))),
+    ],
     refused: [
       [
         given(hr(vv("1", {}, 1), priced({ propP25cena: "0" }))),
