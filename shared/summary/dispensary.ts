@@ -6,7 +6,7 @@ import { asText, sameText } from "../scalar.ts";
 import { codeOf, findLatest } from "./records.ts";
 import type { Reminder, SummaryTransform } from "./types.ts";
 
-export interface DispensaryRule {
+interface DispensaryRule {
   /** Procedures by which the check-up is claimed. */
   vv: string[];
   /** The diagnosis that must stand before the procedure. */
@@ -16,22 +16,23 @@ export interface DispensaryRule {
   stop?: boolean;
 }
 
-export interface DispensaryOptions {
-  key: "hypertenzia" | "lipidemia";
-  td: string[];
-  label: string;
-  labelMimo: string;
-  rules: { [zp: string]: DispensaryRule[] | undefined };
-}
+/** What each insurer pays for a patient with one of the diagnoses. */
+const rulesFor = (td: string[]): { [zp: string]: DispensaryRule[] | undefined } => ({
+  24: [{ vv: ["10"], vd: td, months: 6 }],
+  25: [
+    { vv: ["H0004"], vd: td, months: 12, stop: true },
+    { vv: ["H0003"], vd: td, months: 24 },
+  ],
+  27: [{ vv: ["10"], vd: ["I10*", "I11*", "E78*", "E66*"], months: 6 }],
+});
 
 /** Reminds of the check-ups that insurers expect of patients with a chronic disease. */
-export function dispensaryReminders({
-  key,
-  td: patterns,
-  label: labelHere,
-  labelMimo,
-  rules,
-}: DispensaryOptions): SummaryTransform {
+export function dispensaryReminders(
+  key: "hypertenzia" | "lipidemia",
+  patterns: string[],
+  labelHere: string,
+): SummaryTransform {
+  const rules = rulesFor(patterns);
   return {
     final(summary, sessions, patient) {
       const td = findLatestTd(summary.td, patterns);
@@ -40,14 +41,15 @@ export function dispensaryReminders({
 
       // Followed up by another doctor: shown, never urgent.
       const isMimo = sameText(td.dispenzarizacia, 0);
-      const label = isMimo ? labelMimo : labelHere;
+      const label = isMimo ? `${labelHere.trim()} - Disp. mimo` : labelHere;
       const reminders: Reminder[] = [];
       for (const rule of insurerRules) {
         let lastVv = "";
         const latest = findLatest(sessions, "vv", (section, hr) => {
-          const vd = new HrHelper(hr).findBefore("vd", new SectionHelper("vv", section));
           lastVv = codeOf(section);
-          return Boolean(testKod(lastVv, rule.vv) && vd && testKod(codeOf(vd.data), rule.vd));
+          if (!testKod(lastVv, rule.vv)) return false;
+          const vd = new HrHelper(hr).findBefore("vd", new SectionHelper("vv", section));
+          return Boolean(vd && testKod(codeOf(vd.data), rule.vd));
         });
         if (!latest) continue;
         const due = addMonths(latest.hr.time ?? "", rule.months);

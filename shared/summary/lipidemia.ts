@@ -1,18 +1,3 @@
 import { dispensaryReminders } from "./dispensary.ts";
 
-const td = ["E78*"];
-
-export const lipidemia = dispensaryReminders({
-  key: "lipidemia",
-  td,
-  label: "LIPID ",
-  labelMimo: "LIPID - Disp. mimo",
-  rules: {
-    24: [{ vv: ["10"], vd: td, months: 6 }],
-    25: [
-      { vv: ["H0004"], vd: td, months: 12, stop: true },
-      { vv: ["H0003"], vd: td, months: 24 },
-    ],
-    27: [{ vv: ["10"], vd: ["I10*", "I11*", "E78*", "E66*"], months: 6 }],
-  },
-});
+export const lipidemia = dispensaryReminders("lipidemia", ["E78*"], "LIPID ");
