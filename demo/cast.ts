@@ -14,6 +14,7 @@ import {
   procedure,
   reminder,
   sickLeave,
+  unreadResults,
   vaccination,
 } from "./records.ts";
 import { type Doctor, doctors } from "./staff.ts";
@@ -142,7 +143,10 @@ function people(today: Date): Person[] {
         { ago: 100, sections: [capitation(before(100)), note("o", "Primeraný vývoj.")] },
         {
           ago: 60,
-          sections: [vaccination("Hexavakcína, 1. dávka", before(60)), procedure("252", "Očkovanie")],
+          sections: [
+            vaccination("HEXA", "Hexavakcína", before(60), "1. dávka"),
+            procedure("252", "Očkovanie"),
+          ],
         },
       ],
       appointment: { inDays: 1, time: [9, 0], type: "P", minutes: 15 },
@@ -595,6 +599,7 @@ function people(today: Date): Person[] {
           ago: 1,
           type: "lab-results",
           sections: [
+            unreadResults(before(1)),
             lab("CRP", "C-reaktívny proteín", "86", before(1)),
             lab("HGB", "Hemoglobín", "98", before(1)),
           ],

@@ -3,7 +3,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { readPzsFiles } from "../lib/practice/pzs-data.ts";
+import { FieldList, isListItem } from "../lib/qzeditors/fields/index.ts";
+import { getOlvaSections } from "../lib/qzeditors/olva-setup/index.ts";
 import { verifyRC } from "../shared/clever-utils.ts";
+import type { DekurzJSON, SectionEntry } from "../shared/types/record.ts";
 import { isoDay } from "./calendar.ts";
 import { buildCast } from "./cast.ts";
 import { demoLogins, installDemo } from "./install.ts";
@@ -32,6 +35,23 @@ describe("the cast", () => {
     expect(changed.map((hr) => hr["billTo"])).toEqual(["25", "24"]);
     expect(new Set(changed.map((hr) => (hr["time"] as string).slice(0, 7))).size).toBe(1);
   });
+});
+
+it("chooses from lists as the record editor stores a choice", () => {
+  const sections = new Map(getOlvaSections().map((section) => [section.code, section]));
+  const stored = buildCast().flatMap((patient) =>
+    patient.__.hrs.data.flatMap(({ data }) => Object.values(data as DekurzJSON).flat() as SectionEntry[]),
+  );
+  const choices = stored.flatMap(({ props, value }) =>
+    (sections.get(props.type)?.fields ?? [])
+      .filter((field): field is FieldList => field instanceof FieldList && field.name in value)
+      .map((field) => ({
+        chosen: value[field.name]?.props?.["propValue"],
+        offered: field.values.filter(isListItem).map(({ id }) => id),
+      })),
+  );
+  expect(choices.length).toBeGreaterThan(3);
+  for (const { chosen, offered } of choices) expect(offered).toContain(chosen);
 });
 
 it("goes into an empty data folder only, with a login for everybody", () => {

@@ -1,3 +1,6 @@
+import { join } from "node:path";
+import { payloadToProps } from "../lib/qzeditors/data/index.ts";
+import { itemOf, readTables } from "../scripts/make-bundles.ts";
 import type { DekurzJSON, SectionEntry, StoredField } from "../shared/types/record.ts";
 import { slovakDay } from "./calendar.ts";
 
@@ -5,15 +8,24 @@ import { slovakDay } from "./calendar.ts";
 export interface DemoSection {
   code: string;
   value: { [field: string]: StoredField };
+  props?: { [name: string]: unknown };
 }
+
+const codeLists = readTables(join(import.meta.dirname, "ciselniky"));
 
 const text = (value: string): StoredField => ({ value, props: {} });
 const date = (day: Date): StoredField => ({ value: slovakDay(day), props: { propValue: day.toISOString() } });
-const item = (code: string, name: string): StoredField => ({
-  value: `[${code}] ${name}`,
-  props: { id: code },
+/** An item of a code list brings its points, prices and payment along. */
+const item = (list: string, code: string, name: string): StoredField => {
+  const row = codeLists[list]?.find(({ id }) => id === code) ?? { id: code };
+  const { ids, props } = itemOf(list, row).payloadSlim;
+  return { value: `[${code}] ${name}`, props: payloadToProps({ ids: { ...ids, classid: list }, props }) };
+};
+const number = (value: number): StoredField => text(String(value));
+const choice = (id: string | number, label: string): StoredField => ({
+  value: label,
+  props: { propValue: id },
 });
-const number = (value: number): StoredField => ({ value: String(value), props: { propValue: value } });
 
 /** Free text under the section's own code ("s", "o", "th", "z", "odp"). */
 export const note = (code: "s" | "o" | "th" | "z" | "odp", value: string): DemoSection => ({
@@ -26,18 +38,18 @@ export const history = (code: "oa" | "aa" | "ra" | "la" | "sa", value: string): 
 });
 export const diagnosis = (code: string, name: string): DemoSection => ({
   code: "vd",
-  value: { id: item(code, name) },
+  value: { id: item("diagnoza", code, name) },
 });
 
 /** A permanent diagnosis; `months` between controls when it is followed up here. */
 export const permanent = (code: string, name: string, from: Date, months?: number): DemoSection => ({
   code: "td",
   value: {
-    id: item(code, name),
+    id: item("diagnoza", code, name),
     from: date(from),
     ...(months && {
-      dispenzarizacia: { value: "áno", props: { id: 1 } },
-      ok: { value: "Mesiac", props: { id: "M" } },
+      dispenzarizacia: choice(1, "áno"),
+      ok: choice("M", "Mesiac"),
       frekvencia: number(months),
       dlzka: number(0),
     }),
@@ -45,24 +57,30 @@ export const permanent = (code: string, name: string, from: Date, months?: numbe
 });
 export const procedure = (code: string, name: string, count = 1): DemoSection => ({
   code: "vv",
-  value: { id: item(code, name), count: number(count) },
+  value: { id: item("vykon", code, name), count: number(count) },
 });
 export const drug = (code: string, name: string, schedule: string, packages = 1): DemoSection => ({
   code: "r",
-  value: { id: item(code, name), schedule: text(schedule), qty: number(packages) },
+  value: { id: item("liek", code, name), schedule: text(schedule), qty: number(packages) },
 });
 export const lab = (code: string, name: string, value: string, taken: Date): DemoSection => ({
   code: "lv",
-  value: { id: item(code, name), value: text(value), date: date(taken) },
+  value: { id: item("labvys", code, name), value: text(value), date: date(taken) },
 });
-export const vaccination = (name: string, day: Date): DemoSection => ({
+/** The heading of the laboratory results behind it, which nobody has read yet. */
+export const unreadResults = (taken: Date): DemoSection => ({
+  code: "b-lv",
+  value: { date: date(taken) },
+  props: { group: true, priority: 20 },
+});
+export const vaccination = (code: string, name: string, day: Date, comment = ""): DemoSection => ({
   code: "oc",
-  value: { id: text(name), datum: date(day) },
+  value: { id: item("ockovanie", code, name), datum: date(day), poznamka: text(comment) },
 });
 export const capitation = (from: Date): DemoSection => ({ code: "kp", value: { date: date(from) } });
 export const capitationEnd = (until: Date): DemoSection => ({
   code: "xkp",
-  value: { date: date(until), dovod: { value: "zmena lekára", props: { id: "4" } } },
+  value: { date: date(until), dovod: choice("4", "zmena lekára") },
 });
 export const sickLeave = (numberOfForm: string, from: Date, employer: string): DemoSection => ({
   code: "pn",
@@ -70,14 +88,18 @@ export const sickLeave = (numberOfForm: string, from: Date, employer: string): D
 });
 export const reminder = (value: string, from: Date): DemoSection => ({
   code: "p",
-  value: { text: text(value), at: date(from), priority: { value: "stredne", props: { id: 10 } } },
+  value: { text: text(value), at: date(from), priority: choice(10, "stredne") },
 });
 
 export function content(sections: DemoSection[]): DekurzJSON {
   const data: { [code: string]: SectionEntry[] } = {};
-  sections.forEach(({ code, value }, order) => {
+  let parent: number | undefined;
+  sections.forEach(({ code, value, props }, order) => {
+    const id = order + 1;
+    if (code === "b-lv") parent = id;
     data[code] ??= [];
-    data[code].push({ id: order + 1, order, props: { type: code }, value });
+    const own = { type: code, ...props, ...(code === "lv" && parent !== undefined && { parent }) };
+    data[code].push({ id, order, props: own, value });
   });
   return data as DekurzJSON;
 }

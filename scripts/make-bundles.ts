@@ -20,7 +20,8 @@ export type Tables = { [list: string]: Row[] };
 const cellValue = (cell: string): string | number =>
   /^-?(0|[1-9]\d*)(\.\d+)?$/.test(cell) ? Number(cell) : cell;
 
-function itemOf(list: string, { key, id = "", ...columns }: Row): object {
+/** A row as an item of its code list. */
+export function itemOf(list: string, { key, id = "", ...columns }: Row) {
   const item: { [name: string]: string } = { displayCode1: id };
   const ids: { [name: string]: string } = { id };
   const props: { [name: string]: string | number } = {};
