@@ -272,9 +272,13 @@ const countryRows: readonly CountryRow[] = [
   ["ZW", "Zimbabwe", "Africa", ["263"]],
 ];
 
-export const allCountries: readonly Country[] = countryRows.map(
-  ([code, v, continent, dialCodes, eu]) => ({ code, v, continent, dialCodes, EU: eu === "EU" }),
-);
+export const allCountries: readonly Country[] = countryRows.map(([code, v, continent, dialCodes, eu]) => ({
+  code,
+  v,
+  continent,
+  dialCodes,
+  EU: eu === "EU",
+}));
 
 export const codesEU: readonly string[] = allCountries.filter((c) => c.EU).map((c) => c.code);
 
