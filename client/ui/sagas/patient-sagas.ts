@@ -68,6 +68,9 @@ import {
   sagaPatientInfoUpdate,
   sagaPrepareNewHr,
   sagaReloadPatientIfExists,
+  sagaSessionCancel,
+  sagaSessionClose,
+  sagaSessionCloseAlreadyClosed,
   sagaShowPatientInfo,
   sagaSwitchCurrentPatient,
   sagaSwitchCurrentSession,
@@ -112,6 +115,12 @@ import {
   workSagaShowPatientInfo,
 } from "./patient-info-sagas.ts";
 import {
+  workRemoteStateChanged,
+  workSagaSessionCancel,
+  workSagaSessionClose,
+  workSagaSessionCloseAlreadyClosed,
+} from "./patient-sagas-close.ts";
+import {
   inTurn,
   workPushModelsToHx,
   workPushModelsToStore,
@@ -130,6 +139,7 @@ import {
   debounceWorkerLeading,
   handleErrorFromSaga,
   takeEvery,
+  takeLeading,
   type UiAction,
   type Worker,
 } from "./saga-helpers.ts";
@@ -434,6 +444,8 @@ export function* workOpenNewPatient({ code, lastName, firstName, zp }: OpenNewPa
 }
 
 function* warnOfPrescription() {
+  // The closing that it follows still leads to another page, which would take the focus from the question.
+  yield* call(inTurn(() => undefined));
   const user = selCurrentUser(yield* state());
   const preference = user?.prefs["hr_show_recept_warning"];
   if (user && !Number(preference ?? 0)) return;
@@ -473,6 +485,9 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
   [sagaDevKillDoklady, workSagaDevKillDoklady],
   [sagaDevFixHrs, hxFixHrs],
 
+  [sagaSessionCloseAlreadyClosed, inTurn(workSagaSessionCloseAlreadyClosed)],
+  ["REMOTE_SAGA_SESSION_CLOSED", ofPayload(workRemoteStateChanged)],
+  ["REMOTE_SAGA_SESSION_CANCELED", ofPayload(workRemoteStateChanged)],
   ["REMOTE_PATIENT_HR_ALTERED", ofPayload(workPatientHrAltered)],
   ["REMOTE_PATIENT_INFO_CHANGED", ofPayload(workPatientInfoChanged)],
   ["REMOTE_OPEN_NEW_PATIENT", ofPayload(workOpenNewPatient)],
@@ -481,6 +496,9 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
 
 export default function* patientSagas() {
   for (const [action, worker] of every) yield* takeEvery(action, worker);
+  // A second one while the first still asks or waits would send the prescriptions again.
+  yield* takeLeading(sagaSessionClose, inTurn(ofPayload(workSagaSessionClose)));
+  yield* takeLeading(sagaSessionCancel, inTurn(ofPayload(workSagaSessionCancel)));
   yield* takeEvery(sagaCreatePatientDone, function* showAddress() {
     yield* delay(200);
     focusDemogrAdresa();

@@ -13,6 +13,7 @@ import {
   qzSafeNet,
   restartStory,
 } from "../../libs/journal.ts";
+import { isRecordLocked } from "../../libs/record-locks.ts";
 import { buildRefKey, type RefKey, reduxChangeKeyToRef } from "../../libs/ref-key.ts";
 import {
   adoptServerId,
@@ -188,7 +189,7 @@ export function getHxApiHandler(
 /** Creates that got no answer: the server may have stored them all the same. */
 const unanswered = new Set<string>();
 
-const isUnanswered = ({ details: { statusCode } }: UiError): boolean =>
+export const isUnanswered = ({ details: { statusCode } }: UiError): boolean =>
   statusCode === undefined || statusCode === 408 || statusCode >= 500;
 
 /** The document that an unanswered create left on the server, told by what only that one can have. */
@@ -377,6 +378,7 @@ export function unsavedKeys(state: RootState): string[] {
  */
 export function* postToHx(givenKey: string, model?: PostModel, force = false) {
   let key = currentKey(givenKey);
+  if (isRecordLocked(key)) return { err: createError("record is locked", { mute: true }) };
   for (let other = running.get(key); other; other = running.get(key)) {
     yield* logSaga("concurrent postToHx waits", { key });
     const result = (yield* call(() => other?.done)) as PostResult;

@@ -1,0 +1,360 @@
+/**
+ * Closing and cancelling a record. The window only asks: the server lets its plugins send the prescriptions, stores
+ * what came of it and tells every window.
+ */
+import { call, put, select } from "typed-redux-saga";
+import { hrStates } from "../../../shared/cs.ts";
+import type { Hr } from "../../../shared/types/record.ts";
+import { Busy } from "../libs/busy.ts";
+import { createCbAddPatientFromStoreToStack, stackEntryOf } from "../libs/callbacks.ts";
+import { createError, normalizeError } from "../libs/errors.ts";
+import { logStory, qzSafeNet } from "../libs/journal.ts";
+import { prompt } from "../libs/prompt.ts";
+import { isRecordLocked } from "../libs/record-locks.ts";
+import { buildRefKey } from "../libs/ref-key.ts";
+import { blurActiveElement } from "../libs/ui-helpers.ts";
+import { destroyModel, patientDataModel, sessionDataModel } from "../models/index.ts";
+import { noteSaved } from "../models/last-saved.ts";
+import { sagaNavigateTo, selRouteName } from "../reducers/app.ts";
+import { selCurrentUser, selCurrentUserName } from "../reducers/current-user.ts";
+import type { RootState } from "../reducers/index.ts";
+import { redAddUiMessage } from "../reducers/messages.ts";
+import {
+  AFTER_CLOSE_HR,
+  patientModes,
+  redChangeCurrentPatientMode,
+  redSessionPartialUpdate,
+  redSwitchCurrentSession,
+  selCurrentPatientId,
+  selCurrentPatientInfo,
+  selCurrentPatientSessionId,
+  selPatient,
+  selSeesSessionEditor,
+  selSession,
+} from "../reducers/patient.ts";
+import { redStoreDismissChange, selReduxStoreChanges } from "../reducers/redux-store-changes.ts";
+import { redStackAddPatient, redStackMoveToList } from "../reducers/stack.ts";
+import { getSessionView } from "../resources/patient/session-view.ts";
+import { apiToValues, hasErr } from "./apis/api-helpers.ts";
+import { postToHx } from "./apis/hx-post.ts";
+import { workSagaNavigateTo } from "./app-sagas.ts";
+import {
+  inTurn,
+  workHistoryExpandSessions,
+  workPushModelsToStore,
+  workPushSessionModelToHx,
+  workSagaSwitchCurrentPatient,
+} from "./patient-switching.ts";
+import { messageIdOf, postState, type StateAnswer, takeAnswer } from "./record-outcome.ts";
+import { handlePostToHxErrorResponse, logSaga, workPushEditorsToModel } from "./saga-helpers.ts";
+import { workCleanPatientStore } from "./store-changes-saga.ts";
+
+const state = function* () {
+  return (yield* select()) as RootState;
+};
+
+const sessionKey = (patientId: string, sessionId: string): string =>
+  buildRefKey("session", patientId, sessionId);
+
+const showHistory = function* () {
+  const params = { mode: patientModes.MODE_HISTORY };
+  yield* call(workSagaNavigateTo, sagaNavigateTo({ route: "patient", params }));
+};
+
+/** The sign goes with the work, whatever becomes of it. */
+function* whileBusy<T>(work: () => Generator<unknown, T>): Generator<unknown, T> {
+  Busy.instance.on();
+  try {
+    return (yield* call(work)) as T;
+  } finally {
+    Busy.instance.off();
+  }
+}
+
+// What all answers have in common
+
+/** The record as the server stored it. Older content that still waits for its post must not follow. */
+function* takeOverRecord(session: Hr) {
+  const { patientId = "", id = "" } = session;
+  yield* put(redStoreDismissChange({ id: sessionKey(patientId, id) }));
+  if (!selPatient(yield* state(), patientId)) return;
+  noteSaved(id, session.data);
+  yield* put(redSessionPartialUpdate({ patientId, sessionId: id, data: apiToValues({ ...session }) }));
+}
+
+const holdsRecord = ({ patientId = "", id = "" }: Hr): boolean =>
+  sessionDataModel.refKey === sessionKey(patientId, id);
+
+/** The record is no longer written into: its form is empty, and none is the current one. */
+function* leaveRecord(session: Hr) {
+  if (selCurrentPatientSessionId(yield* state()) === session.id) {
+    yield* put(redSwitchCurrentSession({ sessionId: null }));
+  }
+  if (holdsRecord(session)) destroyModel(sessionDataModel);
+}
+
+function* tellReason(sessionId: string, { error }: NonNullable<StateAnswer["dataForAfterSave"]>) {
+  const text = typeof error === "object" ? (error.message ?? true) : (error ?? true);
+  yield* put(redAddUiMessage({ id: messageIdOf(sessionId), text, severity: 10 }));
+}
+
+const isRefused = ({ dataForAfterSave }: StateAnswer): boolean => Boolean(dataForAfterSave?.error);
+
+/** The record goes on as the server returned it, with what the insurers wrote into its prescriptions. */
+function* goOn(session: Hr) {
+  const { patientId = "", id = "" } = session;
+  const record = selSession(yield* state(), patientId, id);
+  if (record && holdsRecord(session)) sessionDataModel.pullFromStore(record, patientId, id);
+  sessionDataModel.unfreeze();
+  patientDataModel.unfreeze();
+}
+
+// Closing
+
+interface CloseRequest {
+  /** Closed even when the outside systems refuse. */
+  force?: unknown;
+  /** Without questions. */
+  silent?: boolean;
+}
+
+/** Saves what is written. False when there is nothing that could be closed. */
+function* saveOpenRecord() {
+  const { refKey } = sessionDataModel;
+  if (!refKey) return false;
+  const result = yield* call(postToHx, refKey, sessionDataModel);
+  yield* call(workPushModelsToStore);
+  if (!hasErr(result)) return true;
+  // Otherwise an empty new record is passed over in silence; here the user waits for it to close.
+  const { message, details } = yield* call(normalizeError, result.err);
+  yield* call(handlePostToHxErrorResponse, refKey, createError(message, { ...details, mute: false }));
+  return false;
+}
+
+/** True when the record may be closed as it is. */
+function* confirmClose() {
+  const patient = patientDataModel.dataToState();
+  const record = sessionDataModel.dataToState();
+  if (!patient || !record) return false;
+  const { checkHrDialog } = yield* call(() => import("../libs/check-hr-dialog.ts"));
+  const info = selCurrentPatientInfo(yield* state()) ?? null;
+  const { confirmed, errors } = yield* call(checkHrDialog, patient, record, info, true);
+  if (!confirmed || errors.length > 0) return confirmed;
+  const user = selCurrentUser(yield* state());
+  if (user && !Number(user.prefs["hr_close_confirm"] ?? 0)) return true;
+  blurActiveElement();
+  const question = { header: "Uzavrieť vyšetrenie", body: "Ste si istý, že chcete uzavrieť vyšetrenie?" };
+  return !(yield* call(prompt, question)).wasCancelled;
+}
+
+/** Who closes a record is the one who worked on it last. */
+function closedRecord(record: Hr, userName: string | undefined, force: boolean, silent: boolean): Hr {
+  const u = record["u"];
+  return {
+    ...record,
+    ...(u === userName ? {} : { createdBy: record["createdBy"] || u, u: userName }),
+    state: hrStates.closed,
+    force,
+    ...(silent ? { silent: 1 } : {}),
+  };
+}
+
+export function* workSagaSessionClose({ force, silent = false }: CloseRequest = {}) {
+  logStory({ action: "SAGA_SESSION_CLOSE", force, silent });
+  const before = yield* state();
+  const patientId = selCurrentPatientId(before);
+  const openedId = selCurrentPatientSessionId(before);
+  if (!patientId || !openedId) {
+    yield* logSaga("workSagaSessionClose: early return");
+    return;
+  }
+  if (isRecordLocked(sessionKey(patientId, openedId))) return;
+  const opened = selSession(before, patientId, openedId);
+  if (opened) sessionDataModel.pullFromStore(opened, patientId, openedId);
+
+  try {
+    const isSaved = yield* call(whileBusy<boolean>, function* save() {
+      yield* call(workPushEditorsToModel);
+      sessionDataModel.freeze();
+      return yield* call(saveOpenRecord);
+    });
+    if (!isSaved) return;
+    if (sessionDataModel.state !== hrStates.open) {
+      sessionDataModel.unfreeze();
+      yield* put(redSwitchCurrentSession({ sessionId: null }));
+      yield* call(showHistory);
+      return;
+    }
+    if (!silent && !(yield* call(confirmClose))) return;
+
+    // Another window may have closed it while this one asked.
+    const now = yield* state();
+    const sessionId = sessionDataModel._storeSessionId;
+    const record = selSession(now, patientId, sessionId);
+    const isCurrent = selCurrentPatientId(now) === patientId && selCurrentPatientSessionId(now) === sessionId;
+    if (!record?.id || !isCurrent || record.state !== hrStates.open) return;
+    const ids = { modelHrId: sessionDataModel.id, storeHrId: sessionId, payloadHrId: record.id };
+    qzSafeNet("ws-close", ids, record.id, true);
+    yield* call(whileBusy<void>, function* close() {
+      patientDataModel.freeze();
+      const closed = closedRecord(record, selCurrentUserName(now), force === true, silent);
+      const outcome = yield* call(postState, closed, record.state, inTurn(endLateClose));
+      if (!outcome) return;
+      if (hasErr(outcome)) yield* call(handlePostToHxErrorResponse, sessionDataModel.refKey, outcome.err);
+      else yield* call(workSagaRemoteSessionClosedWe, outcome);
+    });
+  } finally {
+    sessionDataModel.unfreeze();
+    patientDataModel.unfreeze();
+    // The questions and the busy sign have taken the caret away.
+    if (sessionDataModel.refKey) {
+      const view = getSessionView();
+      if (view) view.focusEditor();
+    }
+  }
+}
+
+/** The answer to this window's own closing, while the user waits for it. */
+export function* workSagaRemoteSessionClosedWe(answer: StateAnswer) {
+  const { dataForAfterSave = {}, wasSilent = false } = answer;
+  const { session } = dataForAfterSave;
+  if (!session?.id || !session.patientId) return;
+  const { id, patientId } = session;
+  qzSafeNet("ws-closed-we", { modelHrId: sessionDataModel._storeSessionId, payloadHrId: id }, id, true);
+  yield* call(takeOverRecord, session);
+  if (isRefused(answer)) {
+    yield* call(goOn, session);
+    yield* call(tellReason, id, dataForAfterSave);
+    return;
+  }
+  yield* call(tellReason, id, {});
+  yield* call(leaveRecord, session);
+  const patient = selPatient(yield* state(), patientId);
+  if (patient && !wasSilent) createCbAddPatientFromStoreToStack(patient, true, false, true)();
+  const preferred = selCurrentUser(yield* state())?.prefs["hr_close_after"] || AFTER_CLOSE_HR[0].name;
+  const target = wasSilent ? AFTER_CLOSE_HR[0].name : preferred;
+  yield* logSaga("afterHrClose", { targetMode: target });
+  if (target === AFTER_CLOSE_HR[0].name) {
+    yield* call(workHistoryExpandSessions, { sessionId: id });
+    yield* call(workSagaSwitchCurrentPatient, { patientId, changeMode: patientModes.MODE_HISTORY });
+    return;
+  }
+  const params = { focusReasonOn: stackEntryOf(patient ?? {}).query };
+  yield* call(workSagaNavigateTo, sagaNavigateTo({ route: "stack", params }));
+  yield* call(workSagaSwitchCurrentPatient, { patientId: null });
+  yield* put(redChangeCurrentPatientMode(patientModes.MODE_DEMOGRAPHICS));
+  yield* call(workCleanPatientStore);
+}
+
+/** The same when the window has gone on meanwhile: whoever is elsewhere by now stays there. */
+function* endLateClose(answer: StateAnswer) {
+  const { session } = answer.dataForAfterSave ?? {};
+  if (!session?.id) return;
+  const isOpen = selCurrentPatientSessionId(yield* state()) === session.id;
+  if (isRefused(answer) || (isOpen && selSeesSessionEditor(yield* state()))) {
+    yield* call(whileBusy<void>, () => workSagaRemoteSessionClosedWe(answer));
+    return;
+  }
+  yield* call(takeOverRecord, session);
+  yield* call(leaveRecord, session);
+  yield* call(tellReason, session.id, {});
+  const patient = selPatient(yield* state(), session.patientId);
+  const place = { unshift: true, targetList: "pastPatientsList" as const };
+  if (patient && !answer.wasSilent) yield* put(redStackAddPatient({ ...stackEntryOf(patient), ...place }));
+}
+
+/** What was changed in a record that is closed already is saved, and the record is left. */
+export function* workSagaSessionCloseAlreadyClosed() {
+  logStory({ action: "SAGA_SESSION_CLOSE_ALREADY_CLOSED" });
+  qzSafeNet("ws-close-closed", "", sessionDataModel._storeSessionId, true);
+  yield* call(workPushSessionModelToHx);
+  yield* call(workPushModelsToStore);
+  yield* put(redSwitchCurrentSession({ sessionId: null }));
+  yield* call(showHistory);
+}
+
+// Cancelling
+
+export function* workSagaSessionCancel({
+  patientId,
+  sessionId,
+}: {
+  patientId?: string | null;
+  sessionId?: string | null;
+}) {
+  logStory({ action: "SAGA_SESSION_CANCEL", patientId, sessionId });
+  const ids = { modelHrId: sessionDataModel._storeSessionId, payloadHrId: sessionId };
+  qzSafeNet("ws-cancel", ids, sessionId ?? null, true);
+  if (!patientId || !sessionId || isRecordLocked(sessionKey(patientId, sessionId))) return;
+  yield* call(whileBusy<void>, function* cancel() {
+    yield* call(workPushSessionModelToHx);
+    yield* call(workPushModelsToStore);
+    const record = selSession(yield* state(), patientId, sessionId);
+    if (record?.state !== hrStates.closed) return;
+    const canceled = { ...record, state: hrStates.canceled, force: true, grantSave: 1 };
+    const outcome = yield* call(postState, canceled, record.state, inTurn(endCancel));
+    if (!outcome) return;
+    if (hasErr(outcome)) {
+      yield* call(handlePostToHxErrorResponse, sessionKey(patientId, sessionId), outcome.err);
+    } else yield* call(endCancel, outcome);
+  });
+}
+
+function* endCancel(answer: StateAnswer) {
+  const { session } = answer.dataForAfterSave ?? {};
+  if (!session?.id) return;
+  yield* call(takeOverRecord, session);
+  yield* call(tellReason, session.id, answer.dataForAfterSave ?? {});
+  if (isRefused(answer)) return;
+  yield* call(leaveRecord, session);
+  const now = yield* state();
+  const patient = selPatient(now, session.patientId);
+  if (patient) yield* put(redStackMoveToList({ query: stackEntryOf(patient).query, to: "past" }));
+  if (selCurrentPatientId(now) !== session.patientId || selRouteName(now) !== "patient") return;
+  yield* put(redSwitchCurrentSession({ sessionId: null }));
+  yield* call(showHistory);
+}
+
+// What other windows closed or cancelled
+
+/** Closed or cancelled: the announcement belongs to the worker that waits for it, or comes from another window. */
+export function* workRemoteStateChanged(answer: StateAnswer) {
+  if (!takeAnswer(answer)) yield* call(workSagaRemoteSessionClosedForeign, answer);
+}
+
+const foreignMessages = {
+  written: "Váš aktuálny dekurz bol práve uzavretý. Všetky vaše zmeny budú zamietnuté!",
+  shown: "Prebehne obnovenie dát vášho aktuálneho pacienta...",
+};
+
+export function* workSagaRemoteSessionClosedForeign(answer: StateAnswer) {
+  const { session } = answer.dataForAfterSave ?? {};
+  if (!session?.id || !session.patientId) return;
+  const { id, patientId } = session;
+  const now = yield* state();
+  if (isRefused(answer)) {
+    // Still open: what is being typed into it here stays.
+    yield* put({ type: "REMOTE_PATIENT_HR_ALTERED", payload: { patientId, hr: session } });
+    return;
+  }
+  const isOpen = holdsRecord(session) && selSeesSessionEditor(now);
+  const isWritten =
+    isOpen ||
+    (holdsRecord(session) && sessionDataModel.hasUnsavedEdits) ||
+    selReduxStoreChanges(now).has(sessionKey(patientId, id));
+  if (isWritten || selCurrentPatientId(now) === patientId) {
+    qzSafeNet("ws-closed-we", { modelHrId: sessionDataModel._storeSessionId, payloadHrId: id }, id, true);
+    const text = foreignMessages[isWritten ? "written" : "shown"];
+    const message = { id: messageIdOf(id), text, severity: 10, patient: patientId, autoremove: 2000 };
+    yield* put(redAddUiMessage(message));
+  }
+  const follow = function* () {
+    if (holdsRecord(session)) sessionDataModel.freeze();
+    yield* call(takeOverRecord, session);
+    yield* call(leaveRecord, session);
+    if (isOpen) yield* call(showHistory);
+  };
+  // The sign takes the focus from who is typing, so only he sees it whose record it is.
+  if (isOpen) yield* call(whileBusy<void>, follow);
+  else yield* call(follow);
+}
