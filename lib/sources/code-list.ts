@@ -225,7 +225,8 @@ export class CodeList implements SearchSource {
   async #save(leaves: Leaf[], version: string): Promise<void> {
     await this.#store.markWhole("");
     for (const leaf of leaves) await this.#store.write([leaf]);
-    await this.#store.keepOnly(new Set(leaves.map(({ _id }) => _id)));
+    const ids = new Set(leaves.map(({ _id }) => _id));
+    await this.#store.keepOnly((id) => ids.has(id));
     await this.#store.markWhole(version);
   }
 

@@ -16,14 +16,14 @@ import type { CustomPrices } from "./lists/vykon.ts";
 import { render } from "./rendering.ts";
 import type { SearchOptions, SearchSource } from "./source.ts";
 import { type Entry, TermIndex } from "./term-index.ts";
-import { type Leaf, TermStore } from "./term-store.ts";
+import { TermStore } from "./term-store.ts";
 import { foldCode, foldHint, orderOf, wordsOf } from "./text.ts";
 import type { ClassOptions, SearchItem, SourceResult } from "./types.ts";
 
 export type PatientItem = StoredDoc & Patient & { id: string };
 type PlainRecord = Omit<Hr, "_id" | "_rev">;
 
-const PATIENTS_AT_A_TIME = 500;
+const PATIENTS_AT_A_TIME = 200;
 const hints = new Set(["kod", "rc", "tel", "mail"]);
 const log = createLogger("codesystem");
 
@@ -222,71 +222,95 @@ export class PatientSource implements SearchSource {
   async rebuild(): Promise<void> {
     this.cleanupCache();
     await this.load();
-    await this.#checking.catch(() => {});
+    await this.checked();
     await this.#compare(true);
+    await this.#storeAll();
   }
 
-  /** Ends when what was stored has been compared with the patients. */
-  checked(): Promise<void> {
-    return this.#checking;
+  /** Ends when what was stored has been compared with the patients, and what is in memory is stored. */
+  async checked(): Promise<void> {
+    await this.#checking.catch(() => {});
   }
 
   async #load(): Promise<void> {
     const isWhole = await this.#store.isWhole(this.database);
-    await this.#store.read((entry) => this.#index.put(entry));
+    if (isWhole) await this.#store.read((entry) => this.#index.put(entry));
+    else await this.#compare(false);
     // Restored databases, imports and a crash between two writes leave patients that the index doesn't know.
-    const comparing = this.#compare(!isWhole);
-    this.#checking = comparing;
-    comparing.catch((error) => log.error({ err: error }, "the patients' index is not current"));
-    if (!isWhole) await comparing;
+    this.#checking = isWhole ? this.#compare(false, true) : this.#storeAll();
+    this.#checking.catch((error) => log.error({ err: error }, "the patients' index is not current"));
   }
 
-  /** Makes the entries of all changed patients anew, or those of all. */
-  async #compare(all: boolean): Promise<void> {
+  /** Makes the entries of changed patients anew, or those of all. */
+  async #compare(all: boolean, alsoStored = false): Promise<void> {
     const gone = new Set(this.#index.ids());
+    const isKnown = !all && gone.size > 0;
+    const update = (ids: string[]) =>
+      alsoStored ? this.#update(ids) : this.#turns.run("", () => this.#remember(ids));
     const pages = this.#app.models.patient?.streamAllPatientIds(PATIENTS_AT_A_TIME, true) ?? [];
     for await (const page of pages as AsyncIterable<{ id: string }[]>) {
-      const { rows } = await pAllDocs(this.database, { keys: page.map(({ id }) => id) });
-      const changed = rows.filter(({ id, value }) => all || this.#index.revisionOf(id) !== value?.rev);
-      await this.#update(changed.map(({ id }) => id));
-      for (const { id } of page) gone.delete(id);
+      const ids = page.map(({ id }) => id);
+      await update(isKnown ? await this.#changedOf(ids) : ids);
+      for (const id of ids) gone.delete(id);
     }
     // Who was saved in the meantime is among them too, and stays.
-    if (gone.size > 0) await this.#update([...gone]);
-    await this.#store.markWhole(this.database);
+    await update([...gone]);
   }
 
-  /** One after another, since patients with one code share a leaf. */
+  async #changedOf(ids: string[]): Promise<string[]> {
+    const { rows } = await pAllDocs(this.database, { keys: ids });
+    return rows.flatMap(({ id, value }) => (this.#index.revisionOf(id) === value?.rev ? [] : id));
+  }
+
+  /** One after another: patients with one code share a leaf, and the last state must be the one that stays. */
   #update(ids: string[]): Promise<void> {
-    if (ids.length === 0) return Promise.resolve();
     return this.#turns.run("", async () => {
-      const patients = new Map((await this.fetchAllDocs(ids)).filter(isPatient).map((doc) => [doc._id, doc]));
-      const codes = new Set<string>();
-      const entries = new Map<string, Entry>();
-      for (const id of ids) {
-        this.#cache.delete(id);
-        for (const term of this.#index.termsOf(id)) if (term.startsWith("$kod=")) codes.add(term);
-        const patient = patients.get(id);
-        if (!patient) {
-          this.#index.remove(id);
-          continue;
-        }
-        const entry = entryOf(patient as unknown as PatientItem);
-        this.#index.put(entry);
-        entries.set(id, entry);
-        codes.add(leafOf(patient["code"]));
-      }
-      const stored = await this.#store.leavesOf([...codes]);
-      await this.#store.write([...codes].map((_id) => this.#leaf(_id, stored.get(_id), ids, entries)));
+      const leaves = new Set(ids.flatMap((id) => this.#leavesOf(id)));
+      await this.#remember(ids);
+      for (const id of ids) for (const leaf of this.#leavesOf(id)) leaves.add(leaf);
+      await this.#storeLeaves([...leaves]);
     });
   }
 
-  #leaf(_id: string, stored: Leaf | undefined, ids: string[], changed: Map<string, Entry>): Leaf {
-    const own = [...changed.values()].filter(({ terms }) => terms.split("\n").includes(_id));
-    const others = stored?.entries.filter(({ id }) => !ids.includes(id)) ?? [];
-    const entries = [...others, ...own];
-    return { _id, docIds: entries.map(({ id }) => id), entries };
+  /** Makes the patients found by what is stored of them now. */
+  async #remember(ids: string[]): Promise<void> {
+    const patients = new Map((await this.fetchAllDocs(ids)).filter(isPatient).map((doc) => [doc._id, doc]));
+    for (const id of ids) {
+      this.#cache.delete(id);
+      const patient = patients.get(id);
+      if (patient) this.#index.put(entryOf(patient as unknown as PatientItem));
+      else this.#index.remove(id);
+    }
   }
+
+  #leavesOf(id: string): string[] {
+    return this.#index.termsOf(id).filter((term) => term.startsWith("$kod="));
+  }
+
+  /** In portions, so that a patient who is saved meanwhile doesn't wait for all the others. */
+  async #storeAll(): Promise<void> {
+    for (const ids of slices(this.#index.ids(), PATIENTS_AT_A_TIME)) {
+      await this.#turns.run("", () => {
+        const leaves = new Set(ids.flatMap((id) => this.#leavesOf(id)));
+        return this.#storeLeaves([...leaves]);
+      });
+    }
+    await this.#store.keepOnly((leaf) => this.#index.entriesOf(leaf).length > 0);
+    await this.#store.markWhole(this.database);
+  }
+
+  #storeLeaves(ids: string[]): Promise<void> {
+    return this.#store.write(
+      ids.map((_id) => {
+        const entries = this.#index.entriesOf(_id);
+        return { _id, docIds: entries.map(({ id }) => id), entries };
+      }),
+    );
+  }
+}
+
+function* slices<T>(list: T[], size: number): Generator<T[]> {
+  for (let start = 0; start < list.length; start += size) yield list.slice(start, start + size);
 }
 
 const isPatient = (doc: StoredDoc): boolean => doc.loopbackModel === "patient";

@@ -15,10 +15,10 @@ export function render(fields: { [path: string]: string | Field }, title?: strin
 
 export const yesNo = (label: string): Field => ({ label, format: "YesNo" });
 
-/** For lists that only have names and codes. */
-export const nameAndCode = (title: string): ClassOptions => ({
+/** For lists that have little more than names and codes. */
+export const nameAndCode = (title: string, more: { [path: string]: string } = {}): ClassOptions => ({
   props: false,
-  detail: render({ displayCode1: "kód", displayName: "názov", displaySubtitle: "popis" }, title),
+  detail: render({ displayCode1: "kód", displayName: "názov", ...more }, title),
 });
 
 /** When the patient last got the item; windows fill it in. */

@@ -65,6 +65,15 @@ export class TermIndex {
     return this.#slotOf(id)?.terms.split("\n") ?? [];
   }
 
+  /** The items that have the term. */
+  entriesOf(term: string): Entry[] {
+    const places = this.#groups.get(groupOf(term))?.get(term) ?? [];
+    return places.flatMap((place) => {
+      const slot = this.#slots[place];
+      return slot ? { ...slot, item: slot.item.toString() } : [];
+    });
+  }
+
   /** Adds the item or replaces the one with its id. */
   put({ item, ...entry }: Entry): void {
     this.remove(entry.id);
@@ -157,8 +166,9 @@ export class TermIndex {
 
     const words = conditions.flat().filter(({ text }) => !text.startsWith("$"));
     for (let place = 0; place < met.length; place++) {
+      if (met[place] !== conditions.length) continue;
       const slot = this.#slots[place];
-      if (!slot || met[place] !== conditions.length) continue;
+      if (!slot) continue;
       let rank = levels[place]!;
       if (rank > level.nameBeginning && words.some(({ text }) => slot.terms.startsWith(text)))
         rank = level.nameBeginning;

@@ -19,6 +19,7 @@ const MARK = "whole";
 const leaves = { startkey: "$", endkey: "$\uffff" };
 const LEAVES_AT_A_TIME = 50;
 const ENTRIES_AT_A_TIME = 200;
+const IDS_AT_A_TIME = 1000;
 
 /** Where an index survives the end of the server. */
 export class TermStore {
@@ -51,12 +52,7 @@ export class TermStore {
     });
   }
 
-  /** The stored leaf of each id. */
-  async leavesOf(ids: string[]): Promise<Map<string, Leaf>> {
-    const { rows } = await pAllDocs(this.database, { keys: ids, include_docs: true });
-    return new Map(rows.flatMap(({ id, doc }) => (doc ? [[id, doc as unknown as Leaf]] : [])));
-  }
-
+  /** Leaves without entries are removed. */
   async write(changed: Leaf[]): Promise<void> {
     await createIfMissing(openDatabase(this.database));
     const empty = changed.filter(({ entries }) => entries.length === 0).map(({ _id }) => _id);
@@ -66,9 +62,14 @@ export class TermStore {
   }
 
   /** Removes the leaves that a new index has no longer. */
-  async keepOnly(ids: ReadonlySet<string>): Promise<void> {
-    const { rows } = await pAllDocs(this.database, leaves);
-    await this.#remove(rows.map(({ id }) => id).filter((id) => !ids.has(id)));
+  async keepOnly(isKept: (id: string) => boolean): Promise<void> {
+    let startkey = leaves.startkey;
+    for (;;) {
+      const { rows } = await pAllDocs(this.database, { ...leaves, startkey, limit: IDS_AT_A_TIME });
+      await this.#remove(rows.map(({ id }) => id).filter((id) => !isKept(id)));
+      if (rows.length < IDS_AT_A_TIME) return;
+      startkey = `${rows.at(-1)?.id}\u0000`;
+    }
   }
 
   async #remove(ids: string[]): Promise<void> {

@@ -82,6 +82,25 @@ describe("what doctors type, as windows send it, finds", () => {
   });
 });
 
+it("what windows show of an item is there to be shown", async () => {
+  const options = rest.app.get("qzSources").loadClassOptions();
+  expect([options["stat"], options["kalendar"]]).toEqual([false, false]);
+  expect(options["zz_section"]).toMatchObject({ props: { positions: ["displayProps.qty"] } });
+  // Windows fill these in.
+  const later = /^(displayProps|info)\./;
+  for (const [list, rendering] of Object.entries(options)) {
+    if (!rendering || ["pacient", "zz_section"].includes(list)) continue;
+    const { items } = await find([`@${list} *`], "1000");
+    const shown = [rendering.props, rendering.detail].flatMap((part) =>
+      typeof part === "object" ? part.positions : [],
+    );
+    const valueAt = (item: unknown, path: string) =>
+      path.split(".").reduce<unknown>((value, name) => (value as { [name: string]: unknown })?.[name], item);
+    const empty = shown.filter((path) => !later.test(path) && !items.some((item) => valueAt(item, path)));
+    expect([list, empty]).toEqual([list, []]);
+  }
+});
+
 it("one source that fails leaves the others' items", async () => {
   const sources = new Sources(rest.app);
   rest.app.set("qzSources", sources);
@@ -127,9 +146,7 @@ describe("items by their ids", () => {
   });
 
   it("fail as a whole while a list is missing: left out, they would count as abolished", async () => {
-    const database = openDatabase("codesystem-potravina");
-    const { rows } = await database.allDocs({ include_docs: true });
-    await database.bulkDocs(rows.map(({ doc }) => ({ ...doc, _deleted: true })));
+    await openDatabase("codesystem-potravina").destroy();
     rest.app.set("qzSources", new Sources(rest.app));
     expect((await ask(["liek/0001", "potravina/0001"])).status).toBe(503);
     expect((await ask(["liek/0001"])).status).toBe(200);
@@ -147,7 +164,17 @@ describe("items by their ids", () => {
         displayProps: {},
         payloadSlim: {
           ids: { id: "0001", ul: "perindoprilum", atc: "C09AA04", sp: "ora", f: "tbl", ezId: "0001@1" },
-          props: { atcName: "Perindopril", spUhr: "I", cena: 7.4, vnl: "Rx", uzp_1zvj: 6.5, dpl: 0.9, gp: 1 },
+          props: {
+            atcName: "Perindopril",
+            spUhr: "I",
+            cena: 7.4,
+            vnl: "Rx",
+            uzp_1zvj: 6.5,
+            dpl: 0.9,
+            gp: 1,
+            sdl: 5,
+            jd: "mg",
+          },
         },
       });
     }
@@ -166,7 +193,7 @@ describe("what claims ask", () => {
       undefined,
     ]);
     expect(vykon.getBody(item, "99", true)).toBe(420);
-    expect(await vykon.vvInfo("CU25", "60")).toEqual({ body: 440, cena: 16.8 });
+    expect(await vykon.vvInfo("CU25", "60")).toEqual({ body: 440, cena: 17.6 });
     expect(await vykon.vvInfo("25", "60", { 60: { cena: 20 } })).toEqual({ body: 440, cena: 20 });
     expect(await vykon.vvInfo("25", "nothing")).toEqual({ body: false, cena: false });
   });

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
-import { pBulkDocs } from "../../../lib/db/client.ts";
+import { openDatabase, pBulkDocs } from "../../../lib/db/client.ts";
 import { Sources } from "../../../lib/sources/index.ts";
 import type { SearchResult } from "../../../lib/sources/types.ts";
 import { type ClinicalApp, startClinicalApp } from "../../../test/clinical-app.ts";
@@ -122,7 +122,7 @@ describe("the index", () => {
 
   it("keeps the ids of patients under their codes", async () => {
     const code = "$kod=7602161237";
-    const leaves = await source().getDefaultTermEngine().leavesOf([code]);
-    expect(leaves.get(code)?.docIds).toEqual(["id-7602161237"]);
+    const leaf = await openDatabase(source().getDefaultTermEngine().database).get(code);
+    expect(leaf["docIds"]).toEqual(["id-7602161237"]);
   });
 });

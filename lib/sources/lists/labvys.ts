@@ -3,5 +3,7 @@ import { nameAndCode } from "../rendering.ts";
 
 /** Laboratory tests, under the codes of imported results. */
 export class Labvys extends CodeList {
-  protected override readonly options = nameAndCode("Laboratórne vyšetrenie");
+  protected override readonly options = nameAndCode("Laboratórne vyšetrenie", {
+    displaySubtitle: "jednotka",
+  });
 }

@@ -35,7 +35,6 @@ export class Vykon extends CodeList {
       {
         displayCode1: "kód",
         displayName: "názov",
-        displaySubtitle: "popis",
         "payloadSlim.props.body": { label: "body", labelAbove: "Body a cena" },
         "payloadSlim.props.cena": "cena €",
         "payloadSlim.props.p24_body": "body Dôvera",
