@@ -1,3 +1,5 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { createServer } from "vite";
@@ -7,10 +9,12 @@ import { createServer } from "vite";
  * into any module of the page.
  */
 export async function serveSources(dataServer: string): Promise<{ url: string; close(): Promise<void> }> {
+  // A folder shared with another run that prepares its packages anew breaks the pages of both.
+  const cacheDir = mkdtempSync(join(tmpdir(), "olva-vite-"));
   const vite = await createServer({
     configFile: join(import.meta.dirname, "../client/ui/vite.config.ts"),
     logLevel: "silent",
-    cacheDir: join(import.meta.dirname, "../node_modules/.cache/vite-test"),
+    cacheDir,
     server: {
       host: "127.0.0.1",
       port: 0,
@@ -29,7 +33,11 @@ export async function serveSources(dataServer: string): Promise<{ url: string; c
   await vite.listen();
   const url = vite.resolvedUrls?.local[0];
   if (!url) throw new Error("the sources are served nowhere");
-  return { url, close: () => vite.close() };
+  const close = async () => {
+    await vite.close();
+    rmSync(cacheDir, { recursive: true, force: true });
+  };
+  return { url, close };
 }
 
 /** Makes exports of the page's modules reachable for `evaluate`, as `ui`. */

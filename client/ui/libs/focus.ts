@@ -33,6 +33,6 @@ export function scrollIntoView(
   const outer = container.getBoundingClientRect();
   const isVisible = inner.top >= outer.top && inner.bottom <= outer.bottom;
   if (isVisible && !force) return;
-  const distance = inner.top - outer.top - 10;
-  container.scrollBy({ top: distance, behavior: Math.abs(distance) > 500 ? "smooth" : "instant" });
+  // At once: the next key may already mean what is in sight by then.
+  container.scrollBy({ top: inner.top - outer.top - 10, behavior: "instant" });
 }

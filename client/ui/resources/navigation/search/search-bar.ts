@@ -43,6 +43,7 @@ export interface SearchBarView {
     isEditorDropdownOpen(): boolean;
     closeEditorDropdownAndMoveCarretToTheEnd(): void;
   };
+  hasFocus(): boolean;
   /** Where menus open: at the line, at its button, at a row's button. */
   lineElement(): Element | undefined;
   createElement(): Element | undefined;
@@ -77,6 +78,8 @@ export class SearchBar {
   private heldToken: unknown = null;
   /** The bar focuses its own line; that doesn't open it. */
   private isFocusing = false;
+  /** Typing replaces the line. */
+  private isLineSelected = false;
   private stop = (): void => {};
   view!: SearchBarView;
 
@@ -154,11 +157,11 @@ export class SearchBar {
     if (error && hasChanged("error")) later.push(() => this.say(error));
     else if (!error && old?.get("error")) later.push(() => this.say());
 
+    const wasOpen = state.isOpen;
+    state.isOpen = slice.get("isOpen");
     if (isResponse) this.takeResponse(slice, later);
     else if (state.isLoading) state.canEnrich = false;
 
-    const wasOpen = state.isOpen;
-    state.isOpen = slice.get("isOpen");
     if (wasOpen && !state.isOpen) {
       // A field that waits no longer would get whatever is found next.
       this.token = null;
@@ -190,7 +193,8 @@ export class SearchBar {
       });
     }
     const hasSearched = slice.get("query").trim() && slice.get("sources").length > 0 && !slice.get("error");
-    if (follow !== false && !item && hasSearched) {
+    const isWaited = this.state.isOpen || typeof follow === "string";
+    if (follow !== false && !item && hasSearched && isWaited) {
       later.push(() =>
         qzDispatchUiMessage({ id: "search-empty", text: "Nenašli sa žiadne výsledky.", autoremove: 3000 }),
       );
@@ -208,7 +212,7 @@ export class SearchBar {
 
   private onClosed(): void {
     actionDropdown.closeDropdown();
-    this.view.editor.blur();
+    if (this.view.hasFocus()) this.view.editor.blur();
   }
 
   // The line
@@ -216,12 +220,18 @@ export class SearchBar {
   focusLine(select = false): void {
     setTimeout(() => {
       this.isFocusing = true;
+      this.isLineSelected = select;
       if (select) this.view.editor.select();
       else this.view.editor.focus();
       setTimeout(() => {
         this.isFocusing = false;
       });
     });
+  }
+
+  /** Something else took the focus by itself. */
+  regainFocus(): void {
+    this.focusLine(this.isLineSelected);
   }
 
   onLineFocus(): void {
@@ -235,6 +245,7 @@ export class SearchBar {
 
   onTyped(text: string): void {
     const old = this.state.query;
+    this.isLineSelected = false;
     this.state.query = text;
     if (plain(text) === plain(old)) return;
     if (text.trim()) this.search();

@@ -1,0 +1,295 @@
+import type { Browser, Locator, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
+import { openBrowser, openContext } from "../../../../../test/browser.ts";
+import { type ServerProcess, startServerProcess } from "../../../../../test/server-process.ts";
+import { exposeModules, serveSources } from "../../../../../test/ui-sources.ts";
+
+// biome-ignore lint/suspicious/noExplicitAny: exports of several modules of the page
+type Ui = { [name: string]: any };
+
+let server: ServerProcess;
+let sources: Awaited<ReturnType<typeof serveSources>>;
+let browser: Browser;
+let page: Page;
+const faults: string[] = [];
+
+beforeAll(async () => {
+  [server, browser] = await Promise.all([startServerProcess(), openBrowser()]);
+  sources = await serveSources(server.url);
+  page = await (await openContext(browser)).newPage();
+  page.on("pageerror", (error) => faults.push(error.message));
+  await page.goto(sources.url);
+  await page.getByLabel("Meno").fill("doktor");
+  await page.getByLabel("Heslo").fill("heslo");
+  await page.keyboard.press("Enter");
+  await page.locator(".top-bar.topBarNormal").waitFor();
+  await exposeModules(page, [
+    "/features/store-adaptor.ts",
+    "/libs/events.ts",
+    "/reducers/app.ts",
+    "/reducers/patient.ts",
+    "/reducers/search.ts",
+    "/sagas/apis/hx-patient.ts",
+    "/sagas/apis/templates.ts",
+  ]);
+});
+afterAll(async () => {
+  await browser?.close();
+  await sources?.close();
+  await server?.remove();
+});
+afterEach(() => expect(faults).toEqual([]));
+
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+const line = (): Locator => page.locator(".editor-single-line");
+const hasFocus = () =>
+  page.waitForFunction(() => document.activeElement?.classList.contains("editor-single-line"));
+const names = () => page.locator(".result-name b").allTextContents();
+const focused = () => page.locator(".qz-focused .result-name b").textContent();
+const isClosed = () => page.locator(".search-results").waitFor({ state: "detached" });
+const menu = () => page.locator(".actions-dropdown li:not(.hidden) .label").allTextContents();
+const dispatch = (creator: string, payload?: unknown) =>
+  page.evaluate(
+    ([name, data]) => {
+      const { ui } = globalThis as unknown as { ui: Ui };
+      ui["Store"].instance.dispatch(ui[name as string](data));
+    },
+    [creator, payload],
+  );
+const currentPatient = () =>
+  page.evaluate(() => {
+    const { ui } = globalThis as unknown as { ui: Ui };
+    return ui["selCurrentPatient"](ui["Store"].instance.getState())?.lastName as string | undefined;
+  });
+
+/** While a patient loads, the page takes no keys. */
+const isFree = () =>
+  page.waitForFunction(() => {
+    const { ui } = globalThis as unknown as { ui: Ui };
+    const state = ui["Store"].instance.getState();
+    return ui["selHotkeysEnabled"](state) && ui["selBusy"](state).active === 0;
+  });
+
+/** Opens the line, whose old text is selected, and types. */
+async function type(text: string): Promise<void> {
+  await isFree();
+  await press("Alt+h");
+  await hasFocus();
+  await page.keyboard.type(text);
+}
+
+describe("a patient", () => {
+  it.each([
+    ["krizov lubom", "Krížovničková-Ďurďovičová Ľubomíra Žofia"],
+    ["760804/9130", "Orech Viktor"],
+    ["tel=0900001001", "Púpavová Ela"],
+  ])("is found by %s", async (text, name) => {
+    await type(text);
+    await expect.poll(names).toEqual([name]);
+    await press("Escape");
+    await isClosed();
+  });
+
+  it("opens by Enter; while a new text waits, Enter only searches for it", async () => {
+    await type("orech");
+    await expect.poll(names).toEqual(["Orech Viktor"]);
+    await page.keyboard.press("Control+a");
+    await page.keyboard.type("klenova");
+    await press("Enter");
+    await expect.poll(names).toEqual(["Klenová Božena"]);
+    expect(await currentPatient()).toBeUndefined();
+    await press("Enter");
+    await isClosed();
+    await expect.poll(currentPatient).toBe("Klenová");
+  });
+
+  it("is made from the line, and found at once", async () => {
+    await type("skúšobná eva 855212/1239 +421905123456");
+    await press("Control+Insert");
+    await isClosed();
+    await expect.poll(currentPatient).toBe("Skúšobná");
+    await type("skusobna");
+    await expect.poll(names).toEqual(["Skúšobná Eva"]);
+    await press("Escape");
+    await isClosed();
+  });
+
+  it("is opened by a search that asks for it, in a closed bar", async () => {
+    await dispatch("sagaSearchEmit", { query: "rc=7608049130\u00a0", follow: "initCurrentPatient" });
+    await expect.poll(currentPatient).toBe("Orech");
+  });
+
+  it("tells more when asked", async () => {
+    await type("klenova");
+    await page.getByRole("button", { name: "Zistiť viac" }).waitFor();
+    await press("Control+Shift+x");
+    await page.locator(".result-props", { hasText: "posledná návšteva" }).waitFor();
+    await press("Escape");
+  });
+});
+
+describe("the list", () => {
+  it("is walked by keys, round its ends", async () => {
+    await type("* ");
+    await expect.poll(async () => (await names()).length).toBeGreaterThan(25);
+    const all = await names();
+    await press("ArrowUp");
+    expect(await focused()).toBe(all.at(-1));
+    await press("ArrowDown", "ArrowDown");
+    expect(await focused()).toBe(all[1]);
+    await press("PageDown");
+    expect(await focused()).toBe(all[11]);
+    await press("PageUp", "PageUp");
+    expect(await focused()).toBe(all[0]);
+    await press("Control+End");
+    expect(await focused()).toBe(all.at(-1));
+  });
+
+  it("offers what can be done with a row, and gives the keys back afterwards", async () => {
+    await press("Control+Home");
+    await expect.poll(focused).toBe((await names())[0]);
+    await press("Alt+a");
+    await expect.poll(menu).toContain("Zaradiť do čakárne");
+    await press("Escape");
+    await page.locator(".actions-dropdown").waitFor({ state: "detached" });
+    await hasFocus();
+    await press("ArrowDown");
+    expect(await focused()).toBe((await names())[1]);
+    await press("Escape");
+    await isClosed();
+  });
+
+  it("shows a drug in full; the line is selected again afterwards", async () => {
+    await type("@liek ibal");
+    await expect.poll(async () => (await names())[0]).toContain("IBALIN");
+    await press("Alt+Enter");
+    await page.getByRole("dialog").getByText("ibuprofenum", { exact: true }).waitFor();
+    await press("Escape");
+    await page.waitForFunction(() => getSelection()?.toString().includes("ibal"));
+    await press("Escape");
+    await isClosed();
+  });
+});
+
+it("completes scopes and their parameters", async () => {
+  await type("x");
+  await press("Backspace", "F2");
+  await expect.poll(async () => (await menu()).length).toBe(22);
+  await page.keyboard.type("lieky");
+  await press("Enter");
+  await expect.poll(() => line().textContent()).toBe("@liek\u00a0");
+  await hasFocus();
+  await press("F2");
+  await expect.poll(async () => (await menu()).join()).toContain("500*");
+  await page.keyboard.type("atc");
+  await press("Enter");
+  await expect.poll(() => line().textContent()).toBe("@liek\u00a0atc=");
+  await hasFocus();
+  await page.keyboard.type("M01AE01");
+  await expect.poll(async () => (await names())[0]).toContain("IBALIN");
+  await press("Escape");
+  await isClosed();
+});
+
+describe("a field that searches", () => {
+  const results = [{ classId: "psc", itemId: "psc/1", displayName: "Skôr zvolené", expandHistory: true }];
+  const open = (token: number) =>
+    dispatch("sagaSearchEmit", {
+      query: "@mesto\u00a0",
+      token,
+      isOpen: true,
+      focusEditor: true,
+      follow: false,
+      results,
+    });
+  const answers = () =>
+    page.evaluate(() =>
+      (globalThis as unknown as { heard: { token: number; item?: object }[] }).heard.splice(0),
+    );
+
+  beforeAll(() =>
+    page.evaluate(() => {
+      const { ui } = globalThis as unknown as { ui: Ui };
+      const heard: unknown[] = [];
+      Object.assign(globalThis, { heard });
+      ui["subscribe"]("search_result_selected", ({ token, item }: object & Ui) =>
+        heard.push({ token, item }),
+      );
+    }),
+  );
+
+  it("offers its earlier values first, and gets what is chosen", async () => {
+    await open(1);
+    await expect.poll(focused).toBe("Skôr zvolené");
+    await press("Enter");
+    await isClosed();
+    expect(await answers()).toMatchObject([{ token: 1, item: { displayName: "Skôr zvolené" } }]);
+
+    await open(2);
+    await hasFocus();
+    await page.keyboard.type("zvolen");
+    await press("Enter");
+    await expect.poll(async () => (await names())[0]).toBe("Zvolen");
+    await press("Enter");
+    await isClosed();
+    expect(await answers()).toMatchObject([{ token: 2, item: { displayName: "Zvolen", classId: "psc" } }]);
+  });
+
+  it("hears of Escape, and of nothing once the page has closed the bar", async () => {
+    await open(3);
+    await expect.poll(focused).toBe("Skôr zvolené");
+    await press("Escape");
+    await isClosed();
+    expect(await answers()).toEqual([{ token: 3, item: null }]);
+
+    await open(4);
+    await expect.poll(focused).toBe("Skôr zvolené");
+    await dispatch("redSearchSaveUi", { isOpen: false });
+    await isClosed();
+    await type("klenova");
+    await press("Enter");
+    await expect.poll(names).toEqual(["Klenová Božena"]);
+    await press("Enter");
+    await isClosed();
+    await expect.poll(currentPatient).toBe("Klenová");
+    expect(await answers()).toEqual([]);
+  });
+});
+
+describe("templates", () => {
+  const dbPort = () => Number(new URL(server.dbUrl).port);
+
+  it("come from the server and go there", async () => {
+    const url = `${server.dbUrl}/amb-templates`;
+    const headers = { "content-type": "application/json" };
+    const body = JSON.stringify({ title: "Chrípka u detí", shortcut: "ch", tags: ["prehľad"] });
+    expect((await fetch(`${url}/t1`, { method: "PUT", headers, body })).status).toBe(201);
+    await page.evaluate(async (port) => {
+      const { ui } = globalThis as unknown as { ui: Ui };
+      ui["templatesServer"].port = port;
+      await ui["initTemplates"]();
+      await ui["default"].put({ title: "Angína", description: "s výterom" });
+    }, dbPort());
+    await expect
+      .poll(async () => (await (await fetch(`${url}/_all_docs?include_docs=true`)).text()).includes("Angína"))
+      .toBe(true);
+  });
+
+  it("are found, and several of them selected", async () => {
+    await type("@vzor stitky=prehľad ");
+    await expect.poll(names).toEqual(["Chrípka u detí"]);
+    await press("Control+a");
+    await page.keyboard.type("@vzor ");
+    await expect.poll(names).toEqual(["Angína", "Chrípka u detí"]);
+    await press("Alt+Space", "ArrowDown", "Alt+Space", "Alt+Shift+a");
+    await expect.poll(menu).toEqual(["exportovať", "zmazať", "zrušiť výber"]);
+    await press("Escape");
+    await hasFocus();
+    await press("Alt+Shift+Space");
+    await expect.poll(() => page.locator(".result.selected").count()).toBe(0);
+    await press("Escape");
+    await isClosed();
+  });
+});
