@@ -103,6 +103,24 @@ describe("the patient's card", () => {
     expect((await stored(patient.id))["_rev"]).toBe(before["_rev"]);
   });
 
+  it("takes a town from the search, and offers it first the next time", async () => {
+    const patient = patients[2] as Patient;
+    await open(patient);
+    await field("Mesto/Obec").focus();
+    await press("Control+Space");
+    await page.keyboard.type("banska bys");
+    const results = page.locator("li.result");
+    await results.first().waitFor();
+    await press("Enter");
+    await expect.poll(() => field("Mesto/Obec").inputValue()).toMatch(/^Banská Bystrica/);
+    const town = await field("Mesto/Obec").inputValue();
+    expect(await field("PSČ").inputValue()).toMatch(/^97/);
+    await page.waitForFunction(() => (document.activeElement as HTMLInputElement)?.name === "city");
+    await press("Control+Space");
+    await expect.poll(() => results.first().textContent()).toContain(town);
+    await press("Escape");
+  });
+
   it("gets its code from the wizard, whose keys stay its own", async () => {
     const patient = patients[3] as Patient;
     await open(patient);
@@ -142,6 +160,34 @@ it("holds a patient without a code back from the visit", async () => {
   await press("Alt+k", "Alt+v");
   await page.getByText("Je potrebné najprv doplniť demografické údaje.").waitFor();
   expect(page.url()).toContain("patient/demographics");
+});
+
+it("deletes a patient only when his name is typed, accents aside", async () => {
+  await page.evaluate(() => {
+    const { Store, sagaCreatePatient } = (globalThis as unknown as { ui: Ui }).ui;
+    Store.instance.dispatch(sagaCreatePatient({ query: "Žltý Ján 760216/1237" }));
+  });
+  await expect
+    .poll(() => page.locator(".patient-header h2").textContent(), { timeout: 5000 })
+    .toBe("Ján Žltý");
+  const find = async () => (await stored()).find(({ code }) => code === "7602161237");
+  const { id } = (await find()) as Patient;
+  await isShown(id);
+  const answer = async (name: string) => {
+    await page.evaluate((patientId) => {
+      const { Store, sagaDevDeletePatient } = (globalThis as unknown as { ui: Ui }).ui;
+      Store.instance.dispatch(sagaDevDeletePatient({ patientId }));
+    }, id);
+    await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] input"));
+    await page.keyboard.type(name);
+    await press("Enter");
+  };
+  await answer("zlty");
+  await page.getByText("Zadali ste nesprávne kontrolné heslo").waitFor();
+  expect(await find()).toBeDefined();
+  await answer("Zlty");
+  await page.locator(".top-bar h1", { hasText: "Čakáreň" }).waitFor();
+  expect(await find()).toBeUndefined();
 });
 
 it("keeps every word where it belongs, through thirty switches and two outages", async () => {

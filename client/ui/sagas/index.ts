@@ -13,6 +13,7 @@ import searchSagas from "./search-sagas.ts";
 import serialSagas from "./serial-sagas.ts";
 import stackSagas from "./stack-sagas.ts";
 import storeChangesSaga from "./store-changes-saga.ts";
+import templateSagas from "./template-sagas.ts";
 import toolboxSagas from "./toolbox-sagas.ts";
 
 const modules = [
@@ -29,6 +30,7 @@ const modules = [
   serialSagas,
   stackSagas,
   storeChangesSaga,
+  templateSagas,
   toolboxSagas,
 ];
 
