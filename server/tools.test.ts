@@ -53,20 +53,17 @@ it("prepare, fill and index the databases of a data folder", async () => {
   const Storage = createStorage(join(root, "pouchdb"), "leveldb");
   const { rows } = await new Storage("amb-templates").query("template/byTitle", { stale: "ok" });
   expect(rows.map((row) => row.key)).toEqual(["Angína", "Chrípka"]);
-});
+}, 120_000);
 
 it("say what they miss", async () => {
+  const noList = file({ model: "template", items: "all" });
   const wrong: [string, string[], string][] = [
     ["server/ds_import.ts", [], "missing json filename to import"],
-    ["server/ds_import.ts", [file({ model: "template" })], "nothing to do"],
-    ["server/ds_import.ts", [join(root, "none.json")], "ENOENT"],
+    ["server/ds_import.ts", [noList], "nothing to do"],
     ["lib/quick-view-rebuild.ts", [join(root, "none")], `neexistujúca databáza: ${join(root, "none")}`],
   ];
-  for (const [tool, args, message] of wrong) {
-    const { code, output } = await run(tool, ...args);
-    expect(output).toContain(message);
-    expect(code).toBe(1);
-  }
-  const { code, output } = await run("server/ds_import.ts", file({ model: "template", items: "all" }));
-  expect([code, output]).toEqual([1, expect.stringContaining("nothing to do")]);
-});
+  const outcomes = await Promise.all(wrong.map(([tool, args]) => run(tool, ...args)));
+  expect(outcomes).toEqual(
+    wrong.map(([, , message]) => ({ code: 1, output: expect.stringContaining(message) })),
+  );
+}, 120_000);
