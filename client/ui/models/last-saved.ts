@@ -16,6 +16,11 @@ export function noteSaved(id: string | undefined, data: Hr["data"]): void {
   if (id && contents.has(id)) contents.set(id, data ?? {});
 }
 
+/** This window has saved it. The store may not know that content yet: a form posts what is typed in it. */
+export function notePosted(id: string, data: Hr["data"]): void {
+  contents.set(id, data ?? {});
+}
+
 export const lastSavedContent = (id: string): DekurzJSON | undefined => contents.get(id);
 
 type Place = { code: string; section: SectionEntry };

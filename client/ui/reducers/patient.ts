@@ -2,6 +2,7 @@ import { Map as ImmutableMap, type MapOf } from "immutable";
 import { getTempSessionId, isTempPatientId, prepareNewHr } from "../../../shared/clever-data.ts";
 import { hrStates, hrTypesDontCheckAge } from "../../../shared/cs.ts";
 import { getFieldValue } from "../../../shared/hr-helper.ts";
+import { htmlToText } from "../../../shared/html-text.ts";
 import type { Hr, HrReporting, SectionEntry } from "../../../shared/types/record.ts";
 import { derived } from "../libs/derived.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
@@ -605,7 +606,7 @@ export const selIsReportingEditable = (state: RootState, mode: string): boolean 
 export function getZamestnavatel(state: RootState): string | undefined {
   for (const record of Object.values(selCurrentPatientSessionsItems(state))) {
     const field = record.data?.["b-rd"]?.[0]?.value["zamestnanie"];
-    const text = String(getFieldValue(field) ?? "");
+    const text = htmlToText(getFieldValue(field));
     if (text) return text.split(";")[0]?.trim();
   }
   return undefined;

@@ -379,13 +379,14 @@ export class SessionEditor implements SessionView {
     dispatch(sagaCalculatePatientSummary({ patient: false, sessions: true }));
   }
 
-  /** The calendar knows the appointment by the section's `objId`. */
+  /** The calendar knows the appointment by the section's `objId`. One without a time is none yet, or no longer. */
   private updateAppointment(section: SectionEntry, action: DocAction): void {
     if (section.props.type !== "obj") return;
     const { _storePatientId: patientId, id: hrId } = this.model;
     const appointment = { patientId, hrId, objId: section.props.objId, section: { obj: [section] } };
-    const create = action > 0 ? createCbUpsertAppo : createCbDeleteAppo;
-    create(appointment, "session")();
+    const time = section.value["time"];
+    if (action < 0 || !time?.value) createCbDeleteAppo(appointment, "session")();
+    else if (time.props?.["propValue"]) createCbUpsertAppo(appointment, "session")();
   }
 
   private onTemplate({ type, summary }: Template): void {

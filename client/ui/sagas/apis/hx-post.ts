@@ -25,7 +25,7 @@ import {
   sessionDataModel,
   sessionReportingDataModel,
 } from "../../models/index.ts";
-import { noteSaved } from "../../models/last-saved.ts";
+import { notePosted } from "../../models/last-saved.ts";
 import type { RootState } from "../../reducers/index.ts";
 import { redAddUiMessage } from "../../reducers/messages.ts";
 import {
@@ -268,6 +268,7 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
     const isRecord = ref.type === "session";
     const form = instance instanceof StoreModel ? undefined : instance;
     const saved = form?.beginSave();
+    let savedId = id;
     if (form && "_isSilent" in form) form._isSilent = false;
     if (id) {
       if (isRecord) {
@@ -284,8 +285,9 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
       if (isRecord) qzSafeNet("i", body, newId);
       if (ref.type === "patient") qzSafeNet("pi", body, newId);
       api.afterCreated(newId);
+      savedId = newId;
     }
-    if (isRecord) noteSaved(id ?? undefined, data.data);
+    if (isRecord && savedId) notePosted(savedId, data.data);
     if (form && "_grantSave" in form) form._grantSave = false;
     saved?.();
     posts.set(ref.primId, postsOfPatient(ref.primId) + 1);
