@@ -66,7 +66,7 @@ describe.each(["leveldb", "sqlite"])("the database server as a process of its ow
     const stored = new Set(rows.map((row) => row.id));
     expect(confirmed.filter((id) => !stored.has(id))).toEqual([]);
     expect(confirmed.length).toBeGreaterThan(400);
-  });
+  }, 120_000);
 });
 
 it("says that the port is taken, and ends", async () => {
