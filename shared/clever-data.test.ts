@@ -62,6 +62,7 @@ describe("new patient", () => {
     ["novák ján 25", { rc: null, billTo: "25", lastName: "Novák", firstName: "Ján" }],
     ["7602161237 NOVÁK ján", { rc: "760216/1237", code: "7602161237", lastName: "Novák", firstName: "Ján" }],
     ["novák rc=760216/1237", { rc: "760216/1237", code: "7602161237", gender: "male" }],
+    ["NOVÁK RC=760216/1237", { rc: "760216/1237", lastName: "Novák" }],
     ["novák 760216 / 1237", { rc: "760216/1237", lastName: "Novák", firstName: "" }],
     ["novák p760216 ján", { rc: null, code: "760216", lastName: "Novák", firstName: "Ján" }],
     ["novák +421905123456", { rc: null, code: null, telephone: "+421905123456", lastName: "Novák" }],

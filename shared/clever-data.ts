@@ -46,7 +46,8 @@ export function parseSearchQuery(
 
   const hints: ParsedSearchQuery["hints"] = {};
   const special: ParsedSearchQuery["special"] = {};
-  const rest = query.replace(HINT, (_match, op: SearchHint["op"], name: string, value?: string) => {
+  const rest = query.replace(HINT, (_match, op: SearchHint["op"], typed: string, value?: string) => {
+    const name = typed.toLowerCase();
     const target = ["hore", "dole", "spoj"].includes(name) ? special : hints;
     target[name] = { val: value?.replaceAll('"', "") ?? null, op: op ?? null };
     return "";
