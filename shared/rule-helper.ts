@@ -1,7 +1,8 @@
+import { addMonths } from "./date-math.ts";
 import { htmlToText } from "./html-text.ts";
-import { asNumber, asText } from "./scalar.ts";
+import { asNumber, asText, sameText } from "./scalar.ts";
 import { toDate } from "./time-helper.ts";
-import type { RawProps, Scalar, SectionEntry } from "./types/record.ts";
+import type { Hr, RawProps, Scalar, SectionEntry } from "./types/record.ts";
 
 /** The number that a field shows, or else its machine value; 0 without either. */
 export function fieldNumber(section: SectionEntry, name: string): number {
@@ -16,6 +17,15 @@ export function insurerNumber(
   name: "body" | "cena",
 ): number {
   return asNumber(props?.[`propP${zp}${name}`]) || asNumber(props?.[`propP${zp}_${name}`]);
+}
+
+/** Whether a record less than a year old holds the procedure. */
+export function wasReportedThisYear(hrs: { readonly [hrId: string]: Hr }, code: string): boolean {
+  const yearAgo = addMonths(new Date(), -12);
+  return Object.values(hrs).some(
+    ({ time, data }) =>
+      toDate(time) > yearAgo && data?.["vv"]?.some((vv) => sameText(vv.value?.["id"]?.props?.["id"], code)),
+  );
 }
 
 /** The first pattern that fits the code: "I10*" every code that begins with I10, "I10" only itself. */

@@ -1,7 +1,5 @@
-import { addMonths } from "../date-math.ts";
-import { HrHelper } from "../hr-helper.ts";
+import { wasReportedThisYear } from "../rule-helper.ts";
 import { sameText } from "../scalar.ts";
-import { toDate } from "../time-helper.ts";
 import { codeOf, sectionsOf } from "./sections.ts";
 import { getValidatorStore } from "./store.ts";
 import type { Validator } from "./validator.ts";
@@ -11,13 +9,6 @@ const RISK = "H0006";
 const COMPANIONS = ["160", "H0003", "H0004"];
 const strong = (code: string) => `<strong>${code}</strong>`;
 
-function wasReportedThisYear(): boolean {
-  const yearAgo = addMonths(new Date(), -12);
-  return Object.values(getValidatorStore().currentPatientSessions()).some(
-    (hr) => toDate(hr.time) > yearAgo && sectionsOf(new HrHelper(hr), "vv").some((vv) => codeOf(vv) === RISK),
-  );
-}
-
 export const validateHScore: Validator = async (_patient, hr, hrHelper) => {
   if (!sameText(hr.billTo, "25")) return;
   const hasScore = sectionsOf(hrHelper, "h-score").some((section) => section.getValueFromField("risk"));
@@ -25,7 +16,7 @@ export const validateHScore: Validator = async (_patient, hr, hrHelper) => {
   const position = procedures.indexOf(RISK);
 
   if (position < 0) {
-    if (hasScore && !wasReportedThisYear()) {
+    if (hasScore && !wasReportedThisYear(getValidatorStore().currentPatientSessions(), RISK)) {
       throw new Error(`Pridajte výkon ${strong(RISK)}, je možné ho vykázať pre ZP`);
     }
     return;

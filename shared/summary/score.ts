@@ -1,22 +1,13 @@
 import { specializationCodes } from "../cs.ts";
-import { addMonths } from "../date-math.ts";
+import { wasReportedThisYear } from "../rule-helper.ts";
 import { asText, sameText } from "../scalar.ts";
 import { calcSCORE, collectInput } from "../score-calculator.ts";
 import { getAge } from "../time-helper.ts";
-import { codeOf } from "./records.ts";
-import type { Sessions, StateInfo, SummaryTransform } from "./types.ts";
+import type { StateInfo, SummaryTransform } from "./types.ts";
 
 function isGeneralPractitioner({ currentUserIdentity }: StateInfo): boolean {
   const { specialization, code } = currentUserIdentity?.info ?? {};
   return asText(specialization ?? code?.slice(-3)) === specializationCodes.vseobecny;
-}
-
-/** The insurer pays for one evaluation a year. */
-function wasPaidThisYear(sessions: Sessions): boolean {
-  const now = new Date();
-  return Object.values(sessions).some(
-    (hr) => addMonths(hr.time ?? "", 12) > now && hr.data?.["vv"]?.some((vv) => codeOf(vv) === "H0006"),
-  );
 }
 
 /** The ten-year risk of a cardiovascular death. */
@@ -26,9 +17,10 @@ export const score: SummaryTransform = {
     const result = calcSCORE(getAge(patient.birthDate ?? ""), gender, collectInput(sessions));
     if (!result) return summary;
     const open = sessions[asText(stateInfo.currentPatientSession)];
+    // The insurer pays for one evaluation a year.
     summary.score =
       isGeneralPractitioner(stateInfo) && sameText(open?.billTo, "25")
-        ? { ...result, isPayable: !wasPaidThisYear(sessions) }
+        ? { ...result, isPayable: !wasReportedThisYear(sessions, "H0006") }
         : result;
     return summary;
   },
