@@ -1,5 +1,6 @@
 /** What a message of the server or of this window leads to when the user acts on it. */
-import { escapeHtml } from "../../../shared/html-text.ts";
+import { cleanHtml } from "../../../shared/clean-html.ts";
+import { escapeHtml, htmlToText } from "../../../shared/html-text.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { sagaRealtimeMessageSend } from "../reducers/app.ts";
 import type { MessageAction, UiMessage } from "../reducers/messages.ts";
@@ -20,8 +21,11 @@ export function openGrid(grid: UiMessage["grid"]): void {
 
 /** The first of its contents decides how a message opens. */
 export async function openMessage(message: UiMessage, anchor?: HTMLElement): Promise<void> {
-  if (message.html) await uiHtmlPopup(message.html);
-  else if (message.view) await uiHtmlPopup(message.view, false);
+  if (message.html) {
+    const header = message.text === true ? undefined : message.text;
+    const body = cleanHtml(message.html);
+    await prompt({ ...(header ? { header: htmlToText(header) } : {}), body, hasCancel: false });
+  } else if (message.view) await uiHtmlPopup(message.view, false);
   else if (message.browser) window.open(message.browser, "_blank", "noopener");
   else if (message.download) await handleDownload(message.download);
   else if (message.grid) openGrid(message.grid);
