@@ -10,6 +10,7 @@ import {
   createCbAppoEdit,
   createCbGotoPatient,
   createCbNavigateTo,
+  createCbNavigateToSectionInHistory,
 } from "../libs/callbacks.ts";
 import {
   EDITOR_FIELD_ACTION,
@@ -44,6 +45,7 @@ import {
 } from "../reducers/search.ts";
 import { sagaStackStartNew, selPastPatientsCount, selPatientsCount } from "../reducers/stack.ts";
 import { hotkeyMap } from "./hotkey-map.ts";
+import { sessionTypeConfig } from "./session-type-config.ts";
 
 // Scopes
 
@@ -229,6 +231,9 @@ export const classStyling: { readonly [classId: string]: ClassStyle } = {
   },
   vzor: { icon: "assignment" },
   maska: { icon: "filter_list" },
+  zz_session: {
+    icon: ({ payloadSlim }) => sessionTypeConfig[String(payloadSlim?.props?.["type"])]?.icon ?? "comment",
+  },
   zz_section: { icon: "comment" },
   kalendar: { icon: "work" },
   liek: { icon: "settings_input_svideo" },
@@ -335,6 +340,19 @@ const toEditor =
       publish(EDITOR_FIELD_ACTION, { executeOnLastFocusedField: true, data: { action, section } });
     }
   };
+
+const openInHistory: ResultAction = {
+  id: "open-in-history",
+  label: "Otvoriť v histórii",
+  icon: "toc",
+  callback: (_store, _index, item) => {
+    const { storeKey, section } = (item.payloadSlim?.props ?? {}) as {
+      storeKey: string;
+      section?: { id: string | number } | null;
+    };
+    createCbNavigateToSectionInHistory(storeKey, section?.id)();
+  },
+};
 
 const fromResult =
   (action: string): ResultAction["callback"] =>
@@ -527,6 +545,7 @@ const actionsTable: { readonly [classId: string]: readonly ResultAction[] } = {
       available: () => services.deleteMask !== undefined,
     },
   ],
+  zz_session: [openInHistory],
   zz_section: [
     {
       id: "zz-substitute-section",
@@ -548,7 +567,11 @@ const actionsTable: { readonly [classId: string]: readonly ResultAction[] } = {
       keyShortcut: "alt+end",
       callback: toEditor("append_section"),
     },
-  ].map((action) => ({ ...action, available: (store) => selSeesSessionEditor(store.getState()) })),
+  ]
+    .map(
+      (action): ResultAction => ({ ...action, available: (store) => selSeesSessionEditor(store.getState()) }),
+    )
+    .concat(openInHistory),
   kalendar: [
     {
       id: "cal-item-edit",
@@ -616,6 +639,7 @@ const defaults: { readonly [classId: string]: (store: Store) => string | undefin
   vzor: () => "edit-template",
   maska: (store) =>
     selSearchContext(store.getState()) === "mask-panel-load" ? "mask-panel-load" : "edit-mask",
+  zz_session: () => "open-in-history",
   zz_section: (store) =>
     selSearchContext(store.getState()) === "section-history-search" ? "zz-substitute-section" : undefined,
   kalendar: () => "cal-item-edit",

@@ -5,6 +5,7 @@ import {
   getOlvaSectionsForAccountingDocument,
   IndexedSections,
 } from "../../../../lib/qzeditors/olva-setup/index.ts";
+import { firstWords } from "../../../../shared/clever-utils.ts";
 import { hrTypes, sectionCodeToShortcut } from "../../../../shared/cs.ts";
 import { htmlToText } from "../../../../shared/html-text.ts";
 import type { DekurzJSON, Hr, SectionEntry } from "../../../../shared/types/record.ts";
@@ -87,7 +88,17 @@ function toItem({ storeKey, section: place }: Place, record: Hr): SearchItem | u
     itemId: place ? `zz/${storeKey}/${place.id}` : `zz/${storeKey}`,
     displayCode1: dayOf(record),
     displaySubtitle: record.ownerId ?? "",
-    displayDesc1: record.summary ?? "",
+    // Records without a title are told apart by how they begin.
+    displayDesc1:
+      record.summary ||
+      (place
+        ? ""
+        : firstWords(
+            sectionsOf(record.data)
+              .map(([, entry]) => textOf(entry))
+              .join(" "),
+            15,
+          )),
     displayDesc2: "",
     displayProps: {},
     payloadSlim: {
