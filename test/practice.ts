@@ -109,8 +109,9 @@ export class PracticeWindow {
     });
   }
 
-  /** All that is queued is on the server. */
+  /** All that was typed has reached its form, and from there the server. */
   async saved(): Promise<void> {
+    await this.press().pause(900);
     await this.page.waitForFunction(
       () => {
         const { Store, selReduxStoreChanges, sagaStoreForceProcessing, sessionDataModel } = window.ui;

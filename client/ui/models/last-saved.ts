@@ -34,15 +34,31 @@ function placesOf(content: DekurzJSON): Map<string, Place> {
   return places;
 }
 
-const isSame = (a: Place | undefined, b: Place | undefined): boolean =>
-  JSON.stringify(a?.section) === JSON.stringify(b?.section);
+const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 
-/** What is written here, with only those sections replaced that the server changed since it was saved. */
+/** What is written here, with those members replaced that the server changed. */
+function mergeMembers<T extends object>(written: T, saved: T, server: T): T {
+  const names = new Set([...Object.keys(written), ...Object.keys(server)]) as Set<keyof T>;
+  const members = [...names].map((name) => {
+    const source = isSame(saved[name], server[name]) ? written : server;
+    return [name, source[name]] as const;
+  });
+  return Object.fromEntries(members.filter(([, value]) => value !== undefined)) as T;
+}
+
+/** A comment from elsewhere must not take away the words that are being written into the section. */
+const mergeSection = (written: SectionEntry, saved: SectionEntry, server: SectionEntry): SectionEntry => ({
+  ...mergeMembers(written, saved, server),
+  props: mergeMembers(written.props, saved.props, server.props),
+  value: mergeMembers(written.value, saved.value, server.value),
+});
+
+/** What is written here, with only that replaced in its sections which the server changed since it was saved. */
 export function mergeSections(written: DekurzJSON, saved: DekurzJSON, server: DekurzJSON): DekurzJSON {
   const [before, after] = [placesOf(saved), placesOf(server)];
   const merged = placesOf(written);
   const changed = [...new Set([...before.keys(), ...after.keys()])].filter(
-    (key) => !isSame(before.get(key), after.get(key)),
+    (key) => !isSame(before.get(key)?.section, after.get(key)?.section),
   );
   // Both sides number new sections on from the last one they know.
   const taken = [...merged.values(), ...after.values()].map(({ section }) => Number(section.id));
@@ -57,9 +73,11 @@ export function mergeSections(written: DekurzJSON, saved: DekurzJSON, server: De
     merged.set(`${code}/${id}`, { code, section: { ...section, id } });
   }
   for (const key of changed) {
-    const place = after.get(key);
-    if (place) merged.set(key, place);
-    else merged.delete(key);
+    const [old, place, own] = [before.get(key), after.get(key), merged.get(key)];
+    if (!place) merged.delete(key);
+    else if (old && own) {
+      merged.set(key, { ...place, section: mergeSection(own.section, old.section, place.section) });
+    } else merged.set(key, place);
   }
 
   const content: DekurzJSON = { ...(written._ ? { _: written._ } : {}) } as DekurzJSON;

@@ -1,0 +1,202 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { base64Encode, PASTE_PREFIX } from "../../../../lib/qzeditors/clipboard-text.ts";
+import type { DekurzJSON, SectionEntry } from "../../../../shared/types/record.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
+
+let practice: Practice;
+let window: PracticeWindow;
+let page: Page;
+let lastPatient = 0;
+/** One whom no test has used yet. */
+const nextPatient = () => practice.patients[lastPatient++]!.id;
+
+const openRecord = async (patientId: string) =>
+  (await practice.records(patientId)).find(({ state, u }) => state === 0 && u === "doktor");
+const text = (data: DekurzJSON | undefined) => data?.["t"]?.[0]?.value["t"]?.value;
+const comments = () =>
+  page.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>(".session section[data-type]")].map(
+      ({ dataset }) => dataset["comment"] ?? "",
+    ),
+  );
+/** A closed record from earlier days. */
+const addRecord = (patientId: string, ...sections: Pick<SectionEntry, "props" | "value">[]) => {
+  const data: DekurzJSON = {};
+  for (const [at, section] of sections.entries()) {
+    data[section.props.type] = [{ ...section, id: at + 1, order: at }];
+  }
+  const owner = { ownerId: "A90001020@P90001020101", u: "doktor" };
+  const record = { ...owner, time: "2024-05-06T08:00:00.000Z", type: "examination", state: 1, data };
+  return practice.call("POST", `/patients/${patientId}/hrs`, record);
+};
+
+beforeAll(async () => {
+  practice = await openPractice();
+  window = await practice.openWindow();
+  page = window.page;
+});
+afterAll(async () => {
+  expect(window.faults).toEqual([]);
+  await practice.close();
+});
+
+describe("what is typed", () => {
+  it("stays with its caret and its undo steps while the new record gets its id", async () => {
+    const patient = nextPatient();
+    await window.open(patient);
+    await window.type("Prve slovo");
+    await window.saved();
+    const { id, data } = (await openRecord(patient))!;
+    expect(text(data)).toBe("Prve slovo<br>");
+    await window.type(" a druhe");
+    expect(await window.caret()).toBe("t:Prve slovo a druhe");
+    await window.saved();
+    await window.press("Control+z", "Control+z", "Control+z");
+    expect(await window.lines()).toEqual(["t: Prve"]);
+    await window.saved();
+    const stored = await openRecord(patient);
+    expect([stored?.id, text(stored?.data)]).toEqual([id, "Prve<br>"]);
+  });
+
+  it("stays when somebody else comments the same section", async () => {
+    const patient = nextPatient();
+    await window.open(patient);
+    await window.type("z.").type("Zdravy").press("F1").type("Text lekara");
+    await window.saved();
+    const { id: hrId, data } = (await openRecord(patient))!;
+    await window.press("ArrowLeft", "ArrowLeft").type("X");
+    const bulkPayload = [
+      { action: "sectionComment", hrId, sectionId: data?.["t"]?.[0]?.id, payload: { text: "od sestry" } },
+    ];
+    await practice.call("POST", "/hrs/alter", { bulkPayload, speakToUi: true });
+    await expect.poll(comments).toContain("od sestry");
+    await window.type("Y");
+    expect(await window.caret()).toBe("t:Text lekaXY");
+    await window.saved();
+    expect(text((await openRecord(patient))?.data)).toBe("Text lekaXYra<br>");
+  });
+
+  it("is on the server up to the last seconds when the browser dies", async () => {
+    const patient = nextPatient();
+    const other = await practice.openWindow();
+    await other.open(patient);
+    const words = Array.from({ length: 90 }, (_, at) => `slovo${at}`);
+    const start = Date.now();
+    for (const word of words) await other.type(`${word} `).pause(100);
+    const lasted = Date.now() - start;
+    const session = await other.page.context().newCDPSession(other.page);
+    void session.send("Page.crash").catch(() => {});
+    const stored = text((await openRecord(patient))?.data) ?? "";
+    const lost = words.length - stored.split(/\s|&nbsp;/).filter((word) => word.startsWith("slovo")).length;
+    expect((lost / words.length) * lasted).toBeLessThan(15_000);
+    expect(lost).toBeLessThan(words.length);
+  });
+
+  it("is not written again by being looked at", async () => {
+    const patient = nextPatient();
+    await window.open(patient);
+    await window.type("vd.").pause(500);
+    await window.type("i10").pause(1000).press("Enter").pause(300);
+    await window.press("Control+End").type("Text");
+    await window.saved();
+    const before = await openRecord(patient);
+    await window.open(nextPatient());
+    await window.open(patient);
+    await window.press("Tab", "Tab", "Tab", "Shift+Tab", "Shift+Tab").pause(1000);
+    await window.open(nextPatient());
+    expect((await openRecord(patient))?.["_rev"]).toBe(before?.["_rev"]);
+  });
+});
+
+describe("the page answers the editor", () => {
+  it("with the search bar, whose result goes into the field that asked", async () => {
+    await window.open(nextPatient());
+    await window.type("Text").press("F1").type("vd.").pause(500);
+    await page.locator(".editor-single-line:focus").waitFor();
+    await window.type("i10").pause(1000).press("Enter").pause(300);
+    expect(await window.lines()).toEqual(["t: Text", "vd: [I10] Primárna artériová hypertenzia", "t:"]);
+    await window.type("vd.").pause(500);
+    // Left without a choice, the search gives the caret back.
+    await window.press("Escape").pause(300);
+    expect(await window.caret()).toBe("id:");
+  });
+
+  it("with sections of earlier records, and with a comment", async () => {
+    const patient = nextPatient();
+    await addRecord(patient, { props: { type: "z" }, value: { z: { value: "Stary zaver<br>" } } });
+    await window.open(patient);
+    await window.type("z.").press("F3").pause(1000);
+    await page.getByText("Stary zaver").first().waitFor();
+    await window.press("ArrowUp", "Enter").pause(800);
+    expect(await window.lines()).toEqual(["z: Stary zaver"]);
+    await window.press("Control+m").pause(300);
+    await window.type("volat").press("Enter").pause(300);
+    expect(await comments()).toEqual(["volat"]);
+    await window.inEditor();
+  });
+
+  it("with the patient's employer in a sick leave", async () => {
+    const patient = nextPatient();
+    const employer = { zamestnanie: { value: "Pekáreň &amp; syn; vodič" } };
+    await addRecord(patient, { props: { type: "b-rd" }, value: employer });
+    await window.open(patient);
+    await window.type("pn.").pause(300);
+    expect((await window.lines())[0]).toContain("Pekáreň & syn");
+  });
+});
+
+it("keeps the appointment that a section describes", async () => {
+  const patient = nextPatient();
+  const times = async (): Promise<string[]> =>
+    (await practice.call("GET", "/appointments/query?dateFrom=2031-01-01&dateTo=2031-12-31")).map(
+      ({ start }: { start: string }) => start.slice(0, 10),
+    );
+  await window.open(patient);
+  await window.type("obj.").press("Tab", "Tab").type("5.1.2031 10:00").press("Control+End");
+  await expect.poll(times).toEqual(["2031-01-05"]);
+  await window.press("ArrowUp", "Control+Delete");
+  await expect.poll(times).toEqual([]);
+  await window.press("Control+z");
+  await expect.poll(times).toEqual(["2031-01-05"]);
+});
+
+describe("the bar below", () => {
+  it("asks before another kind of document empties the record", async () => {
+    const patient = nextPatient();
+    await window.open(patient);
+    await window.type("Text");
+    await window.saved();
+    const id = (await openRecord(patient))?.id;
+    const choose = async (title: string) => {
+      await page.getByRole("button", { name: "Typ záznamu" }).click();
+      await page.locator(".actions-dropdown").getByText(title).click();
+    };
+    await choose("účtovný doklad");
+    await page.getByRole("button", { name: "Zrušiť" }).click();
+    expect(await window.lines()).toEqual(["t: Text"]);
+    await choose("účtovný doklad");
+    await page.getByRole("button", { name: "Potvrdiť" }).click();
+    await expect.poll(() => window.lines()).toEqual(["t:"]);
+    await window.saved();
+    const stored = await practice.call("GET", `/patients/${patient}/hrs/${id}`);
+    expect(stored).toMatchObject({ type: "accounting-document", data: { _: {} } });
+    expect(stored.data.t).toBeUndefined();
+  });
+
+  it("takes a summary from the clipboard, also from a record", async () => {
+    await window.open(nextPatient());
+    const summary = page.getByLabel("Zhrnutie");
+    await summary.fill("A B");
+    await summary.evaluate((input: HTMLInputElement) => input.setSelectionRange(1, 2));
+    const copied = PASTE_PREFIX + base64Encode("<section><div>kontrola &amp; odber</div></section>");
+    await summary.evaluate((input, data) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text/plain", data);
+      input.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+    }, copied);
+    await window.press().pause();
+    await window.type("!");
+    expect(await summary.inputValue()).toBe("Akontrola & odber!B");
+  });
+});
