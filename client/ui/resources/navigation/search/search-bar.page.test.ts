@@ -293,3 +293,73 @@ describe("templates", () => {
     await isClosed();
   });
 });
+
+describe("the speed dial of the page", () => {
+  const ran = () => page.evaluate(() => (globalThis as unknown as { ran: string[] }).ran.splice(0).join());
+  const isOpen = () => page.locator(".speed-dial-actions-dropdown").waitFor();
+  const isShut = () => page.locator(".speed-dial-actions-dropdown").waitFor({ state: "detached" });
+
+  beforeAll(async () => {
+    await isFree();
+    await press("F7");
+    await page.locator(".top-bar h1", { hasText: "Čakáreň" }).waitFor();
+    await page.evaluate(() => {
+      const { ui, ...page } = globalThis as unknown as { ui: Ui; ran: string[] };
+      page.ran = [];
+      Object.assign(globalThis, { ran: page.ran });
+      const item = (label: string, keyShortcut?: string, more = {}) => ({
+        label,
+        keyShortcut,
+        action: () => void page.ran.push(label),
+        ...more,
+      });
+      const items = [
+        item("neponúkané", "ctrl+q", { isAvailable: () => false }),
+        item("prvé", "ctrl+q", { icon: "print" }),
+        item("zriedkavé", "ctrl+shift+q", { tags: "special" }),
+        item("posledné"),
+      ];
+      ui["Store"].instance.dispatch(ui["sagaSetSpeedDialItems"]({ items }));
+    });
+  });
+
+  it("runs what is chosen or pressed, also what it hides", async () => {
+    await press("Control+q", "Control+Shift+q");
+    expect(await ran()).toBe("prvé,zriedkavé");
+    await press("Alt+Shift+a");
+    await isOpen();
+    expect(await menu()).toEqual(["prvé", "posledné", expect.stringContaining("viac akcií ...")]);
+    await press("ArrowDown", "ArrowDown", "Enter");
+    await isShut();
+    expect(await ran()).toBe("posledné");
+    await page.locator(".top-bar .speed-dial-button").click();
+    expect(await ran()).toBe("prvé");
+    await press("Escape");
+    await isShut();
+  });
+
+  it("shows the hidden ones when asked, until it closes", async () => {
+    await press("Alt+Shift+a");
+    await isOpen();
+    await press("Control+Space");
+    await expect.poll(menu).toEqual(["prvé", "zriedkavé", "posledné"]);
+    await press("Control+Space");
+    await expect.poll(async () => (await menu()).length).toBe(3);
+    await press("Control+Space");
+    await expect.poll(menu).toContain("zriedkavé");
+    await press("Escape");
+    await isShut();
+    await press("Alt+Shift+a");
+    await isOpen();
+    expect(await menu()).not.toContain("zriedkavé");
+    await press("Escape");
+    await isShut();
+  });
+
+  it("is empty on the next page", async () => {
+    await press("F8");
+    await page.locator(".top-bar h1", { hasText: "Kalendár" }).waitFor();
+    await press("Control+q");
+    expect(await ran()).toBe("");
+  });
+});
