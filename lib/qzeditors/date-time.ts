@@ -49,10 +49,13 @@ export function startOfDay(date: Date): Date {
 export function formatDateTime(date: Date, format: string): string {
   const numbers: Record<string, number> = {
     YYYY: date.getFullYear(),
+    YY: date.getFullYear() % 100,
     MM: date.getMonth() + 1,
     DD: date.getDate(),
     HH: date.getHours(),
     mm: date.getMinutes(),
   };
-  return format.replace(/YYYY|MM|DD|HH|mm/g, (token) => String(numbers[token]).padStart(token.length, "0"));
+  return format.replace(/YYYY|YY|MM|DD|HH|mm/g, (token) =>
+    String(numbers[token]).padStart(token.length, "0"),
+  );
 }

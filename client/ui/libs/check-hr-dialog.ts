@@ -11,7 +11,11 @@ import {
   selCurrentUserIdentity,
   selCurrentUserSpecialization,
 } from "../reducers/current-user.ts";
-import { type StorePatient, selCurrentPatientSessionsItems } from "../reducers/patient.ts";
+import {
+  type PatientSummary,
+  type StorePatient,
+  selCurrentPatientSessionsItems,
+} from "../reducers/patient.ts";
 import { prompt } from "./prompt.ts";
 import { promisesSettle } from "./texts.ts";
 import { qzDispatchUiMessage } from "./ui-helpers.ts";
@@ -49,13 +53,13 @@ const textsOf = (error: { message?: string; data?: unknown }): string[] =>
 export async function checkHrDialog(
   patient: StorePatient,
   record: Hr,
-  patientInfo: SummaryForValidators | null = null,
+  patientInfo: PatientSummary["@my"] | null = null,
   isClosing = false,
 ): Promise<HrCheck> {
   const reader = new HrHelper(record as never);
   const results = await promisesSettle(
     validatorsFor(record).map(async ({ f, opts }) =>
-      f(patient as unknown as Patient, record, reader, opts, patientInfo),
+      f(patient as unknown as Patient, record, reader, opts, patientInfo as SummaryForValidators | null),
     ),
   );
   const errors = results

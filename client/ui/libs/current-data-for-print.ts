@@ -1,7 +1,7 @@
 import type { Hr } from "../../../shared/types/record.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { patientDataModel, sessionDataModel } from "../models/index.ts";
-import { selPageHistory, selPageSplit } from "../reducers/app.ts";
+import { selPageSplit } from "../reducers/app.ts";
 import {
   type CurrentUser,
   type IdentityInfo,
@@ -16,7 +16,7 @@ import {
   selCurrentPatientSessionId,
   selSession,
 } from "../reducers/patient.ts";
-import { blurEditors, pushEditorsToModel } from "./ui-helpers.ts";
+import { blurEditors, getVmRef, pushEditorsToModel, vmRegister } from "./ui-helpers.ts";
 
 /** What every print starts from: the user with his identity, the patient and the record. */
 export interface PrintData {
@@ -32,7 +32,8 @@ function chosenSession(): string | null {
   const isInHistory =
     mode === patientModes.MODE_HISTORY ||
     (mode === patientModes.MODE_SPLIT && selPageSplit(state).focusedView === "history");
-  return (isInHistory && selPageHistory(state).focusSessionId) || selCurrentPatientSessionId(state);
+  const history = isInHistory && getVmRef(vmRegister.history);
+  return (history && history["focusedSession"]?._storeKey) || selCurrentPatientSessionId(state);
 }
 
 /** `true` stands for the open patient and the record that the page shows. */

@@ -207,10 +207,7 @@ export function* workSagaSessionClose({ force, silent = false }: CloseRequest = 
     sessionDataModel.unfreeze();
     patientDataModel.unfreeze();
     // The questions and the busy sign have taken the caret away.
-    if (sessionDataModel.refKey) {
-      const view = getSessionView();
-      if (view) view.focusEditor();
-    }
+    if (sessionDataModel.refKey) getSessionView()?.focusEditor();
   }
 }
 

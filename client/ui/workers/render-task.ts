@@ -1,4 +1,5 @@
 import { JSONToDekurz } from "../../../lib/qzeditors/data/render.ts";
+import { cleanHtml } from "../../../shared/clean-html.ts";
 import type { DekurzHTML, DekurzJSON } from "../../../shared/types/record.ts";
 import { getOlvaSections, getOlvaSectionsForAccountingDocument } from "./libs/olva-setup.ts";
 
@@ -27,6 +28,7 @@ export function renderTask(message: string): RenderReply | undefined {
   if (!_type || _type === "init") return undefined;
   const catalogue = type === "accounting-document" ? accountingSections : sections;
   // History shows what was written: a field that was not stored stays empty, whatever its default is today.
-  const res = json ? JSONToDekurz(json, catalogue, "view") : "";
+  // Laboratories and imports write markup too, and the page shows it as it comes.
+  const res = json ? cleanHtml(JSONToDekurz(json, catalogue, "view")) : "";
   return { _type, type, rep, res, refId, target };
 }

@@ -1,26 +1,173 @@
 /** What can be done with the patient who is shown; the speed dial lists it, and its keys work on the whole page. */
+import { JSONToDekurz } from "../../../../lib/qzeditors/data/index.ts";
+import { hrStates } from "../../../../shared/cs.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
 import { userPermissions } from "../../configs/user-permissions.ts";
 import { Store } from "../../features/store-adaptor.ts";
-import { createCbFlushModels, stackEntryOf } from "../../libs/callbacks.ts";
-import { flushEditors } from "../../libs/ui-helpers.ts";
-import { patientDataModel } from "../../models/index.ts";
-import type { SpeedDialItem } from "../../reducers/app.ts";
-import { sagaDevDeletePatient, selCurrentPatientId, selSeesSessionEditor } from "../../reducers/patient.ts";
+import {
+  createCbFlushModels,
+  createCbGotoPatient,
+  createCbNavigateToEditClosedDekurz,
+  createCbNavigateToEditDekurz,
+  createCbNavigateToReporting,
+  stackEntryOf,
+} from "../../libs/callbacks.ts";
+import { prompt } from "../../libs/prompt.ts";
+import { flushEditors, pushEditorsToModel } from "../../libs/ui-helpers.ts";
+import { patientDataModel, sessionDataModel } from "../../models/index.ts";
+import { redSetPageHistoryShowYears, type SpeedDialItem, selPageHistory } from "../../reducers/app.ts";
+import {
+  canHaveReporting,
+  isReportingMode,
+  patientModes,
+  redToggleSessionExpanded,
+  sagaCreateVzor,
+  sagaDevDeleteHrs,
+  sagaDevDeletePatient,
+  sagaExportHr,
+  sagaPrepareNewHr,
+  sagaReportingKill,
+  sagaReportingReset,
+  sagaSessionCancel,
+  sagaSessionClose,
+  sagaSessionCloseAlreadyClosed,
+  selCurrentPatientId,
+  selCurrentPatientInfo,
+  selCurrentPatientMode,
+  selCurrentPatientSessionId,
+  selSeesSessionEditor,
+  selSession,
+} from "../../reducers/patient.ts";
 import { sagaSearchEmit } from "../../reducers/search.ts";
+import { hotkeys } from "../hotkeys/hotkeys.ts";
+import type { HistoryEntry } from "./history-entries.ts";
+import { getHistoryView } from "./history-view.ts";
+import { getSessionView } from "./session-view.ts";
+
+/** What the program can't do yet: its rows are there, but are not offered. */
+const isReady = { prints: false, exports: false, reporting: false, templatesOfRecords: false };
 
 const state = () => Store.instance.getState();
+const dispatch = (action: { type: string }): void => {
+  Store.instance.dispatch(action);
+};
+
+const { MODE_SPLIT, MODE_SESSION, MODE_HISTORY, MODE_REPORTING_PROPER } = patientModes;
+const isIn = (...modes: string[]): boolean => modes.includes(selCurrentPatientMode(state()) ?? "");
+const isInReporting = (): boolean => isReportingMode(selCurrentPatientMode(state()));
 const hasPatient = (): boolean => selCurrentPatientId(state()) !== null;
+
+/** The record under the cursor of the history, when it has that state. */
+function focused(recordState?: number): HistoryEntry | undefined {
+  const entry = getHistoryView()?.focusedSession || undefined;
+  return recordState === undefined || entry?.slice.state === recordState ? entry : undefined;
+}
+const chosen = (): string[] => getHistoryView()?.getChosenHrs() || [];
+
+async function isConfirmed(body: string): Promise<boolean> {
+  const patientId = selCurrentPatientId(state());
+  const { wasCancelled } = await prompt({ body });
+  // The question was about the patient who was open then.
+  return !wasCancelled && patientId === selCurrentPatientId(state());
+}
 
 /** The search finds this one patient and puts him into the waiting room. */
 function addToStack(): void {
   flushEditors();
   if (selSeesSessionEditor(state())) createCbFlushModels()();
   const { query } = stackEntryOf(patientDataModel.dataToState() ?? {});
-  setTimeout(() => Store.instance.dispatch(sagaSearchEmit({ query, follow: "add-to-stack", isOpen: false })));
+  setTimeout(() => dispatch(sagaSearchEmit({ query, follow: "add-to-stack", isOpen: false })));
 }
 
+async function closeRecord(event?: Event): Promise<void> {
+  flushEditors();
+  if (sessionDataModel.state !== hrStates.open) {
+    dispatch(sagaSessionCloseAlreadyClosed());
+    return;
+  }
+  const isForced = (event as KeyboardEvent | undefined)?.shiftKey === true;
+  const question = "Chcete skutočne uzatvoriť dekurz aj keď externé systémy hlásia chyby?";
+  if (!isForced) dispatch(sagaSessionClose());
+  else if (await isConfirmed(question)) dispatch(sagaSessionClose({ force: true }));
+  else getSessionView()?.focusEditor();
+}
+
+async function cancelRecord(): Promise<void> {
+  const record = focused(hrStates.closed)?.slice;
+  if (!record || !(await isConfirmed("Chcete skutočne stornovať uzavretý dekurz?"))) return;
+  dispatch(sagaSessionCancel({ patientId: record.patientId, sessionId: record.id }));
+}
+
+/** Opens the record under the cursor; only an open one can simply be written into. */
+export function doEditFocusedSession(): void {
+  const entry = focused(hrStates.open);
+  if (entry) createCbNavigateToEditDekurz(entry._storeKey)();
+}
+
+function deleteRecords(): void {
+  const isEdited = isIn(MODE_SESSION);
+  const single = isEdited ? sessionDataModel._storeSessionId : focused()?._storeKey;
+  const ticked = isEdited ? [] : chosen();
+  const hrIds = ticked.length ? ticked : single ? [single] : [];
+  dispatch(sagaDevDeleteHrs({ hrIds, redirectToHistory: isEdited }));
+}
+
+function createRecord(): void {
+  dispatch(sagaPrepareNewHr({ switch: true }));
+  getHistoryView()?.uiSetFocusToSessionIdx(0);
+  createCbGotoPatient(null, isIn(MODE_SPLIT) ? MODE_SPLIT : MODE_SESSION)();
+}
+
+function createTemplate(): void {
+  const [key = null] = chosen();
+  const content = selSession(state(), selCurrentPatientId(state()), key)?.data;
+  if (content) dispatch(sagaCreateVzor({ data: { content: JSONToDekurz(content) } }));
+}
+
+function exportData(): void {
+  const hrIds = isIn(MODE_SPLIT, MODE_HISTORY) ? chosen() : [];
+  if (hrIds.length) dispatch(sagaExportHr({ hrIds }));
+  else hotkeys.executeAction("exportPatientData");
+}
+
+const reportedRecord = (): string | null | undefined => {
+  if (!isIn(MODE_SESSION)) return isIn(MODE_SPLIT, MODE_HISTORY) ? focused(hrStates.closed)?._storeKey : null;
+  return sessionDataModel.state === hrStates.closed ? selCurrentPatientSessionId(state()) : null;
+};
+
+async function resetReporting(): Promise<void> {
+  const [mode, recordId] = [selCurrentPatientMode(state()), selCurrentPatientSessionId(state())];
+  if (!(await isConfirmed("Obsah výkazníctva bude prepísaný. Pokračovať?"))) return;
+  dispatch(sagaReportingReset());
+  createCbGotoPatient(null, mode, recordId, { allowEditClosed: true })();
+}
+
+async function killReporting(): Promise<void> {
+  if (await isConfirmed("Obsah výkazníctva bude zrušený. Pokračovať?")) dispatch(sagaReportingKill());
+}
+
+async function checkRecord(): Promise<void> {
+  pushEditorsToModel();
+  const [patient, record] = [patientDataModel.dataToState(), sessionDataModel.dataToState()];
+  if (!patient || !record) return;
+  const { checkHrDialog } = await import("../../libs/check-hr-dialog.ts");
+  await checkHrDialog(patient, record, selCurrentPatientInfo(state()) ?? null);
+}
+
+const hasOlderRecords = (): boolean => {
+  const { total, shown } = selPageHistory(state());
+  return isIn(MODE_SPLIT, MODE_HISTORY) && total > shown;
+};
+
+/** Several share a key: the first one that is available when it is pressed runs. */
 export const patientActions = (): SpeedDialItem[] => [
+  {
+    label: "Tlač",
+    icon: "print",
+    keyShortcut: hotkeyMap.sbActionPrint,
+    isAvailable: () => isReady.prints,
+    action: () => hotkeys.executeAction("showPrintOutputs"),
+  },
   {
     id: "sbAddToCakaren",
     label: "Zaradiť do čakárne",
@@ -30,13 +177,141 @@ export const patientActions = (): SpeedDialItem[] => [
     action: addToStack,
   },
   {
+    label: "Uzavrieť výkazníctvo",
+    icon: "done",
+    keyShortcut: hotkeyMap.pagePacientCloseDekurz,
+    isAvailable: isInReporting,
+    action: createCbGotoPatient(null, MODE_HISTORY, null, { safeFlushModels: true }),
+  },
+  {
+    label: "Uzavrieť dekurz",
+    icon: "done",
+    keyShortcut: [hotkeyMap.pagePacientCloseDekurz, hotkeyMap.pagePacientCloseDekurzForce],
+    isAvailable: () => isIn(MODE_SPLIT, MODE_SESSION),
+    action: (event) => void closeRecord(event),
+  },
+  {
+    label: "Stornovať dekurz",
+    icon: "cancel",
+    tags: "special",
+    isAvailable: () =>
+      isIn(MODE_HISTORY) &&
+      userPermissions.canCancelClosedSession() &&
+      focused(hrStates.closed) !== undefined,
+    action: () => void cancelRecord(),
+  },
+  {
+    label: "Upravovať dekurz",
+    icon: "mode_edit",
+    keyShortcut: hotkeyMap.pagePacientHistoryEditSession,
+    isAvailable: () => isIn(MODE_SPLIT, MODE_HISTORY) && focused(hrStates.open) !== undefined,
+    action: doEditFocusedSession,
+  },
+  {
+    label: "Upravovať (uzavretý) dekurz",
+    icon: "multiline_chart",
+    keyShortcut: hotkeyMap.pagePacientHistoryEditSessionClosed,
+    tags: "special",
+    isAvailable: () => isIn(MODE_SPLIT, MODE_HISTORY) && focused(hrStates.closed) !== undefined,
+    action: () => {
+      const entry = focused(hrStates.closed);
+      if (entry) createCbNavigateToEditClosedDekurz(entry._storeKey)();
+    },
+  },
+  {
     label: "Zmazať pacienta",
     icon: "delete",
     tags: "special",
     isAvailable: () => userPermissions.canDeletePatient() && hasPatient(),
     action: () => {
       const patientId = selCurrentPatientId(state());
-      if (patientId) Store.instance.dispatch(sagaDevDeletePatient({ patientId }));
+      if (patientId) dispatch(sagaDevDeletePatient({ patientId }));
     },
+  },
+  {
+    label: "Zmazať dekurz",
+    icon: "delete_forever",
+    tags: "special",
+    isAvailable: () =>
+      userPermissions.canDeleteHr() &&
+      (isIn(MODE_SESSION) ||
+        (isIn(MODE_SPLIT, MODE_HISTORY) && (chosen().length > 0 || focused() !== undefined))),
+    action: deleteRecords,
+  },
+  {
+    label: "Vytvoriť nový dekurz",
+    icon: "add",
+    keyShortcut: hotkeyMap.pagePacientHistoryCreateNewSession,
+    isAvailable: () => isIn(MODE_SPLIT, MODE_HISTORY, MODE_SESSION),
+    action: createRecord,
+  },
+  {
+    label: "Export dát pacienta",
+    icon: "import_export",
+    keyShortcut: hotkeyMap.exportData,
+    tags: "special",
+    isAvailable: () => isReady.exports && hasPatient(),
+    action: exportData,
+  },
+  {
+    label: "Upravovať výkazníctvo",
+    icon: "account_balance",
+    keyShortcut: hotkeyMap.pagePacientHistoryEditSessionReporting,
+    isAvailable: () => isReady.reporting && canHaveReporting() && Boolean(reportedRecord()),
+    action: () => {
+      const recordId = reportedRecord();
+      if (recordId) createCbNavigateToReporting(recordId, MODE_REPORTING_PROPER)();
+    },
+  },
+  {
+    label: "Prepíš výkazníctvo výkonmi z dekurzu",
+    icon: "account_balance",
+    keyShortcut: hotkeyMap.pagePacientHistoryEditSessionReporting,
+    isAvailable: () => isReady.reporting && canHaveReporting() && isInReporting(),
+    action: () => void resetReporting(),
+  },
+  {
+    label: "Zruš výkazníctvo (použi pôvodný dekurz)",
+    icon: "account_balance",
+    keyShortcut: hotkeyMap.pagePacientHistoryKillSessionReporting,
+    isAvailable: () => isReady.reporting && canHaveReporting() && isInReporting(),
+    action: () => void killReporting(),
+  },
+  {
+    label: "Vytvoriť vzor z dekurzu",
+    icon: "picture_in_picture",
+    isAvailable: () => isReady.templatesOfRecords && isIn(MODE_SPLIT, MODE_HISTORY) && chosen().length === 1,
+    action: createTemplate,
+  },
+  {
+    label: "Skontrolovať dekurz",
+    icon: "spellcheck",
+    keyShortcut: hotkeyMap.pagePacientCheckHr,
+    isAvailable: () => isIn(MODE_SPLIT, MODE_SESSION),
+    action: () => void checkRecord(),
+  },
+  {
+    label: "Rozbaliť dekurzy s komentárom alebo prioritou",
+    icon: "collections_bookmark",
+    keyShortcut: hotkeyMap.expandSessionsWithCommentOrPriority,
+    isAvailable: () => isIn(MODE_SPLIT, MODE_HISTORY),
+    action: () => {
+      const patientId = selCurrentPatientId(state());
+      if (patientId) dispatch(redToggleSessionExpanded({ patientId, autoChoice: "withCommentOrPriority" }));
+    },
+  },
+  {
+    label: "Nahraj staršie dekurzy (ďalšie 2 roky)",
+    icon: "expand_more",
+    keyShortcut: hotkeyMap.loadMoreSessions,
+    isAvailable: hasOlderRecords,
+    action: () => dispatch(redSetPageHistoryShowYears({ inc: 2 })),
+  },
+  {
+    label: "Nahraj staršie dekurzy (všetky)",
+    icon: "expand_more",
+    keyShortcut: hotkeyMap.loadAllSessions,
+    isAvailable: hasOlderRecords,
+    action: () => dispatch(redSetPageHistoryShowYears({ set: 100 })),
   },
 ];

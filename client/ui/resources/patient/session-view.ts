@@ -18,6 +18,6 @@ export interface SessionView {
   focusEditor(): void;
 }
 
-/** The view, false while no record is written. */
-export const getSessionView = (): SessionView | false =>
-  getVmRef(vmRegister.session) as unknown as SessionView | false;
+/** The view, while a record is written. */
+export const getSessionView = (): SessionView | undefined =>
+  (getVmRef(vmRegister.session) || undefined) as SessionView | undefined;
