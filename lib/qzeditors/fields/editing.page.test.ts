@@ -75,6 +75,15 @@ describe("typed values", () => {
   });
 });
 
+describe("a chosen value", () => {
+  it("keeps its codes when another section of the kind is added from there", async () => {
+    await editor.start();
+    await editor.press("Control+2").choose("paralen").press("Shift+Tab", "Control+2").choose("tritace");
+    const ids = (await editor.content())["r"]!.map(({ value }) => value["id"]!.props!["id"]);
+    expect(ids).toEqual([94156, 32082]);
+  });
+});
+
 describe("lists", () => {
   it("open when they are entered empty, and move on with the choice", async () => {
     await start("td", "dispenzarizacia");

@@ -27,7 +27,6 @@ export class FieldHtml extends Field {
     }
     const html = typeof value === "object" && value !== null ? value.value : value;
     this.node.innerHTML = cleanHtml(String(html || ""));
-    this._initialValue = this.node.innerHTML;
     return this;
   }
 
@@ -50,7 +49,6 @@ export class FieldHtml extends Field {
   override openEditor(node: DomElement, force?: boolean, payload?: unknown): void {
     super.openEditor(node, force, payload);
     this.#closeWithBreak(node);
-    this._initialValue = node.innerHTML;
   }
 
   override handleInput(): void {

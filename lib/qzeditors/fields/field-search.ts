@@ -174,10 +174,9 @@ export class FieldSearch extends Field {
     if (!this._noRefocus && this._moveToNextOnSelect) editor.moveToNextEditable();
   }
 
-  /** The list that opened this search sees its own value changed, and nothing left to take over. */
+  /** The list that opened this search sees its own value changed. */
   #tellParent(parent: Field, node: DomElement): void {
     parent.node = node;
-    parent._initialValue = node.innerHTML;
     if (this.editor) fireEditorEvent(this.editor, "set-field-editor-value", parent);
   }
 

@@ -104,7 +104,6 @@ export class Field {
   _calcFn: CalcFn | undefined;
 
   _value: FieldInput;
-  _initialValue = "";
   _error: string | false = false;
   _mergeValueWith: FormattedValue | undefined;
   _postParentCalc: [basedOn: string[], calcFn: CalcFn][] = [];
@@ -272,7 +271,6 @@ export class Field {
 
   reset(): this {
     this._value = undefined;
-    this._initialValue = "";
     this._error = false;
     this._leftEmpty = false;
     this.node = undefined;
@@ -362,7 +360,6 @@ export class Field {
     this.setProps(formatted.props);
     this.setText(formatted.value);
     this._limitWidth(node);
-    this._initialValue = node.innerHTML;
     if (!defaultValue && this.editor) {
       this._onSetValue?.(formatted, this);
       fireEditorEvent(this.editor, "set-field-editor-value", this);
@@ -413,8 +410,9 @@ export class Field {
     return name === null ? null : (parseValue(node.outerHTML)[name] ?? null);
   }
 
+  /** Whether the doctor typed since the value was written. The element knows; this definition serves others too. */
   valueChanged(): boolean {
-    return this.node !== undefined && this.node.innerHTML !== this._initialValue;
+    return this.node !== undefined && this.node.getAttribute(TYPED) !== null;
   }
 
   setError(error: string | false | null | undefined): void {
@@ -520,7 +518,6 @@ export class Field {
     if (this.editor) fireEditorEvent(this.editor, "open-field-editor", this);
     if (OPEN_HISTORY_SEARCH) this.editor?.searchSectionHistory();
     else if (this.#opensOwnEditor(node, force)) this._openCustomEditor?.(payload);
-    this._initialValue = node.innerHTML;
     if (this._ignoreCustomEditWhenVisited) node.setAttribute(VISITED, "true");
   }
 
@@ -545,7 +542,7 @@ export class Field {
 
   /** Makes what was typed the value. */
   takeOver(): void {
-    if (this.valueChanged() || (this.node && this.node.getAttribute(TYPED) !== null)) this._commit();
+    if (this.valueChanged()) this._commit();
   }
 
   _commit(): void {
@@ -578,7 +575,7 @@ export class Field {
   #startExprEditing(node: DomElement): void {
     node.classList.add("edit-expr");
     node.setAttribute("data-expr-value", node.textContent ?? "");
-    node.textContent = node.getAttribute("data-expr");
+    node.textContent = htmlToExactText(node.getAttribute("data-expr"));
   }
 
   #endExprEditing(applies: boolean): void {
