@@ -80,6 +80,15 @@ describe("reading record HTML without a page", () => {
     expect(parseValue(html)["a"]!.props).toEqual({ a: text });
   });
 
+  it("stores a half-typed text without the codes of the value before it, and without marks of editing", () => {
+    const typed = (mark: string) =>
+      dekurzToJSON(
+        `<section data-x-id="1" data-type="r"><div data-name="schedule"${mark} data-prop-type="PEV1" data-id="1" data-expr="=x">2-0-2</div></section>`,
+      )["r"]![0]!.value["schedule"]!.props;
+    expect(typed(' data-ignore-typed="true"')).toEqual({ expr: "=x" });
+    expect(typed(' data-ignore-visited="true"')).toEqual({ propType: "PEV1", id: "1", expr: "=x" });
+  });
+
   it("normalises a stored field", () => {
     const props = { id: 1, idEzid: 2, propParts_noon: 3, expr: "=1", boundVar: "x" };
     expect(adjustProps({ value: "v", props })).toEqual({

@@ -10,6 +10,7 @@ import type {
   StoredField,
 } from "../../../shared/types/record.ts";
 import { type DomElement, elementsIn, parseHtml } from "../dom.ts";
+import { TYPED } from "../fields/constants.ts";
 import { dataNameToPropName, lowerFirst, readValue, unflattenObject } from "./names.ts";
 
 /** The fields of one section by name, as rules, calculations and checks receive them. */
@@ -41,14 +42,20 @@ export function adjustProps(stored: StoredField): FieldValue {
   return result;
 }
 
-function readFields(section: DomElement): { [fieldName: string]: StoredField } {
+/**
+ * `forStorage`: a text that is still being typed goes without the codes of the value before it, or a record saved at
+ * that moment would say one dose and hold another.
+ */
+function readFields(section: DomElement, forStorage = false): { [fieldName: string]: StoredField } {
   const fields: { [fieldName: string]: StoredField } = {};
   for (const div of elementsIn(section, "div")) {
     const name = div.getAttribute("data-name");
     if (name === null || div.classList.contains("hidden")) continue;
     const props = _propsFromNode(div);
+    const dropped =
+      forStorage && div.getAttribute(TYPED) !== null ? /^(?:name$|ignore|id|prop)/ : /^(?:name$|ignore)/;
     for (const key of Object.keys(props)) {
-      if (key === "name" || key.startsWith("ignore")) delete props[key];
+      if (dropped.test(key)) delete props[key];
     }
     fields[name] = { value: div.innerHTML, props };
   }
@@ -71,7 +78,7 @@ export function dekurzToJSON(html: DekurzHTML): DekurzJSON {
   const meta: NonNullable<DekurzJSON["_"]> = {};
   const lists: { [code: string]: SectionEntry[] } = {};
   for (const [order, section] of elementsIn(parseHtml(html), "section").entries()) {
-    const value = readFields(section);
+    const value = readFields(section, true);
     const { xId, ...props } = _propsFromNode(section);
     const id = (xId ?? "") as number | string;
     const code = String(props["type"]);
