@@ -27,7 +27,9 @@ export class FieldAddress extends Field {
   override _formatValue(value: FieldInput): FormattedValue {
     if (typeof value === "object" && value !== null) {
       const parts = (value.props ?? value) as AddressParts;
-      return { value: textToValue(this._dataToString(parts)), props: { ...parts } };
+      // A text that was stored without its parts is still the address.
+      const text = textToValue(this._dataToString(parts));
+      return { value: text || (value.value ?? ""), props: { ...parts } };
     }
     const text = String(value ?? "");
     return { value: text, props: { ...this._parseAddressString(htmlToText(text)) } };

@@ -20,14 +20,14 @@ export class FieldN extends Field {
   /** The rounded number as fixed-point text, and as shown: with a comma, by default without closing zeros. */
   _formatNumber(number: number): { fixed: string; shown: string } {
     // Always from the fixed-point text: rounded separately, 1.005 would be shown as 1,01 and stored as 1.00.
-    const fixed = (Number.isFinite(number) ? number : 0).toFixed(this._decimals).replace(/^-(?=[0.]+$)/, "");
+    const fixed = number.toFixed(this._decimals).replace(/^-(?=[0.]+$)/, "");
     const shown = this._appendZeros || !this._decimals ? fixed : fixed.replace(/\.?0+$/, "");
     return { fixed, shown: shown.replace(".", ",") };
   }
 
-  /** Nothing for an empty text; values from the record or a calculation that carry their text stay as they are. */
+  /** Nothing for an empty text, and for a calculation that has no result. */
   _readNumber(value: Exclude<FieldInput, object>): ReturnType<FieldN["_formatNumber"]> | undefined {
-    if (typeof value === "number") return this._formatNumber(value);
+    if (typeof value === "number") return Number.isFinite(value) ? this._formatNumber(value) : undefined;
     const text = typedText(String(value ?? ""));
     return text ? this._formatNumber(evaluateArithmetic(text)) : undefined;
   }
@@ -39,7 +39,7 @@ export class FieldN extends Field {
       return super.handleHotkey(key, action, event);
     }
     event.preventDefault();
-    this.setValue(typedText(node.innerHTML));
+    if (!node.classList.contains("edit-expr")) this._commit();
     return true;
   }
 

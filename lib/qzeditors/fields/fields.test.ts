@@ -66,6 +66,7 @@ describe("values", () => {
     ["no minus before zero", () => new FieldR("a"), -0.001, { text: "0", "prop-value": "0.00" }],
     ["hundreds", () => new FieldR("a"), 100, { text: "100", "prop-value": "100.00" }],
     ["whole number, zeros", () => new FieldN("a"), 100, { text: "100" }],
+    ["no result", () => new FieldR("a"), Number.NaN, { text: "" }],
     ["no decimals", () => new FieldR("a").decimals(0), 2.5, { text: "3", "prop-value": "3" }],
     ["empty number", () => new FieldR("a"), "<br>", { text: "" }],
     [
@@ -115,6 +116,12 @@ describe("values", () => {
       () => new FieldAddress("a"),
       { props: { street: "A & B", zip: "1" } },
       { text: "A & B, 1", "prop-street": "A & B", "prop-zip": "1" },
+    ],
+    [
+      "address without parts",
+      () => new FieldAddress("a"),
+      { value: "A &amp; B", props: {} },
+      { text: "A & B" },
     ],
     [
       "files",

@@ -329,7 +329,7 @@ export class Section {
     if (this.groupSection) attributes.set("data-group", "true");
     attributes.set("class", classes.join(" "));
     for (const [key, value] of Object.entries(this._props)) {
-      const text = propToText(key, value);
+      const text = propToText(value);
       if (text === undefined) attributes.delete(propToAttribute(key));
       else attributes.set(propToAttribute(key), text);
     }
@@ -385,7 +385,7 @@ export class Section {
       this._props[key] = value;
       return this;
     }
-    const text = propToText(key, value);
+    const text = propToText(value);
     if (text === undefined) section.removeAttribute(propToAttribute(key));
     else section.setAttribute(propToAttribute(key), text);
     return this;
@@ -508,10 +508,10 @@ function propToAttribute(key: string): string {
 }
 
 /** Nothing for a value that is not written. */
-function propToText(key: string, value: unknown): string | undefined {
+function propToText(value: unknown): string | undefined {
   if (!value) return undefined;
-  // Read without a page, structured data is text already.
-  return key === "data" && typeof value !== "string" ? JSON.stringify(value) : String(value);
+  // A page reads "{...}" and "[...]" as what they denote, also in a comment.
+  return typeof value === "object" ? JSON.stringify(value) : String(value);
 }
 
 /** The plain text section, which the editor makes for all free text. */

@@ -111,6 +111,8 @@ describe("rendering", () => {
     expect(icons()).toEqual(["priority_high", "remove_circle", "add_circle"]);
     expect(element.getAttribute("data-comment")).toBeNull();
     expect(section.reset().toHtml(2)).not.toContain("obj-id");
+    // A page reads such a comment as a list.
+    expect(section.setProp("comment", [5, "x"]).toHtml(1)).toContain('data-comment="[5,&quot;x&quot;]"');
   });
 
   it.each([
