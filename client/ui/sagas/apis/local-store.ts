@@ -24,6 +24,8 @@ const isOwn = (id: string): boolean => !id.startsWith("_design");
  */
 export abstract class LocalStore<T extends LocalDocument> {
   private opened: PouchDB.Database<T> | undefined;
+  /** What is asked meanwhile waits for it. */
+  private opening: Promise<void> = Promise.resolve();
   private readonly fields: string[];
   private readonly name: string;
   texts: TextIndex;
@@ -38,12 +40,18 @@ export abstract class LocalStore<T extends LocalDocument> {
     if (!this.opened) throw new Error(`${this.name}: the database is not open yet`);
     return this.opened;
   }
-  set db(database: PouchDB.Database<T>) {
-    this.opened = database;
+
+  /** The database is a download of its own. */
+  protected async openDatabase(name: string): Promise<void> {
+    this.opening = import("pouchdb-browser").then(({ default: PouchDb }) => {
+      this.opened = new PouchDb<T>(name);
+    });
+    await this.opening;
   }
 
   /** All documents in the order of their ids, or the named ones in the order of the names. */
   protected async rows(keys?: readonly string[]): Promise<LocalRow<T>[]> {
+    await this.opening;
     const { rows } = await this.db.allDocs({ include_docs: true, ...(keys ? { keys: [...keys] } : {}) });
     return (rows as unknown as Partial<LocalRow<T>>[]).filter(
       (row): row is LocalRow<T> => Boolean(row.doc) && isOwn(row.id ?? ""),
@@ -64,6 +72,7 @@ export abstract class LocalStore<T extends LocalDocument> {
   async put(document: T): Promise<PouchDB.Core.Response | undefined> {
     const named = { ...document, _id: document._id || `d${uniqueId()}` };
     try {
+      await this.opening;
       const answer = await this.db.put(named as unknown as PouchDB.Core.PutDocument<T>);
       putText(this.texts, named);
       return answer;
@@ -81,12 +90,14 @@ export abstract class LocalStore<T extends LocalDocument> {
       console.error(`${this.name} remove`, error);
       return undefined;
     }
+    await this.opening;
     const removing = this.db.remove(document);
     removeText(this.texts, document._id);
     return removing;
   }
 
-  getById(id: string): Promise<Stored<T>> {
-    return this.db.get(id) as unknown as Promise<Stored<T>>;
+  async getById(id: string): Promise<Stored<T>> {
+    await this.opening;
+    return (await this.db.get(id)) as unknown as Stored<T>;
   }
 }

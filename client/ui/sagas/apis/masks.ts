@@ -1,5 +1,4 @@
 /** History masks: how the history shows each kind of section. They stay on this workstation. */
-import PouchDb from "pouchdb-browser";
 import { findTexts } from "../../libs/text-index.ts";
 import type { SearchEngineQuery } from "../search-engines.ts";
 import type { SearchResult } from "./hx-search.ts";
@@ -17,8 +16,7 @@ class MaskStore extends LocalStore<MaskRecord> {
 
   constructor() {
     super("masks", ["title", "description"]);
-    this.db = new PouchDb<MaskRecord>("masks");
-    this.ready = this.fillIndex();
+    this.ready = this.openDatabase("masks").then(() => this.fillIndex());
   }
 
   async findAll(): Promise<{ rows: LocalRow<MaskRecord>[] }> {

@@ -1,5 +1,4 @@
 /** Templates of visit records, kept on this workstation and in step with the data server's. */
-import PouchDb from "pouchdb-browser";
 import type { DekurzJSON } from "../../../../shared/types/record.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { findTexts, foldText, type TextIndex } from "../../libs/text-index.ts";
@@ -83,8 +82,16 @@ class Templates extends LocalStore<TemplateRecord> {
   /** What the next new template on the template page begins with. */
   _createItem: Partial<TemplateRecord> | null = null;
 
+  /** Ends when what is stored here can be found. */
+  private ready: Promise<void> = Promise.resolve();
+
   constructor() {
     super("templates", ["title", "description", "shortcut"]);
+  }
+
+  open(name: string): Promise<void> {
+    this.ready = this.openDatabase(name).then(() => this.fillIndex());
+    return this.ready;
   }
 
   override async put(template: TemplateRecord): Promise<PouchDB.Core.Response | undefined> {
@@ -145,7 +152,7 @@ class Templates extends LocalStore<TemplateRecord> {
   }
 
   async search({ text, hints }: Pick<SearchEngineQuery, "text" | "hints">): Promise<SearchResult> {
-    await opening;
+    await this.ready;
     const found = text ? findTexts(this.texts, text, { title: 2, shortcut: 2 }) : undefined;
     const all = await this.rows(found);
     const isForField = selSearchContext(Store.instance.getState()) === "field-search";
@@ -168,9 +175,6 @@ class Templates extends LocalStore<TemplateRecord> {
 const templates = new Templates();
 export default templates;
 
-/** Ends when the local database can be read. */
-let opening: Promise<void> = Promise.resolve();
-
 /** A rebuild makes a new index, so holders ask for it each time. */
 export const getTemplateIndex = (): TextIndex => templates.texts;
 
@@ -181,18 +185,18 @@ export const parseTemplateContent = async (
 ): Promise<string> => language.parse(html, template, opts);
 
 /** Requests with the user's token. The library's own ones would carry cookies, which other origins refuse. */
-const openRemote = ({ protocol, hostname }: URL): PouchDB.Database<TemplateRecord> =>
-  new PouchDb<TemplateRecord>(
-    `${protocol}//${hostname}:${templatesServer.port}/${templatesServer.database}`,
-    {
-      skip_setup: true,
-      fetch: (url, options = {}) => {
-        const headers = new Headers(options.headers as HeadersInit);
-        headers.set("Authorization", accessToken() ?? "");
-        return fetch(url as string, { ...(options as RequestInit), headers, credentials: "omit" });
-      },
+async function openRemote({ protocol, hostname }: URL): Promise<PouchDB.Database<TemplateRecord>> {
+  const { default: PouchDb } = await import("pouchdb-browser");
+  const { port, database } = templatesServer;
+  return new PouchDb<TemplateRecord>(`${protocol}//${hostname}:${port}/${database}`, {
+    skip_setup: true,
+    fetch: (url, options = {}) => {
+      const headers = new Headers(options.headers as HeadersInit);
+      headers.set("Authorization", accessToken() ?? "");
+      return fetch(url as string, { ...(options as RequestInit), headers, credentials: "omit" });
     },
-  );
+  });
+}
 
 /** Both ways until the page is closed. An error ends it, such as a token that is no longer valid. */
 function followServer(remote: PouchDB.Database<TemplateRecord>): void {
@@ -220,12 +224,10 @@ export async function initTemplates(
   onRemove?: (template: StoredTemplate) => void,
 ): Promise<void> {
   const server = new URL(endpointUrl());
-  templates.db = new PouchDb<TemplateRecord>(`templates_${server.host}`);
   templates.onPut = onPut;
   templates.onRemove = onRemove;
   // What is stored here can be found while the first replication runs.
-  opening = templates.fillIndex();
-  await opening;
+  await templates.open(`templates_${server.host}`);
 
   const preference = selCurrentUser(Store.instance.getState())?.prefs["dataSync"] ?? "auto";
   const isManual = preference === "manual" || localStorage.getItem("skipSyncVzory");
@@ -234,7 +236,7 @@ export async function initTemplates(
     return;
   }
   if (!/^https?:$/.test(server.protocol)) return;
-  const remote = openRemote(server);
+  const remote = await openRemote(server);
   try {
     const start = Date.now();
     console.warn("Start sync remote templates");
