@@ -37,6 +37,11 @@ export class FieldHtml extends Field {
 
   // Editing
 
+  /** A text of several lines that happens to begin with "=" is a text. */
+  override _parseExpr(html: string): string | false {
+    return !/<br[^>]*>./i.test(html) && super._parseExpr(html);
+  }
+
   /** The text is its own value; only an expression is worked out. */
   override _commit(): void {
     const { node } = this;

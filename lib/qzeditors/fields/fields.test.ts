@@ -172,6 +172,8 @@ describe("expressions", () => {
     ["=", new Field("a"), null, "="],
     [" =abc", new Field("a"), null, " =abc"],
     ["=a\nb", new Field("a"), null, "=a\nb"],
+    ["=a<br>b<br>", new FieldHtml("a"), null, "=a<br>b<br>"],
+    ["=a<br>", new FieldHtml("a"), "=a<br>", { value: "a<br>" }],
     ["=1+2&nbsp;<br>", new FieldN("a"), "=1+2", { value: "3" }],
   ])("%j", (text, field, expression, value) => {
     shown(field, "");
