@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import leveldown from "leveldown";
 
 type Callback<T = void> = (error?: Error | null, value?: T) => void;
@@ -17,8 +16,8 @@ interface Operation {
 interface Level {
   _get(key: string, options: GetOptions, callback: Callback<Value>): void;
   _getMany(keys: string[], options: GetOptions, callback: Callback<Value[]>): void;
-  _put(key: string, value: unknown, options: object, callback: Callback): void;
   _batch(operations: Operation[], options: object, callback: Callback): void;
+  _close(callback: Callback): void;
 }
 
 interface PendingGet {
@@ -27,9 +26,6 @@ interface PendingGet {
   callback: Callback<Value>;
 }
 
-/** A new store remembers up to so many keys. */
-const REMEMBERED_KEYS = 2_000_000;
-
 /**
  * LevelDB as the database library needs it. A write is confirmed only when it is on the disk, so that a saved
  * record outlives a power cut; view indexes do without, they are rebuilt from where they stopped.
@@ -37,7 +33,6 @@ const REMEMBERED_KEYS = 2_000_000;
 export function level(location: string): Level {
   const store: Level = leveldown(location);
   gatherGets(store);
-  if (!existsSync(location)) rememberKeys(store);
   if (!location.includes("-mrview-")) {
     const batch = store._batch;
     store._batch = (operations, options, callback) =>
@@ -74,30 +69,11 @@ function gatherGets(store: Level): void {
   store._get = (key, { asBuffer = true }, callback) => {
     if (pending.push({ key, asBuffer, callback }) === 1) process.nextTick(flush);
   };
-}
-
-/**
- * An import or a new view index asks for every document before writing it. A store that began empty knows what
- * it doesn't hold.
- */
-function rememberKeys(store: Level): void {
-  const { _get: get, _put: put, _batch: batch } = store;
-  let keys: Set<string> | undefined = new Set();
-  const add = (key: string) => {
-    keys?.add(key);
-    if (keys && keys.size > REMEMBERED_KEYS) keys = undefined;
-  };
-  store._get = (key, options, callback) => {
-    if (keys && !keys.has(String(key))) process.nextTick(callback, notFound());
-    else get.call(store, key, options, callback);
-  };
-  store._put = (key, value, options, callback) => {
-    add(String(key));
-    put.call(store, key, value, options, callback);
-  };
-  store._batch = (operations, options, callback) => {
-    for (const { key } of operations) add(String(key));
-    batch.call(store, operations, options, callback);
+  // The engine waits for reads that have begun, and crashes on later ones.
+  const close = store._close;
+  store._close = (callback) => {
+    flush();
+    close.call(store, callback);
   };
 }
 
