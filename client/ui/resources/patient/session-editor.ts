@@ -3,7 +3,7 @@
  * the editor is filled only with another record, or with content that did not come from it.
  */
 
-import { dekurzToJSON, JSONToDekurz } from "../../../../lib/qzeditors/data/index.ts";
+import { JSONToDekurz } from "../../../../lib/qzeditors/data/index.ts";
 import type { SectionEventDetail } from "../../../../lib/qzeditors/editor-multi/index.ts";
 import { findPlace, placeIn } from "../../../../lib/qzeditors/editor-multi/markup-place.ts";
 import {
@@ -34,6 +34,7 @@ import {
   selCurrentPatientSessionId,
 } from "../../reducers/patient.ts";
 import type { EditorHostOptions, EditorMulti } from "../components/editor-multi.ts";
+import { contentOf, isSameContent, prepareContent } from "./record-content.ts";
 import { sessionServices } from "./session-services.ts";
 import type { SessionView } from "./session-view.ts";
 
@@ -42,7 +43,7 @@ const knownCodes = new Set(
 );
 useContentConverter((content, stored = {}) => {
   const unknown = Object.entries(stored).filter(([code]) => code !== "_" && !knownCodes.has(code));
-  return { ...Object.fromEntries(unknown), ...dekurzToJSON(content) } as DekurzJSON;
+  return { ...Object.fromEntries(unknown), ...contentOf(content) } as DekurzJSON;
 });
 
 /** Typed text reaches the model that long after the last key, and the first unread one waits no longer than that. */
@@ -201,6 +202,7 @@ export class SessionEditor implements SessionView {
     this.wrapper.setValue(html, refId, { recordKey, skipFocus });
     this.known = this.wrapper.getValue(refId) || "";
     this.isUntouched = true;
+    prepareContent(this.known);
     this.onContent();
   }
 
@@ -304,10 +306,7 @@ export class SessionEditor implements SessionView {
    */
   private hasChanged(value: string): boolean {
     if (value === this.known) return false;
-    if (this.isUntouched) {
-      const contentOf = (html: string): string => JSON.stringify(dekurzToJSON(html));
-      this.isUntouched = contentOf(value) === contentOf(this.known);
-    }
+    if (this.isUntouched) this.isUntouched = isSameContent(value, this.known);
     this.known = value;
     return !this.isUntouched;
   }
