@@ -1,12 +1,12 @@
 import type { DomElement } from "../dom.ts";
 import type { MenuEntry } from "../editor-interface.ts";
-import { OPEN_ON_HOTKEY } from "./constants.ts";
+import { OPEN_ON_HOTKEY, type OpenMode } from "./constants.ts";
 import { Field } from "./field.ts";
 
 /** One line shown as discs until it is revealed; the style sheet does the hiding. */
 export class FieldPassword extends Field {
   static override _our = "FieldPassword";
-  override _autoOpen = OPEN_ON_HOTKEY as Field["_autoOpen"];
+  override _autoOpen: OpenMode = OPEN_ON_HOTKEY;
 
   override _openCustomEditor(): void {
     this.node?.classList.toggle("reveal");

@@ -1,22 +1,14 @@
 import type { Title } from "../title.ts";
-import { OPEN_ON_HOTKEY } from "./constants.ts";
+import { OPEN_ON_HOTKEY, type OpenMode } from "./constants.ts";
 import type { Field } from "./field.ts";
 import { FieldList, type ListValues } from "./field-list.ts";
 
 /** A list that the space key and a double click switch through. */
 export class FieldSwitch extends FieldList {
   static override _our = "FieldSwitch";
-
-  constructor(
-    name: string,
-    title: string | Title<Field> = "",
-    help = "",
-    values: ListValues = [],
-    options: FieldList["_options"] = {},
-  ) {
-    super(name, title, help, values, options);
-    this.setCycleValues(true, true).setAutoOpen(OPEN_ON_HOTKEY);
-  }
+  override _autoOpen: OpenMode = OPEN_ON_HOTKEY;
+  override _cycleValues = true;
+  override _cycleOnDblClick = true;
 }
 
 /** Crossed or not. */
