@@ -1,3 +1,5 @@
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import MiniSearch from "minisearch";
 import { search } from "../../common/models/search/model.ts";
 import { pBulkDocs } from "../../lib/db/client.ts";
@@ -38,6 +40,14 @@ const figures = (times: number[]) => {
   times.sort((a, b) => a - b);
   return [0.5, 0.99].map((share) => Number(percentile(times, share).toFixed(2)));
 };
+
+/** What is in use once everything else was thrown away, in MB. */
+function usedMemory(): number {
+  setFlagsFromString("--expose-gc");
+  runInNewContext("gc")();
+  const { heapUsed, external } = process.memoryUsage();
+  return (heapUsed + external) / 2 ** 20;
+}
 
 /**
  * A practice's whole search, typed letter by letter: 1,000 lines over 40,000 drugs, 15,000 diagnoses and 30,000
@@ -95,13 +105,15 @@ export async function benchSearch({
     };
 
     const sources = rest.app.get("qzSources");
-    const memoryBefore = process.memoryUsage().rss;
+    // A practice has its views already.
+    await rest.models.patient.streamAllPatientIds(1000, true).toArray();
+    const memoryBefore = usedMemory();
     const first = performance.now();
     await sources.loadAll();
     const firstLoad = performance.now() - first;
     await sources.getSourceCtlBySourceId("pacient").checked();
     for (const list of ["liek", "diagnoza"] as const) await sources.getSourceCtlBySourceId(list).stored();
-    const memory = process.memoryUsage().rss - memoryBefore;
+    const memory = usedMemory() - memoryBefore;
     const again = performance.now();
     const fresh = new Sources(rest.app);
     await fresh.loadAll();
@@ -147,7 +159,7 @@ export async function benchSearch({
       "whole REST answer, 99 of 100, ms": restMost,
       "bare full-text index, half, ms": bareHalf,
       "bare full-text index, 99 of 100, ms": bareMost,
-      "memory of all lists, MB": Math.round(memory / 2 ** 20),
+      "memory of all lists, MB": Math.round(memory),
       "first load, s": Number((firstLoad / 1000).toFixed(1)),
       "load at a further start, s": Number((reload / 1000).toFixed(1)),
     };

@@ -2,6 +2,7 @@ import { arg, badRequest, defineModel, method } from "../../../lib/rest/index.ts
 
 const build = method({
   route: "POST /index/build",
+  access: "account:admin",
   accepts: { sourceId: arg.string() },
   handler: async ({ sourceId }, { app }) => {
     const source = app.get("qzSources").getSourceCtlBySourceId(sourceId);
