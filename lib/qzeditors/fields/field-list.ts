@@ -3,6 +3,7 @@ import { sameText } from "../../../shared/scalar.ts";
 import { deepMerge } from "../deep-merge.ts";
 import type { DomElement } from "../dom.ts";
 import { Dropdown, type DropdownItem, type DropdownOptions } from "../dropdown.ts";
+import type { FieldPlace } from "../editor-interface.ts";
 import type { Title } from "../title.ts";
 import { Field, type FieldInput, type FormattedValue } from "./field.ts";
 import { FieldSearch } from "./field-search.ts";
@@ -47,6 +48,8 @@ export class FieldList extends Field {
   _cycleValues = false;
   _cycleOnDblClick = false;
   _dropdown: Dropdown<Choice> | undefined;
+  /** A choice belongs there, whatever this definition served since the list opened. */
+  #openedAt: FieldPlace | undefined;
 
   constructor(
     name: string,
@@ -128,13 +131,13 @@ export class FieldList extends Field {
   // Editing
 
   override _openCustomEditor(_payload?: unknown): void {
-    const { node } = this;
-    const place = node && this.editor?.placeOf(node);
-    if (!node || !place) return;
+    const { node, editor } = this;
+    if (!node || !editor) return;
+    this.#openedAt = editor.placeOf(node);
     this.#entries()
       .then((entries) => {
         // The histories take their time; the doctor may have gone on.
-        if (this.editor?.getCurrentField() !== this || this.node !== node) return;
+        if (editor.getCurrentField() !== this || this.node !== node) return;
         this._dropdown ??= this.#createDropdown();
         this._dropdown.setItems(entries);
         this._dropdown.open(node as unknown as Element);
@@ -168,8 +171,10 @@ export class FieldList extends Field {
   }
 
   #choose(choice: Choice): void {
-    const { node, editor } = this;
+    const { editor } = this;
+    const node = this.#openedAt?.find();
     if (!node || !editor) return;
+    this.node = node;
     this._dropdown?.close();
     if ("action" in choice && choice.action) {
       const search = this.#nestedSearch(choice as ListItem & { action: FieldSearch });
