@@ -1,5 +1,5 @@
 import type { Connector, ModelSource } from "../db/types.ts";
-import { invalid, notFound, RestError } from "./errors.ts";
+import { badRequest, invalid, notFound, RestError } from "./errors.ts";
 import { findChanges, stampTime, tellChanges } from "./mixins.ts";
 import type {
   AnyModelDefinition,
@@ -27,6 +27,9 @@ function checkWhere(where: Where | undefined, model: string, path = "where"): vo
     }
   }
 }
+
+/** Such ids belong to the database: behind them are design documents, whose code the server runs. */
+const isReserved = (id: string): boolean => id.startsWith("_");
 
 const toInstance = <T>(doc: StoredDoc): Instance<T> => {
   const instance = doc as unknown as Instance<T>;
@@ -68,6 +71,7 @@ export class StoredModel<T> implements Model<T> {
   }
 
   async findById(id: string, _options: CallOptions = {}): Promise<Instance<T> | undefined> {
+    if (isReserved(id)) return undefined;
     const doc = await this.#connector.findById(this.#source, id);
     return doc && toInstance<T>(doc);
   }
@@ -78,10 +82,31 @@ export class StoredModel<T> implements Model<T> {
     return found;
   }
 
+  /**
+   * The document that a write by id is about. One of another model counts as missing: only its own model's hooks
+   * and access rules keep it whole. Old documents without a tag get theirs with the next save; maintenance has
+   * some that never bear one, with a path for an id.
+   */
+  async #findOwn(id: string): Promise<Instance<T> | undefined> {
+    const found = await this.findById(id);
+    const { loopbackModel = null } = (found ?? {}) as { loopbackModel?: string };
+    const { tag = null } = this.definition;
+    const isOwn = loopbackModel === tag || (loopbackModel === null && !id.includes("/"));
+    return isOwn ? found : undefined;
+  }
+
+  async #getOwn(id: string): Promise<Instance<T>> {
+    const found = await this.#findOwn(id);
+    if (!found) throw notFound(this.name, id);
+    return found;
+  }
+
   async create(data: Data<T>, options: CallOptions = {}): Promise<Instance<T>> {
     const { idFrom } = this.definition;
-    const id = data.id ?? data._id ?? (idFrom && (data[idFrom] as string | undefined));
-    const instance = this.#documentOf(data, id === undefined ? undefined : String(id));
+    const given = data.id ?? data._id ?? (idFrom && (data[idFrom] as string | undefined));
+    const id = given === undefined ? undefined : String(given);
+    if (id !== undefined && isReserved(id)) throw badRequest(`"${id}" is no id of a ${this.name}`);
+    const instance = this.#documentOf(data, id);
     this.#checkRequired(instance, true);
     const ctx = this.#context(options, { instance, isNewInstance: true });
     await this.#beforeSave(ctx);
@@ -92,12 +117,12 @@ export class StoredModel<T> implements Model<T> {
   }
 
   async replaceById(id: string, data: Data<T>, options: CallOptions = {}): Promise<Instance<T>> {
-    return this.#replace(await this.getById(id), data, options);
+    return this.#replace(await this.#getOwn(id), data, options);
   }
 
   async upsert(data: Data<T>, options: CallOptions = {}): Promise<Instance<T>> {
     const id = data.id ?? data._id;
-    const current = id === undefined ? undefined : await this.findById(id);
+    const current = id === undefined ? undefined : await this.#findOwn(String(id));
     return current ? this.#replace(current, data, options) : this.create(data, options);
   }
 
@@ -110,7 +135,7 @@ export class StoredModel<T> implements Model<T> {
   }
 
   async updateAttributes(id: string, data: Data<T>, options: CallOptions = {}): Promise<Instance<T>> {
-    const currentInstance = await this.getById(id);
+    const currentInstance = await this.#getOwn(id);
     const { id: _id, _id: __id, _rev, ...given } = data as { [key: string]: unknown };
     this.#checkRequired(given as Partial<T>, false);
     const ctx = this.#context(options, {
@@ -127,7 +152,7 @@ export class StoredModel<T> implements Model<T> {
   }
 
   async deleteById(id: string, options: CallOptions = {}): Promise<boolean> {
-    const currentInstance = await this.findById(id);
+    const currentInstance = await this.#findOwn(id);
     if (!currentInstance) return false;
     const ctx = this.#context(options, { currentInstance, where: { id } });
     await this.definition.hooks?.beforeDelete?.(ctx);

@@ -227,6 +227,25 @@ describe("standard routes", () => {
     expect((await rest.patch("/beds", { note: "x" })).status).toBe(422);
   });
 
+  it("write neither other models' documents nor the databases' own", async () => {
+    const made = await makeWard();
+    const view = { name: "x", label: "x", views: { byField: { map: "function () {}" } } };
+    const statuses = [
+      await rest.put(`/beds/${made.id}`, { label: "1" }),
+      await rest.patch(`/beds/${made.id}`, { label: "1" }),
+      await rest.patch("/beds", { id: made.id, label: "1" }),
+      await rest.put("/beds", { id: made.id, label: "1" }),
+      await rest.post("/beds", { id: "_design/evil", ...view }),
+      await rest.put("/beds", { id: "_design/find", ...view }),
+      await rest.put("/beds/_design%2Ffind", view),
+      await rest.get("/beds/_design%2Ffind"),
+    ].map(({ status }) => status);
+    expect(statuses).toEqual([404, 404, 404, 409, 400, 400, 404, 404]);
+    expect((await rest.delete(`/beds/${made.id}`)).body).toEqual({ count: 0 });
+    // Records of any kind are opened through the patients' route.
+    expect((await rest.get(`/beds/${made.id}`)).body).toEqual(made);
+  });
+
   it("list with a filter in brackets or as JSON", async () => {
     for (const floor of [1, 2, 25]) await makeWard({ name: `F${floor}`, floor });
     const names = async (query: string) => {
