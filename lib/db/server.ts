@@ -53,6 +53,12 @@ export async function openStorage({ folder, adapter, drop }: StorageOptions): Pr
   return Storage;
 }
 
+/** Packing answers for programs of this computer, and validation functions that no design document has, cost half the time. */
+function unneededParts(isFull: boolean, fauxton: boolean): string[] {
+  if (!isFull) return ["compression"];
+  return ["compression", "validation", ...(fauxton ? [] : ["routes/fauxton"])];
+}
+
 /** Serves a storage over the CouchDB API, on all network interfaces and behind the guard. */
 export async function serveStorage(Storage: PouchConstructor, options: ServerOptions): Promise<Server> {
   const { folder, port, mode = "fullCouchDB", fauxton = true } = options;
@@ -62,7 +68,7 @@ export async function serveStorage(Storage: PouchConstructor, options: ServerOpt
     mode,
     configPath,
     logPath: join(folder, "pouchdb.log"),
-    overrideMode: { exclude: fauxton || mode !== "fullCouchDB" ? [] : ["routes/fauxton"] },
+    overrideMode: { exclude: unneededParts(mode === "fullCouchDB", fauxton) },
   });
   couch.dbWrapper.registerWrapper((_name: string, db: Database, next: () => unknown) => {
     toleratesFeedErrors(db);

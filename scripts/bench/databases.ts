@@ -52,7 +52,7 @@ export async function benchDatabases(
       "records of one day (ms)": compare(server.day, bare.day),
       "one record by id (ms)": compare(server.record, bare.record),
       "one save (ms)": compare(server.save, bare.save),
-      [`${BULK} documents in one write (ms)`]: compare(server.bulk, bare.bulk),
+      [`${BULK} documents in one write, port 5984 (ms)`]: compare(server.bulk, bare.bulk),
       [`building ${work.views.length} views (s)`]: compare(building, bare.building),
       "memory (MB)": compare(server.memory, bare.memory),
     };
