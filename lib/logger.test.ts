@@ -46,6 +46,15 @@ describe("log files", () => {
   });
 });
 
+it("a log that can't be written fails nobody", () => {
+  const complaint = vi.spyOn(console, "error").mockImplementation(() => {});
+  const root = folder();
+  initLogger({ qz: { olvaPathMap: { root }, initialStreams: [{ type: "file", path: root }] } });
+  for (let i = 0; i < 3; i++) createLogger("full").info("call");
+  expect(complaint).toHaveBeenCalledOnce();
+  complaint.mockRestore();
+});
+
 it("a logger made before the configuration was read writes where the configuration says", () => {
   const early = createLogger("early");
   const root = folder();

@@ -111,8 +111,20 @@ function openStream(stream: LogStream): Sink {
     throw new Error(`Unknown log stream '${target}'`);
   }
   if (!stream.path) throw new Error(`A log stream of type '${stream.type}' needs a path`);
-  const file = new RotatingFile(stream.path, stream.type === "rotating-file" ? stream : undefined);
-  return { level, write: (line) => file.write(line), close: () => file.close() };
+  const { path } = stream;
+  const file = new RotatingFile(path, stream.type === "rotating-file" ? stream : undefined);
+  let isBroken = false;
+  const write = (line: string) => {
+    try {
+      file.write(line);
+      isBroken = false;
+    } catch (error) {
+      // A full disk must not fail what is being logged.
+      if (!isBroken) console.error(`${path} can't be written:`, error);
+      isBroken = true;
+    }
+  };
+  return { level, write, close: () => file.close() };
 }
 
 const colours: { [level: string]: number } = { debug: 90, info: 36, warn: 33, error: 31, fatal: 35 };
