@@ -5,6 +5,7 @@ import type { Models, ServerApp, Settings } from "../lib/application.ts";
 import { resolveConfigPath } from "../lib/config-path.ts";
 import { createLogger } from "../lib/logger.ts";
 import { forUI } from "../lib/progress.ts";
+import { maxHeaderSize } from "../lib/rest/query.ts";
 import type { Configuration } from "./configuration.ts";
 import { addRequestLog } from "./request-log.ts";
 
@@ -52,7 +53,7 @@ export class Application extends EventEmitter implements ServerApp {
   }
 
   start(): Server {
-    const server = createServer({ maxHeaderSize: 65_536 }, (req, res) => this.handler(req, res));
+    const server = createServer({ maxHeaderSize }, (req, res) => this.handler(req, res));
     addRequestLog(server, this.olvaPath("log"));
     const host = this.get("host") ?? "0.0.0.0";
     server.listen(this.get("port") ?? 3000, host, () => {

@@ -12,6 +12,7 @@ import { useDatabases } from "../lib/db/client.ts";
 import { createConnector } from "../lib/db/connector.ts";
 import { cached, createStorage, type OpenDatabase } from "../lib/db/pouch.ts";
 import { type AnyModelDefinition, createRestApp, type RestApp } from "../lib/rest/index.ts";
+import { maxHeaderSize } from "../lib/rest/query.ts";
 import { Application } from "../server/application.ts";
 import type { Configuration } from "../server/configuration.ts";
 
@@ -93,7 +94,7 @@ export async function startRestApp(options: TestRestOptions): Promise<TestRestAp
     ...(withAccounts && { accounts: () => app.models.account }),
   });
   if (withAccounts) rest.enableAccessControl();
-  const server = createServer({ maxHeaderSize: 65_536 }, rest.handler);
+  const server = createServer({ maxHeaderSize }, rest.handler);
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   app.set("url", `${address}/`);

@@ -57,7 +57,9 @@ export function errorAnswer(error: unknown): ErrorAnswer {
     statusCode?: unknown;
     details?: unknown;
   };
-  const given = typeof status === "number" ? status : statusCode;
+  let given = typeof status === "number" ? status : statusCode;
+  // Windows take 401 for the end of their own login: another service's refusal is none of that.
+  if (given === 401 && !(error instanceof RestError)) given = 502;
   return {
     statusCode: typeof given === "number" && given >= 400 && given < 600 ? given : 500,
     name: error.name,

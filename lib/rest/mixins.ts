@@ -29,7 +29,7 @@ export async function tellChanges<T>(ctx: HookContext<T>, changes: Changeset<T> 
     const answer = await changed.onChanged(changes, ctx);
     if (changed.when === "before" && answer !== undefined) ctx.state["dataForAfterSave"] = answer;
   } catch (error) {
-    createLogger("rest").debug({ err: error }, "%s: change not handled", name);
+    createLogger("rest").warn({ err: error }, "%s: change not handled", name);
   }
 }
 

@@ -1,3 +1,6 @@
+/** For HTTP servers: windows ask for patients and code-list items by the thousand, each named in the address. */
+export const maxHeaderSize = 1024 * 1024;
+
 type Bag = { [key: string]: unknown };
 
 const isBag = (value: unknown): value is Bag => typeof value === "object" && value !== null;

@@ -343,9 +343,9 @@ describe("remote methods", () => {
   });
 
   it("take long lists, long names and large bodies", async () => {
-    const codes = Array.from({ length: 1500 }, (_, i) => `mkch-10/${i}`);
+    const codes = Array.from({ length: 5000 }, (_, i) => `mkch-10/${i}`);
     const query = codes.map((code) => `codes[]=${encodeURIComponent(code)}`).join("&");
-    expect(query.length).toBeGreaterThan(16_384);
+    expect(query.length).toBeGreaterThan(100_000);
     expect((await rest.get(`/wards/query?${query}`)).body.codes).toEqual(codes);
     const name = `${"správa ".repeat(30)}/1`;
     expect((await rest.put(`/wards/${encodeURIComponent(name)}/x`, {})).body.source).toBe(name);
