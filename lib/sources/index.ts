@@ -2,6 +2,7 @@ import { type ParsedSearchQuery, parseSearchQuery } from "../../shared/clever-da
 import type { ServerApp } from "../application.ts";
 import { createLogger } from "../logger.ts";
 import { KalendarSource } from "./calendar.ts";
+import { CodeList } from "./code-list.ts";
 import * as lists from "./lists/index.ts";
 import { PatientSource } from "./patient.ts";
 import type { SearchSource } from "./source.ts";
@@ -63,6 +64,12 @@ export class Sources {
     const made: SearchSource = definitions[sourceId as SourceId](this.#app, patients);
     this.#made.set(sourceId, made);
     return made;
+  }
+
+  /** The national code lists among the sources. */
+  codeLists(): CodeList[] {
+    const all = Object.keys(definitions).map((id) => this.getSourceCtlBySourceId(id));
+    return all.filter((source) => source instanceof CodeList);
   }
 
   /** How windows show the items of each source; false for a source without a rendering of its own. */

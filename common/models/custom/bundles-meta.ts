@@ -1,6 +1,6 @@
 import type { ServerApp } from "../../../lib/application.ts";
 import { pAllDocs } from "../../../lib/db/client.ts";
-import { createStorage, storageKind } from "../../../lib/db/pouch.ts";
+import { statusOf } from "../../../lib/db/store-error.ts";
 
 export interface BundleMeta {
   type: string;
@@ -14,11 +14,13 @@ const notes = { startkey: "\uffffmeta/", endkey: "\uffffmeta/\uffff", include_do
 
 /** What is known of the imported code lists, by source. */
 export async function readBundlesMeta(app: ServerApp): Promise<{ [sourceId: string]: BundleMeta }> {
-  const storage = createStorage(app.olvaPath("pouchdb"), storageKind(app.get("pouchdb").adapter));
-  const databases = ((await storage.allDbs?.()) ?? []).filter((name) => name.startsWith("codesystem-"));
   const all: { [sourceId: string]: BundleMeta } = {};
-  for (const database of databases) {
-    const { rows } = await pAllDocs(database, notes);
+  for (const { database } of app.get("qzSources").codeLists()) {
+    const { rows } = await pAllDocs(database, notes).catch((error) => {
+      // A server of its own has only the databases of imported lists.
+      if (statusOf(error) === 404) return { rows: [] };
+      throw error;
+    });
     for (const { doc } of rows) {
       if (!doc) continue;
       const { type, bundleId, checksum, importedOn } = doc as unknown as BundleMeta;

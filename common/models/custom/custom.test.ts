@@ -1,4 +1,3 @@
-import { symlink } from "node:fs/promises";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { openDatabase, queryView } from "../../../lib/db/client.ts";
 import type { StoredDoc } from "../../../lib/db/types.ts";
@@ -42,8 +41,10 @@ beforeAll(async () => {
       pzsConfig,
       hxToUI,
       dbgState: null,
-      pouchdb: { port: 0 },
-      qzSources: { getSourceCtlBySourceId: () => ({ rebuildAllIndexesOn, rebuild }) },
+      qzSources: {
+        getSourceCtlBySourceId: () => ({ rebuildAllIndexesOn, rebuild }),
+        codeLists: () => [{ database: "codesystem-liek" }, { database: "codesystem-atc" }],
+      },
     },
   });
   rest.app.set("configHelper", new ConfigHelper(rest.app));
@@ -152,7 +153,6 @@ it("shows the practice without its settings", async () => {
 });
 
 it("tells which code lists are imported", async () => {
-  await symlink(rest.app.olvaPath(), rest.app.olvaPath("pouchdb"));
   const meta = {
     type: "codesystem",
     bundleId: "liek",

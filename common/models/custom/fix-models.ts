@@ -18,7 +18,8 @@ export function kindOf(doc: StoredDoc): string | undefined {
   if (doc["originHrId"]) return "hr-r";
   if (recordTypes.includes(doc["type"] as string)) return "hr";
   if (doc["stackData"]) return "stack";
-  if (doc["rc"]) return "patient";
+  // Foreigners have no birth number.
+  if (doc["rc"] || doc["lastName"]) return "patient";
   return undefined;
 }
 
