@@ -83,7 +83,8 @@ export const resetSequence = method({
     pzsId: arg.string().optional(),
     sequenceName: arg.string().optional(),
     pattern: arg.string().optional(),
-    start: arg.number().default(0),
+    // Taken as 0 when it is missing, every number would be issued once more.
+    start: arg.number(),
   },
   handler: ({ pzsId, sequenceName, pattern, start }, { app, req }) =>
     app.models.sequence.resetSequence(pzsId, sequenceName, pattern, start, req),

@@ -9,7 +9,7 @@ import {
   sequenceResolvePattern,
 } from "../../../shared/clever-sequence.ts";
 import type { Sequence, SequenceNumbers, SequenceOperations } from "./model.ts";
-import { companyOf, findInPractice, idsInPractice, startIn } from "./settings.ts";
+import { companyOf, findInPractice, idsInPractice, type SequenceOfPractice, startIn } from "./settings.ts";
 
 /** More would be a slip of the finger, and would keep everybody waiting. */
 const MOST_AT_ONCE = 10_000;
@@ -29,6 +29,8 @@ interface Asked {
 interface Place {
   where: Where;
   make: { pzsId: string; name?: string; pattern: string; start: number };
+  /** Set for a sequence of the practice's settings. */
+  own?: SequenceOfPractice;
 }
 
 const unknownSequence = (name: string) => makeHxError(`neznámy číselný rad "${name}"`);
@@ -55,6 +57,7 @@ export function numbering(model: Model<Sequence>): SequenceOperations {
       return {
         where: { pzsId: company, name: own.id },
         make: { ...make, start: first || own.start || 0 },
+        own,
       };
     }
     if (!name) {
@@ -76,13 +79,26 @@ export function numbering(model: Model<Sequence>): SequenceOperations {
     return model.findOne({ where: (await locate(asked)).where });
   }
 
+  /** The furthest record from which the company drew such numbers before they were held under the entry's id. */
+  async function formerRecord(company: string, own: SequenceOfPractice): Promise<Sequence | undefined> {
+    const former = (await model.find()).filter(({ pzsId, name, pattern }) => {
+      if (companyOf(pzsId) !== company) return false;
+      return name
+        ? [own.id, own.name?.value].includes(name)
+        : parseSequenceParts(pattern).pattern === own.pattern;
+    });
+    return former.sort((a, b) => b.n - a.n)[0];
+  }
+
   async function enforce(asked: Asked): Promise<Instance<Sequence>> {
-    const { where, make } = await locate(asked);
+    const { where, make, own } = await locate(asked);
     const found = await model.findOne({ where });
     if (found) return found;
     const { start, ...record } = make;
     if (!parseSequenceParts(record.pattern).pattern) throw unknownSequence(record.name ?? "");
-    return model.create({ ...record, n: checkCounter(start - 1) });
+    const former = own && (await formerRecord(make.pzsId, own));
+    const n = Math.max(checkCounter(start - 1), former?.n ?? -1);
+    return model.create({ ...record, n, ...(former?.vars && { vars: former.vars }) });
   }
 
   /** The pattern that was asked for, else the stored one, and the definition to be stored with it. */

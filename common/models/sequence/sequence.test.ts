@@ -50,6 +50,19 @@ describe("an invoice number", () => {
     ]);
   });
 
+  it("goes on from the counters of older versions, and of before it stood in the settings", async () => {
+    const { sequence } = rest.models;
+    const older = [
+      { pzsId: company, pattern: "{RRRR}{NNNN}", n: 41 },
+      { pzsId, name: "fa0", pattern: '"fa0"{RRRR}{NNNN}', n: 17 },
+      { pzsId: "P33333333444", pattern: "{RRRR}{NNNN}", n: 90 },
+      { pzsId: company, name: "pn", pattern: '"pn"{RRRR}{NNNN}', n: 95 },
+    ];
+    for (const record of older) await sequence.create(record);
+    expect(await draw('"fa0"{RRRR}{NNNN}')).toEqual(["20260042"]);
+    expect(await draw("{RRRR}{NNNN}", { perIco: true })).toEqual(["20260043"]);
+  });
+
   it("continues when the practice changes its pattern", async () => {
     await draw("{RRRR}{NNNN}", { count: 3 });
     const old = sequences.fa0.pattern;
@@ -119,6 +132,7 @@ describe("setting the counter", () => {
   });
 
   it("refuses an unknown name", async () => {
+    expect((await rest.patch("/sequences/setN?sequenceName=fa0")).status).toBe(400);
     const { status, body } = await rest.patch("/sequences/setN?sequenceName=nic&start=1");
     expect([status, body.error.message]).toEqual([422, 'neznámy číselný rad "nic"']);
     const answer = await new Promise((resolve) => {

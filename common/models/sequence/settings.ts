@@ -17,9 +17,11 @@ export function startIn(pattern: string): number | undefined {
 export interface SequenceOfPractice {
   id: string;
   start: number | undefined;
+  name?: { value: string } | null;
+  pattern: string;
 }
 
-function sequencesOf(app: ServerApp, pzsId: string) {
+function sequencesOf(app: ServerApp, pzsId: string): SequenceOfPractice[] {
   const practices = Object.entries(app.get("pzsConfig") ?? {}).filter(
     ([key]) => !key.includes("@") && companyOf(key) === companyOf(pzsId),
   );
