@@ -123,6 +123,8 @@ describe("account", () => {
     expect(await refused({ ...fresh, password: "" })).toEqual({ password: ["presence"] });
     expect(await refused({ ...fresh, username: "lekar" })).toEqual({ username: ["uniqueness"] });
     expect(await refused({ ...fresh, email: "lekar@example.com" })).toEqual({ email: ["uniqueness"] });
+    const atOnce = ["a", "b"].map((name) => refused({ ...fresh, email: `${name}@example.com` }));
+    expect(await Promise.all(atOnce)).toEqual([undefined, { username: ["uniqueness"] }]);
   });
 
   it("ends the other logins with a new password, and all with the account", async () => {

@@ -1,5 +1,7 @@
+import type { ServerApp } from "../../../lib/application.ts";
 import { answerTo } from "../../../lib/callback.ts";
 import type { Callback } from "../../../lib/db/client.ts";
+import { OneAfterAnother } from "../../../lib/one-after-another.ts";
 import type { ConfigEntry } from "../../../lib/practice/types.ts";
 import { type Accounts, defineModel, type Model } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
@@ -68,7 +70,29 @@ export const account = defineModel<Account, AccountOperations>({
   },
   hooks: { beforeSave, afterSave, afterDelete },
   methods: { login, logout, settings, settingsSave },
-  operations: ({ app }) => ({
+  operations: (model) => ({
+    ...writesOfAccounts(model),
+    ...accountOperations(model.app),
+  }),
+});
+
+/** One save after another: two at once could take the same user name, and with it the other's identities. */
+function writesOfAccounts(model: Model<Account>) {
+  const turns = new OneAfterAnother();
+  const inTurn =
+    <A extends unknown[], R>(write: (...args: A) => Promise<R>) =>
+    (...args: A): Promise<R> =>
+      turns.run("save", () => write.apply(model, args));
+  return {
+    create: inTurn(model.create),
+    upsert: inTurn(model.upsert),
+    replaceById: inTurn(model.replaceById),
+    updateAttributes: inTurn(model.updateAttributes),
+  };
+}
+
+function accountOperations(app: ServerApp): AccountOperations {
+  return {
     getAccountIdentities: async (username) => getAccountIdentities(app, username),
     hasAnyRole: (user, identity, roles) => hasAnyRole(app, user.username, identity, roles),
     settingsPzsGet: (pzsId, cb) => {
@@ -82,5 +106,5 @@ export const account = defineModel<Account, AccountOperations>({
     findCaller: (token) => findCaller(app, token),
     hasRole: (userId, name) => hasRole(app, userId, name),
     mayWorkIn: (caller, identity) => mayWorkIn(app, caller, identity),
-  }),
-});
+  };
+}
