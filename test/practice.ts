@@ -6,6 +6,7 @@ import type { Browser, Page } from "playwright-core";
 import type { Hr, Patient } from "../shared/types/record.ts";
 import { openBrowser, openContext } from "./browser.ts";
 import { Keyboard } from "./keyboard.ts";
+import { type Line, openLine } from "./line.ts";
 import { type ServerProcess, type ServerProcessOptions, startServerProcess } from "./server-process.ts";
 import { exposeModules, serveSources } from "./ui-sources.ts";
 
@@ -128,6 +129,8 @@ export class PracticeWindow {
 
 export interface Practice {
   server: ServerProcess;
+  /** Between the windows and the server. */
+  line: Line;
   browser: Browser;
   patients: (Patient & { id: string })[];
   openWindow(username?: string): Promise<PracticeWindow>;
@@ -140,7 +143,8 @@ export interface Practice {
 
 export async function openPractice(options: ServerProcessOptions = {}): Promise<Practice> {
   const [server, browser] = await Promise.all([startServerProcess(options), openBrowser()]);
-  const sources = await serveSources(server.url);
+  const line = await openLine(server.url);
+  const sources = await serveSources(line.url);
   const { id: token } = await server.login("doktor");
   const call: Practice["call"] = async (method, path, body) => {
     const answer = await fetch(`${server.url}/api${path}`, {
@@ -154,6 +158,7 @@ export async function openPractice(options: ServerProcessOptions = {}): Promise<
   };
   return {
     server,
+    line,
     browser,
     call,
     patients: await call("GET", "/patients"),
@@ -172,6 +177,7 @@ export async function openPractice(options: ServerProcessOptions = {}): Promise<
     async close() {
       await browser.close();
       await sources.close();
+      line.close();
       await server.remove();
     },
   };

@@ -19,6 +19,7 @@ import {
 import { prompt } from "./prompt.ts";
 import { promisesSettle } from "./texts.ts";
 import { qzDispatchUiMessage } from "./ui-helpers.ts";
+import "./check-hr-dialog.css";
 
 const state = () => Store.instance.getState();
 

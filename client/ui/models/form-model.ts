@@ -132,7 +132,7 @@ export abstract class FormModel<F extends Fields, S extends object> {
   /** Queues the slice for saving; with `force` even while frozen, and at once. */
   signalPushModelToHX(force = false): void {
     const id = this.refKey;
-    if (!id || (this.frozen && !force)) return;
+    if (!id || (this.isFrozen() && !force)) return;
     this.onQueued();
     Store.instance.dispatch(redStoreChangeSave({ id }));
     if (force) Store.instance.dispatch(sagaStoreForceProcessing());

@@ -1,6 +1,7 @@
 import { hrStates } from "../../../shared/cs.ts";
 import type { DekurzHTML, DekurzJSON, Hr } from "../../../shared/types/record.ts";
 import { Store } from "../features/store-adaptor.ts";
+import { isRecordLocked } from "../libs/record-locks.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
 import { selSession, selSessionReportingItem } from "../reducers/patient.ts";
 import { FormModel } from "./form-model.ts";
@@ -113,6 +114,11 @@ class SessionDataModel extends RecordModel {
     const hasChanged = this.pull(slice, isSameBinding);
     if (hasChanged) this._grantSave = slice.state === hrStates.closed;
     return hasChanged;
+  }
+
+  /** Nobody writes into a record while it is unknown whether the server has closed it. */
+  override isFrozen(): boolean {
+    return super.isFrozen() || isRecordLocked(this.refKey);
   }
 
   override destroy(): void {

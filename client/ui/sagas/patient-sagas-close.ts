@@ -243,21 +243,23 @@ export function* workSagaRemoteSessionClosedWe(answer: StateAnswer) {
   yield* call(workCleanPatientStore);
 }
 
-/** The same when the window has gone on meanwhile: whoever is elsewhere by now stays there. */
+/** The same when the window has gone on meanwhile: whoever is elsewhere by now stays there, and keeps typing. */
 function* endLateClose(answer: StateAnswer) {
-  const { session } = answer.dataForAfterSave ?? {};
+  const { dataForAfterSave = {}, wasSilent } = answer;
+  const { session } = dataForAfterSave;
   if (!session?.id) return;
-  const isOpen = selCurrentPatientSessionId(yield* state()) === session.id;
-  if (isRefused(answer) || (isOpen && selSeesSessionEditor(yield* state()))) {
+  const now = yield* state();
+  if (selCurrentPatientSessionId(now) === session.id && selSeesSessionEditor(now)) {
     yield* call(whileBusy<void>, () => workSagaRemoteSessionClosedWe(answer));
     return;
   }
   yield* call(takeOverRecord, session);
+  yield* call(tellReason, session.id, dataForAfterSave);
+  if (isRefused(answer)) return;
   yield* call(leaveRecord, session);
-  yield* call(tellReason, session.id, {});
   const patient = selPatient(yield* state(), session.patientId);
   const place = { unshift: true, targetList: "pastPatientsList" as const };
-  if (patient && !answer.wasSilent) yield* put(redStackAddPatient({ ...stackEntryOf(patient), ...place }));
+  if (patient && !wasSilent) yield* put(redStackAddPatient({ ...stackEntryOf(patient), ...place }));
 }
 
 /** What was changed in a record that is closed already is saved, and the record is left. */

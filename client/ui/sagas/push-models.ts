@@ -1,5 +1,6 @@
 /** Saving what is open: each form model alone, all of them, and everything that is typed at this moment. */
 import { call, put, select } from "typed-redux-saga";
+import { isRecordLocked } from "../libs/record-locks.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import {
   patientDataModel,
@@ -28,7 +29,8 @@ const models = [patientDataModel, sessionDataModel, sessionReportingDataModel];
 
 /** Saves what stands behind the key at once. What can't be saved waits in the queue, whatever becomes of the form. */
 function* push(key: string | null, model: PostModel, allowEmpty = false) {
-  if (!key) return true;
+  // A locked record takes no edits, so there is nothing to save.
+  if (!key || isRecordLocked(key)) return true;
   const queued = selReduxStoreChanges((yield* select()) as RootState).get(key);
   const result = yield* call(postToHx, key, model, allowEmpty);
   const savedKey = currentKey(key);

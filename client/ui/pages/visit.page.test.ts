@@ -1,0 +1,164 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import type { InsurerMood } from "../../../test/plugins/poistovna/index.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+
+const poistovna = {
+  subscribeTo: { DATA_SESSION_CLOSE: null, DATA_SESSION_CANCEL: null },
+  data: ["session"],
+  waitForMe: true,
+};
+
+let practice: Practice;
+let doctor: PracticeWindow;
+let lastPatient = 0;
+const nextPatient = () => practice.patients[lastPatient++]!.id;
+
+const insurer = (mood: InsurerMood) =>
+  writeFileSync(join(practice.server.root, "poistovna.json"), JSON.stringify(mood));
+/** How often prescriptions were sent to the insurer since the test began. */
+const sent = () => {
+  const log = join(practice.server.root, "poistovna.log");
+  return existsSync(log) ? readFileSync(log, "utf8").split("DATA_SESSION_CLOSE").length - 1 : 0;
+};
+const newest = async (patientId: string) =>
+  (await practice.records(patientId)).sort((a, b) => String(b.time).localeCompare(String(a.time)))[0]!;
+const heading = (window: PracticeWindow) => window.page.locator(".top-bar h1").textContent();
+const mode = (window: PracticeWindow) =>
+  window.page.evaluate(() => {
+    const { Store, selCurrentPatientMode } = window.ui;
+    return selCurrentPatientMode(Store.instance.getState());
+  });
+const button = (window: PracticeWindow, name: string) =>
+  window.page.getByRole("button", { name, exact: true });
+
+/** A record with one prescription. */
+const write = async (window: PracticeWindow, patientId: string) => {
+  await window.open(patientId);
+  await window.type("r.").pause(500);
+  await window.type("parac").pause(1000).press("Enter").pause(300);
+  await window.press("Control+End").type("Text");
+};
+
+beforeAll(async () => {
+  practice = await openPractice({ plugins: { poistovna } });
+  doctor = await practice.openWindow();
+});
+beforeEach(() => insurer({}));
+afterAll(async () => {
+  expect(doctor.faults).toEqual([]);
+  await practice.close();
+});
+
+/** Reads the failures that the check found and closes all the same. */
+const close = async (window: PracticeWindow) => {
+  await window.press("F6");
+  await button(window, "Pokračovať").waitFor();
+  await window.press("Enter");
+};
+const isClosed = (patientId: string) =>
+  expect.poll(async () => (await newest(patientId)).state, { timeout: 50_000 }).toBe(1);
+const isIn = (window: PracticeWindow, wanted: string) =>
+  expect.poll(() => mode(window), { timeout: 50_000 }).toBe(wanted);
+
+it("is written by keyboard alone, checked, refused, mended and closed, while other windows follow or notice nothing", async () => {
+  const patient = nextPatient();
+  const [nurse, other] = [await practice.openWindow("sestra"), await practice.openWindow()];
+  await doctor.open(patient);
+  await doctor.type("Kasel a teplota");
+  for (const [code, query] of [
+    ["vd.", "i10"],
+    ["r.", "parac"],
+    ["vv.", "62"],
+  ]) {
+    await doctor.press("F1").type(code!).pause(500);
+    await doctor.type(query!).pause(1000).press("Enter").pause(300);
+  }
+  await doctor.press("F1").type("pn.").pause(300);
+  await doctor.press("Control+End");
+  const codes = (await doctor.lines()).map((line) => line.split(":")[0]);
+  expect(codes).toEqual(expect.arrayContaining(["t", "vd", "r", "vv", "pn"]));
+
+  await doctor.press("Control+k");
+  await doctor.page.getByText("Kontrola dekurzu").waitFor();
+  await doctor.press("Enter").pause(100);
+  await doctor.inEditor();
+  await doctor.saved();
+
+  await nurse.open(patient, "history");
+  await other.open(nextPatient());
+  await other.type("Nerusene");
+
+  insurer({ status: -1 });
+  const before = sent();
+  await close(doctor);
+  await doctor.page.getByText("Poisťovňa recept odmietla.").first().waitFor();
+  await doctor.settled();
+  await doctor.inEditor();
+  expect((await doctor.lines()).join()).toContain("chýba odporúčanie");
+  expect(await mode(doctor)).toBe("session");
+
+  await doctor.press("Control+End").type("Opravene");
+  insurer({});
+  await close(doctor);
+  await isIn(doctor, "history");
+  await doctor.settled();
+  const record = await newest(patient);
+  expect(record).toMatchObject({ state: 1, u: "doktor" });
+  expect(record.data?.["r"]?.[0]?.value["barcode"]?.value).toMatch(/^B/);
+  expect(sent() - before).toBe(2);
+
+  await nurse.page.locator(".history-header.state-1").first().waitFor();
+  await nurse.page.getByText("Opravene").waitFor();
+  await other.type(" dalej");
+  expect(await other.caret()).toBe("t:Nerusene dalej");
+  for (const window of [nurse, other]) {
+    expect(window.faults).toEqual([]);
+    await window.page.context().close();
+  }
+}, 120_000);
+
+it("leaves a record that another window closes", async () => {
+  const patient = nextPatient();
+  const other = await practice.openWindow();
+  await write(doctor, patient);
+  await doctor.saved();
+  await other.open(patient);
+  await other.press("Control+End").type(" zbytocne");
+  await close(doctor);
+  await isIn(other, "history");
+  await isIn(doctor, "history");
+  await other.page.context().close();
+  const [record] = await practice.records(patient);
+  expect(JSON.stringify(record)).not.toContain("zbytocne");
+});
+
+describe("when the network fails while a record closes", () => {
+  it.each([
+    ["before the post", {}, 0],
+    ["while the insurer is asked", { delay: 4000 }, 1500],
+    ["for good, so that the answer is lost", { delay: 1500 }, 800],
+  ] as const)(
+    "%s, nothing hangs and the prescription goes out once",
+    async (_name, mood, pause) => {
+      const patient = nextPatient();
+      await write(doctor, patient);
+      await doctor.saved();
+      insurer(mood);
+      const before = sent();
+      await doctor.press("F6");
+      await button(doctor, "Pokračovať").waitFor();
+      if (!pause) practice.line.cut();
+      await doctor.press("Enter").pause(pause);
+      practice.line.cut();
+      await doctor.settled();
+      practice.line.mend();
+      if (pause) await isClosed(patient);
+      await doctor.page.locator(".top-bar.topBarNormal").waitFor();
+      if (pause) await isIn(doctor, "history");
+      expect(sent() - before).toBe(pause ? 1 : 0);
+    },
+    90_000,
+  );
+});
