@@ -135,15 +135,24 @@ export class Source<Ref = unknown> {
     return remote === null ? null : (await this.localCacheKey()) !== remote;
   }
 
-  /** Replaces the copy. False on any failure: a copy that was not reached stays, a broken one has no sync file. */
+  /** Replaces the copy. False on any failure: then the old copy, if any, stays and serves on. */
   async download(): Promise<boolean> {
+    const fresh = `${this.target}.new`;
     try {
       const archive = await this.getTarFile();
       if (!existsSync(archive)) await this.#fetchArchive(archive);
+      await rm(fresh, { recursive: true, force: true });
+      await mkdir(fresh, { recursive: true });
+      try {
+        await this.#extract(archive, fresh);
+      } catch (error) {
+        // A damaged archive would fail for the rest of the run.
+        await rm(archive, { force: true });
+        throw error;
+      }
+      await writeFile(join(fresh, syncFile), (await this.remoteCacheKey()) ?? "");
       await rm(this.target, { recursive: true, force: true });
-      await mkdir(this.target, { recursive: true });
-      await this.#extract(archive);
-      await writeFile(this.localCacheFn, (await this.remoteCacheKey()) ?? "");
+      await rename(fresh, this.target);
       return true;
     } catch {
       return false;
@@ -160,9 +169,9 @@ export class Source<Ref = unknown> {
   }
 
   /** Hosts name the archive's one top folder in their own ways, so it is left out whatever it is called. */
-  async #extract(archive: string): Promise<void> {
+  async #extract(archive: string, folder: string): Promise<void> {
     const wanted = posix.normalize(`/${this.parsed.dir}`).slice(1);
-    await untar(createReadStream(archive), this.target, (entry) => {
+    await untar(createReadStream(archive), folder, (entry) => {
       const inRepository = entry.path.replace(/^[^/]+\//, "");
       if (entry.type === "Directory" || !inRepository.startsWith(wanted)) return false;
       entry.path = inRepository.slice(wanted.length).replace(/^\//, "");

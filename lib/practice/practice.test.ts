@@ -241,7 +241,12 @@ describe("price lists", () => {
     expect(first).not.toHaveProperty("27");
     expect(site.requests.filter((path) => path.endsWith(".tar.gz"))).toHaveLength(1);
 
+    // A damaged archive leaves the old list, and is not kept itself.
     commit("two", 2);
+    const archive = site.files["/o/lists/archive/main.tar.gz"] as Buffer;
+    site.files["/o/lists/archive/main.tar.gz"] = archive.subarray(0, 60);
+    expect((await config.getPriceBuilders("A00000020@P1"))["24"]).toMatchObject({ data: { price: 1 } });
+    site.files["/o/lists/archive/main.tar.gz"] = archive;
     expect((await config.getPriceBuilders("A00000020@P1"))["24"]).toMatchObject({ data: { price: 2 } });
 
     // Without the service the copy of the last time serves.
@@ -275,7 +280,7 @@ describe("price lists", () => {
     expect(builders._hasError).toBe(true);
     expect(builders._info.map(({ zp, msg }) => [zp, msg instanceof Error ? "error" : msg]).sort()).toEqual([
       ["24", "chýbajúci cenník"],
-      ["25", "chýbajúci cenník"],
+      ["25", "error"],
       ["27", "error"],
       ["soc", "error"],
     ]);
