@@ -4,7 +4,7 @@ import JSON5 from "json5";
 import { createLogger } from "../logger.ts";
 import type { GitHosts } from "./git-sources.ts";
 import { loadPriceBuilders } from "./price-lists.ts";
-import type { RemoteConfigs } from "./remote-configs.ts";
+import { NoTableAddress, type RemoteConfigs } from "./remote-configs.ts";
 import { type ChipGroup, chewSummaryConfig, type SummaryConfig } from "./summary-config.ts";
 import type {
   ConfigEntry,
@@ -85,7 +85,7 @@ export function readPzsFiles(
     const entry: Entry = { ...identityDefaults, ...file };
     const accounts = { ...practice.accounts, ...entry.accounts };
     const config = { ...practice.config, ...entry.config };
-    entries[key] = { ...entry, accounts, config, pzs, code: entry.code ?? doctor };
+    entries[key] = { ...entry, accounts, config, pzs, code: entry.code || doctor };
     for (const [username, roles] of Object.entries(accounts)) {
       accountMap[username] ??= {};
       accountMap[username][key] = { roles };
@@ -167,7 +167,9 @@ export async function loadPzsData(sources: PzsSources): Promise<PzsData> {
   try {
     cfgSumar = (await sources.tables.loadCfgSumar()).data;
   } catch (error) {
-    log.error("loadCfgSumar: %s", (error as Error).message);
+    // A practice may do without its own groups of the summary.
+    const level = error instanceof NoTableAddress ? "info" : "error";
+    log[level]("loadCfgSumar: %s", (error as Error).message);
   }
 
   let cfgLabDef: LabTables | false = false;

@@ -33,7 +33,11 @@ async function download(url: string, timeout: number): Promise<string> {
 }
 
 function readRows(csv: string, columns: string[]): Row[] {
-  const { data, meta } = Papa.parse<Row>(csv.replace(/^\uFEFF/, ""), { header: true, skipEmptyLines: true });
+  const { data, meta } = Papa.parse<Row>(csv.replace(/^\uFEFF/, ""), {
+    delimiter: ",",
+    header: true,
+    skipEmptyLines: true,
+  });
   const missing = columns.filter((column) => !meta.fields?.includes(column));
   if (missing.length) throw new Error(`The table lacks the column "${missing.join('", "')}"`);
   return data;
@@ -47,6 +51,9 @@ function ordered<T extends { order: string }>(items: T[]): Omit<T, "order">[] {
   };
   return items.sort((a, b) => rank(a) - rank(b)).map(({ order: _, ...rest }) => rest);
 }
+
+/** Nobody told where the table is published. */
+export class NoTableAddress extends Error {}
 
 const isToday = (date: Date): boolean => date.toDateString() === new Date().toDateString();
 
@@ -84,7 +91,7 @@ export class RemoteConfigs {
       }
     }
     try {
-      if (!fromUrl) throw new Error(`No address is configured for the table '${name}'`);
+      if (!fromUrl) throw new NoTableAddress(`No address is configured for the table '${name}'`);
       return { csv: await download(fromUrl, this.#timeout) };
     } catch (error) {
       if (old.data !== undefined) return old;
