@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
-import { readPzsFiles } from "../lib/practice/pzs-data.ts";
+import { loadPzsData, readPzsFiles } from "../lib/practice/pzs-data.ts";
+import { createInstance } from "../lib/practice/remote-configs.ts";
 import { FieldList, isListItem } from "../lib/qzeditors/fields/index.ts";
 import { getOlvaSections } from "../lib/qzeditors/olva-setup/index.ts";
 import { verifyRC } from "../shared/clever-utils.ts";
@@ -54,7 +55,7 @@ it("chooses from lists as the record editor stores a choice", () => {
   for (const { chosen, offered } of choices) expect(offered).toContain(chosen);
 });
 
-it("goes into an empty data folder only, with a login for everybody", () => {
+it("goes into an empty data folder only, with a login for everybody and all price lists", async () => {
   const root = mkdtempSync(join(tmpdir(), "olva-demo-"));
   mkdirSync(join(root, "log"));
   expect(installDemo(root)).toBe(true);
@@ -63,6 +64,21 @@ it("goes into an empty data folder only, with a login for everybody", () => {
   expect(names.sort()).toEqual(Object.keys(accountMap).sort());
   expect(new Set(demoLogins(root).map(({ password }) => password)).size).toBe(names.length);
   expect(installDemo(root)).toBe(false);
+
+  const { config } = await loadPzsData({
+    folder: join(root, "config-pzs"),
+    defaultsFolder: defaults,
+    tables: createInstance(join(root, "tmp")),
+    priceListFolder: join(root, "tmp/cenniky"),
+  });
+  for (const identity of Object.keys(config).filter((key) => key.includes("@"))) {
+    const { _info, ...builders } = await config.getPriceBuilders(identity);
+    expect([identity, _info, Object.keys(builders)]).toEqual([
+      identity,
+      [],
+      ["24", "25", "27", "soc", "_hasError"],
+    ]);
+  }
 
   const own = mkdtempSync(join(tmpdir(), "olva-demo-"));
   writeFileSync(join(own, "olva-hx.config"), "{}");

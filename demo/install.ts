@@ -1,9 +1,11 @@
 import { randomInt } from "node:crypto";
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { Downloader } from "../lib/practice/git-sources.ts";
 import { buildCast } from "./cast.ts";
 import { installCodeLists } from "./code-lists.ts";
 import { staff } from "./staff.ts";
+import { demoTemplates } from "./vzory.ts";
 
 export interface Login {
   username: string;
@@ -18,6 +20,22 @@ const loginFile = "demo-logins.json";
 /** Without the letters and digits that look alike. */
 const alphabet = "abcdefghjkmnpqrstuvwxyz23456789";
 const newPassword = () => Array.from({ length: 8 }, () => alphabet[randomInt(alphabet.length)]).join("");
+
+/** Where the server keeps its copy of a source. What lies there serves although no hosting service is configured. */
+const copyOf = (root: string, kind: "cenniky" | "vzory", source: string): string =>
+  new Downloader(join(root, "tmp", kind)).addSource(source).target;
+
+/** The price lists and templates that `config-pzs` names. */
+function installSources(root: string): void {
+  for (const folder of ["zp", "soc"])
+    cpSync(join(import.meta.dirname, "cenniky", folder), copyOf(root, "cenniky", `demo/cenniky#/${folder}`), {
+      recursive: true,
+    });
+  const templates = copyOf(root, "vzory", "demo/vzory#/");
+  mkdirSync(templates, { recursive: true });
+  for (const template of demoTemplates)
+    writeFileSync(join(templates, `${template.shortcut}.json`), JSON.stringify(template, null, 2));
+}
 
 const isEmpty = (folder: string): boolean =>
   !existsSync(folder) || readdirSync(folder).every((name) => name === "log");
@@ -51,6 +69,7 @@ export function installDemo(
   for (const patient of buildCast(today))
     writeFileSync(join(patients, `${patient.code}.json`), JSON.stringify(patient, null, 2));
   installCodeLists(join(root, "olva-data"));
+  installSources(root);
   cpSync(join(import.meta.dirname, "config-pzs"), join(root, "config-pzs"), { recursive: true });
   writeFileSync(join(root, "config-pzs/_init-accounts.json"), JSON.stringify(accounts, null, 2), {
     mode: 0o600,

@@ -73,9 +73,13 @@ export const unreadResults = (taken: Date): DemoSection => ({
   value: { date: date(taken) },
   props: { group: true, priority: 20 },
 });
-export const vaccination = (code: string, name: string, day: Date, comment = ""): DemoSection => ({
+export const vaccination = (code: string, name: string, day?: Date, comment?: string): DemoSection => ({
   code: "oc",
-  value: { id: item("ockovanie", code, name), datum: date(day), poznamka: text(comment) },
+  value: {
+    id: item("ockovanie", code, name),
+    ...(day && { datum: date(day) }),
+    ...(comment && { poznamka: text(comment) }),
+  },
 });
 export const capitation = (from: Date): DemoSection => ({ code: "kp", value: { date: date(from) } });
 export const capitationEnd = (until: Date): DemoSection => ({

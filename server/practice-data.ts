@@ -18,7 +18,8 @@ export async function importPatients(app: ServerApp): Promise<boolean> {
   if (!when || !source) return false;
   const folder = resolve(expandHome(source));
   if (!existsSync(folder)) return false;
-  if (Number(when) === 1) {
+  // Also as a text: importing at every start replaces the patients' records.
+  if (String(when) === "1") {
     const { rows } = await queryView("ambdata", "patient", "byCode", { limit: 1 });
     if (rows.length) return false;
   }
@@ -40,10 +41,6 @@ export async function importPatients(app: ServerApp): Promise<boolean> {
   return true;
 }
 
-interface Templates {
-  syncVzory?(source: string, folder: string): Promise<unknown>;
-}
-
 /** The source texts of all templates that the practice names, each once. */
 function templateSources(app: ServerApp): string[] {
   const named = Object.values(app.get("pzsConfig")).flatMap((entry) =>
@@ -56,11 +53,6 @@ function templateSources(app: ServerApp): string[] {
 export async function syncTemplates(app: ServerApp): Promise<void> {
   const sources = templateSources(app);
   if (!sources.length) return;
-  const { template } = app.models as { template?: Templates };
-  if (!template?.syncVzory) {
-    log.warn("this version has no model of templates yet: none are synchronised");
-    return;
-  }
   try {
     const downloader = new Downloader<{ source: string }>(
       app.olvaPath("tmp", "vzory"),
@@ -68,7 +60,7 @@ export async function syncTemplates(app: ServerApp): Promise<void> {
     );
     for (const source of sources) downloader.addSource(source, { source });
     for (const { ref, target } of await downloader.syncAll())
-      if (ref) await template.syncVzory(ref.source, target);
+      if (ref) await app.models.template.syncVzory(ref.source, target);
   } catch (error) {
     log.error({ err: error }, "the templates are not synchronised");
   }

@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { buildCast } from "../demo/cast.ts";
+import { demoTemplates } from "../demo/vzory.ts";
 import { startServer, type TestServer } from "../test/server.ts";
 
 describe("a server over an empty data folder", () => {
@@ -41,7 +42,7 @@ describe("a server over an empty data folder", () => {
     expect(readLog() + server.output()).not.toContain(id);
   });
 
-  it("has the patients of the demo practice with their records", async () => {
+  it("has the patients of the demo practice with their records, and its templates", async () => {
     const { id } = await server.login("doktor");
     const get = async (path: string) =>
       (await fetch(`${server.url}/api/${path}`, { headers: { authorization: id } })).json() as Promise<
@@ -52,6 +53,9 @@ describe("a server over an empty data folder", () => {
     const old = patients.find(({ lastName }) => lastName === "Dubový");
     expect((await get(`patients/${old?.["id"]}/hrs`)).length).toBeGreaterThan(80);
     expect((await get("appointments")).length).toBeGreaterThan(5);
+    const view = `${server.dbUrl}/amb-templates/_design/template/_view/byTitle`;
+    const templates = await fetch(view, { headers: { authorization: id } });
+    expect(await templates.json()).toMatchObject({ total_rows: demoTemplates.length });
     expect(server.output()).not.toContain("is passed over");
   });
 

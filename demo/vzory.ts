@@ -1,0 +1,125 @@
+import { hrTypes } from "../shared/cs.ts";
+import type { DekurzJSON } from "../shared/types/record.ts";
+import { content, type DemoSection, diagnosis, drug, note, procedure, vaccination } from "./records.ts";
+
+/** A prepared visit; its shortcut and "#" typed into a record bring it there. */
+export interface DemoTemplate {
+  title: string;
+  shortcut: string;
+  description: string;
+  type: string;
+  summary: string;
+  data: DekurzJSON;
+}
+
+type Draft = Omit<DemoTemplate, "type" | "data"> & { type?: string; sections: DemoSection[] };
+
+const drafts: Draft[] = [
+  {
+    title: "Preventívna prehliadka dospelého",
+    shortcut: "pp",
+    description: "Raz za dva roky",
+    summary: "Preventívna prehliadka",
+    sections: [
+      note("s", "Bez ťažkostí. Fajčenie: , alkohol: , pohyb: ."),
+      note("o", "Výška  cm, hmotnosť  kg, TK  / , P  /min. Srdce a pľúca bez nálezu, brucho voľné."),
+      diagnosis("Z00.0", "Všeobecné lekárske vyšetrenie"),
+      procedure("160", "Preventívna prehliadka dospelého"),
+    ],
+  },
+  {
+    title: "Preventívna prehliadka dieťaťa",
+    shortcut: "pd",
+    description: "Od 1 do 3 rokov",
+    summary: "Preventívna prehliadka",
+    sections: [
+      note("s", "Matka bez sťažností, spánok a strava primerané."),
+      note("o", "Hmotnosť  kg, dĺžka  cm, obvod hlavy  cm. Vývoj primeraný veku."),
+      diagnosis("Z00.1", "Bežné lekárske vyšetrenie dieťaťa"),
+      procedure("103", "Preventívna prehliadka dieťaťa od 1 do 3 rokov"),
+    ],
+  },
+  {
+    title: "Kontrola vysokého tlaku",
+    shortcut: "ht",
+    description: "S receptom na tri mesiace",
+    type: hrTypes.check,
+    summary: "Kontrola hypertenzie",
+    sections: [
+      note("s", "Lieky užíva, doma tlak v norme."),
+      note("o", "TK  / , P  /min. Bez opuchov."),
+      diagnosis("I10", "Primárna artériová hypertenzia"),
+      drug("0001", "Perindopril 5 mg tbl 90", "1-0-0"),
+      procedure("63", "Kontrolné vyšetrenie"),
+    ],
+  },
+  {
+    title: "Kontrola cukrovky",
+    shortcut: "dm",
+    description: "Diabetes mellitus 2. typu",
+    type: hrTypes.check,
+    summary: "Kontrola diabetu",
+    sections: [
+      note("s", "Hypoglykémie nemal, diétu dodržiava."),
+      note("o", "Glykémia  mmol/l, HbA1c  %. Nohy bez defektov."),
+      diagnosis("E11.9", "Diabetes mellitus 2. typu bez komplikácií"),
+      procedure("1544A", "Komplexná kontrola diabetika"),
+    ],
+  },
+  {
+    title: "Viróza",
+    shortcut: "vi",
+    description: "Nádcha a kašeľ bez potreby antibiotík",
+    summary: "Viróza",
+    sections: [
+      note("s", "Nádcha, kašeľ, teplota do 38 °C."),
+      note("o", "Hrdlo prekrvené, dýchanie čisté."),
+      diagnosis("J06.9", "Akútna infekcia horných dýchacích ciest"),
+      note("odp", "Pokoj, tekutiny, pri teplote paracetamol. Kontrola pri zhoršení."),
+      procedure("62", "Cielené vyšetrenie"),
+    ],
+  },
+  {
+    title: "Angína",
+    shortcut: "an",
+    description: "S rýchlym testom na streptokoka a antibiotikom",
+    summary: "Angína",
+    sections: [
+      note("s", "Bolesť hrdla, teplota nad 38 °C, bez kašľa."),
+      note("o", "Mandle zväčšené s čapmi, uzliny pod sánkou bolestivé."),
+      diagnosis("J03.9", "Akútny zápal mandlí"),
+      drug("0003", "Azitromycín 500 mg tbl 3", "1-0-0"),
+      procedure("62", "Cielené vyšetrenie"),
+      procedure("3288", "Streptokok, rýchly test"),
+    ],
+  },
+  {
+    title: "Bolesť v krížoch",
+    shortcut: "kr",
+    description: "Bez neurologického nálezu",
+    summary: "Bolesť v krížoch",
+    sections: [
+      note("s", "Bolesť v krížoch po námahe, nevystreľuje."),
+      note("o", "Svaly stuhnuté, Lasègue negatívny, chôdza po špičkách a pätách možná."),
+      diagnosis("M54.5", "Bolesť v krížoch"),
+      note("odp", "Teplo, šetriaci režim, cvičenie po odznení bolesti."),
+      procedure("62", "Cielené vyšetrenie"),
+    ],
+  },
+  {
+    title: "Očkovanie proti chrípke",
+    shortcut: "oc",
+    description: "Vrátane vyšetrenia pred očkovaním",
+    summary: "Očkovanie proti chrípke",
+    sections: [
+      note("o", "Bez teploty a príznakov infekcie, očkovanie možné."),
+      vaccination("CHR", "Chrípka"),
+      procedure("66", "Vyšetrenie pred očkovaním"),
+      procedure("252", "Očkovanie"),
+    ],
+  },
+];
+
+export const demoTemplates: DemoTemplate[] = drafts.map(
+  ({ sections, type = hrTypes.examination, ...template }) => ({ ...template, type, data: content(sections) }),
+);
