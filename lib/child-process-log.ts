@@ -25,6 +25,7 @@ export function attachLogToChildProcess(child: ChildProcess, logger: { [level in
 
 /** Sends a line to the log of the parent process; a process without one writes it to its own console. */
 export function logFromChildProcess(type: "info" | "warn" | "error", ...args: unknown[]): void {
-  if (process.send) process.send({ type, text: args.map(textOf).join("; ") } satisfies LogMessage);
+  // A parent may be gone before its child has ended.
+  if (process.connected) process.send?.({ type, text: args.map(textOf).join("; ") } satisfies LogMessage);
   else console[type](...args);
 }
