@@ -2,12 +2,14 @@
  * Needs the event `started` and the setting `url`.
  * Provides the server's entry on the local network, by which workstations find it.
  */
+import type { Server } from "node:http";
+import type { AddressInfo } from "node:net";
 import { hostname } from "node:os";
 import { Bonjour } from "bonjour-service";
 import type { ServerApp } from "../../lib/application.ts";
 import { createLogger } from "../../lib/logger.ts";
 
-const loopback = new Set(["127.0.0.1", "localhost", "[::1]"]);
+const allAddresses = new Set(["0.0.0.0", "::"]);
 
 export default async function (app: ServerApp): Promise<void> {
   if (process.env["NODE_ENV"] === "test") return;
@@ -16,11 +18,11 @@ export default async function (app: ServerApp): Promise<void> {
     // `mdns` may name the network interface, such as { interface: "127.0.0.1", bind: "0.0.0.0" }.
     const options = app.get("mdns") as ConstructorParameters<typeof Bonjour>[0];
     const responder = new Bonjour(options, (error: unknown) => log.warn({ err: error }, "mDNS"));
-    app.once("started", () => {
-      const url = new URL(app.get("url"));
-      // A server on all addresses names itself by its loopback address, which no other computer could use.
-      const host = loopback.has(url.hostname) ? `${hostname()}.local` : url.hostname;
-      responder.publish({ name: `olva-hx@${hostname()}`, type: "http", host, port: Number(url.port) });
+    app.once("started", (server: Server) => {
+      const { address, port } = server.address() as AddressInfo;
+      // The address by which a server on all addresses reaches itself is of no use to other computers.
+      const host = allAddresses.has(address) ? `${hostname()}.local` : new URL(app.get("url")).hostname;
+      responder.publish({ name: `olva-hx@${hostname()}`, type: "http", host, port });
     });
 
     const withdraw = (done: () => void) => {
