@@ -104,7 +104,7 @@ export class RealtimeChannel {
   async #admit(sockets: WebSocketServer, req: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
     // The window may go while its token is looked up.
     socket.on("error", () => socket.destroy());
-    const { pathname, searchParams } = new URL(req.url ?? "/", "http://server");
+    const { pathname, searchParams } = new URL(`http://server${req.url}`);
     if (pathname.replace(/\/$/, "") !== `/${realtimePath}`) {
       socket.end("HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n");
       return;

@@ -35,8 +35,11 @@ function configOf(app: ServerApp, settings: PluginSettings): PluginConfig {
     hxIsProduction: process.platform !== "linux" && !process.env["OLVA_DEV"],
     olvaPath: app.olvaPath.bind(app),
     eZdravie: app.get("eZdravie"),
+    // The address is known once the server listens.
     hxLogin: () =>
-      password ? { login: "plugin", password, url: `${app.get("url").replace(/\/$/, "")}/api/` } : null,
+      password
+        ? { login: "plugin", password, url: `${app.get("url")?.replace(/\/$/, "") ?? ""}/api/` }
+        : null,
     userConfigs: () => userConfigs(app, settings.users),
     ...settings,
   };

@@ -20,7 +20,9 @@ export function createMemoize(folder: string, expireAfter = -1): Memoize {
     await mkdir(folder, { recursive: true });
     for (const name of await readdir(folder)) {
       const path = join(folder, name);
-      if (!isFresh((await stat(path)).mtimeMs)) await rm(path, { force: true });
+      // Another function's result may just be getting its final name.
+      const found = await stat(path).catch(() => undefined);
+      if (found && !isFresh(found.mtimeMs)) await rm(path, { force: true });
     }
   }
 
