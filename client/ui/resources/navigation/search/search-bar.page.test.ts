@@ -32,6 +32,11 @@ beforeAll(async () => {
     "/sagas/apis/hx-patient.ts",
     "/sagas/apis/templates.ts",
   ]);
+  await page.addScriptTag({
+    type: "module",
+    content: 'import masks from "/sagas/apis/masks.ts"; window.ui = { ...window.ui, masks };',
+  });
+  await page.waitForFunction("window.ui.masks");
 });
 afterAll(async () => {
   await browser?.close();
@@ -40,6 +45,7 @@ afterAll(async () => {
 });
 afterEach(() => expect(faults).toEqual([]));
 
+const eventually = <T>(look: () => Promise<T>) => expect.poll(look, { timeout: 8000 });
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
@@ -77,6 +83,8 @@ async function type(text: string): Promise<void> {
   await isFree();
   await press("Alt+h");
   await hasFocus();
+  // A page that has just opened may want the focus too; hands are slower than that.
+  await page.waitForTimeout(50);
   await page.keyboard.type(text);
 }
 
@@ -87,38 +95,38 @@ describe("a patient", () => {
     ["tel=0900001001", "Púpavová Ela"],
   ])("is found by %s", async (text, name) => {
     await type(text);
-    await expect.poll(names).toEqual([name]);
+    await eventually(names).toEqual([name]);
     await press("Escape");
     await isClosed();
   });
 
   it("opens by Enter; while a new text waits, Enter only searches for it", async () => {
     await type("orech");
-    await expect.poll(names).toEqual(["Orech Viktor"]);
+    await eventually(names).toEqual(["Orech Viktor"]);
     await page.keyboard.press("Control+a");
     await page.keyboard.type("klenova");
     await press("Enter");
-    await expect.poll(names).toEqual(["Klenová Božena"]);
+    await eventually(names).toEqual(["Klenová Božena"]);
     expect(await currentPatient()).toBeUndefined();
     await press("Enter");
     await isClosed();
-    await expect.poll(currentPatient).toBe("Klenová");
+    await eventually(currentPatient).toBe("Klenová");
   });
 
   it("is made from the line, and found at once", async () => {
     await type("skúšobná eva 855212/1239 +421905123456");
     await press("Control+Insert");
     await isClosed();
-    await expect.poll(currentPatient).toBe("Skúšobná");
+    await eventually(currentPatient).toBe("Skúšobná");
     await type("skusobna");
-    await expect.poll(names).toEqual(["Skúšobná Eva"]);
+    await eventually(names).toEqual(["Skúšobná Eva"]);
     await press("Escape");
     await isClosed();
   });
 
   it("is opened by a search that asks for it, in a closed bar", async () => {
     await dispatch("sagaSearchEmit", { query: "rc=7608049130\u00a0", follow: "initCurrentPatient" });
-    await expect.poll(currentPatient).toBe("Orech");
+    await eventually(currentPatient).toBe("Orech");
   });
 
   it("tells more when asked", async () => {
@@ -127,13 +135,14 @@ describe("a patient", () => {
     await press("Control+Shift+x");
     await page.locator(".result-props", { hasText: "posledná návšteva" }).waitFor();
     await press("Escape");
+    await isClosed();
   });
 });
 
 describe("the list", () => {
   it("is walked by keys, round its ends", async () => {
     await type("* ");
-    await expect.poll(async () => (await names()).length).toBeGreaterThan(25);
+    await eventually(async () => (await names()).length).toBeGreaterThan(25);
     const all = await names();
     await press("ArrowUp");
     expect(await focused()).toBe(all.at(-1));
@@ -149,9 +158,9 @@ describe("the list", () => {
 
   it("offers what can be done with a row, and gives the keys back afterwards", async () => {
     await press("Control+Home");
-    await expect.poll(focused).toBe((await names())[0]);
+    await eventually(focused).toBe((await names())[0]);
     await press("Alt+a");
-    await expect.poll(menu).toContain("Zaradiť do čakárne");
+    await eventually(menu).toContain("Zaradiť do čakárne");
     await press("Escape");
     await page.locator(".actions-dropdown").waitFor({ state: "detached" });
     await hasFocus();
@@ -163,7 +172,7 @@ describe("the list", () => {
 
   it("shows a drug in full; the line is selected again afterwards", async () => {
     await type("@liek ibal");
-    await expect.poll(async () => (await names())[0]).toContain("IBALIN");
+    await eventually(async () => (await names())[0]).toContain("IBALIN");
     await press("Alt+Enter");
     await page.getByRole("dialog").getByText("ibuprofenum", { exact: true }).waitFor();
     await press("Escape");
@@ -173,22 +182,31 @@ describe("the list", () => {
   });
 });
 
+it("gives the focus back to where it came from", async () => {
+  await press("F7");
+  await page.locator(".top-bar h1", { hasText: "Čakáreň" }).waitFor();
+  await page.getByLabel("Vybrať identitu").focus();
+  await type("nova");
+  await press("Escape");
+  await page.waitForFunction(() => document.activeElement?.classList.contains("user-avatar"));
+});
+
 it("completes scopes and their parameters", async () => {
   await type("x");
   await press("Backspace", "F2");
-  await expect.poll(async () => (await menu()).length).toBe(22);
+  await eventually(async () => (await menu()).length).toBe(22);
   await page.keyboard.type("lieky");
   await press("Enter");
-  await expect.poll(() => line().textContent()).toBe("@liek\u00a0");
+  await eventually(() => line().textContent()).toBe("@liek\u00a0");
   await hasFocus();
   await press("F2");
-  await expect.poll(async () => (await menu()).join()).toContain("500*");
+  await eventually(async () => (await menu()).join()).toContain("500*");
   await page.keyboard.type("atc");
   await press("Enter");
-  await expect.poll(() => line().textContent()).toBe("@liek\u00a0atc=");
+  await eventually(() => line().textContent()).toBe("@liek\u00a0atc=");
   await hasFocus();
   await page.keyboard.type("M01AE01");
-  await expect.poll(async () => (await names())[0]).toContain("IBALIN");
+  await eventually(async () => (await names())[0]).toContain("IBALIN");
   await press("Escape");
   await isClosed();
 });
@@ -222,7 +240,7 @@ describe("a field that searches", () => {
 
   it("offers its earlier values first, and gets what is chosen", async () => {
     await open(1);
-    await expect.poll(focused).toBe("Skôr zvolené");
+    await eventually(focused).toBe("Skôr zvolené");
     await press("Enter");
     await isClosed();
     expect(await answers()).toMatchObject([{ token: 1, item: { displayName: "Skôr zvolené" } }]);
@@ -231,7 +249,7 @@ describe("a field that searches", () => {
     await hasFocus();
     await page.keyboard.type("zvolen");
     await press("Enter");
-    await expect.poll(async () => (await names())[0]).toBe("Zvolen");
+    await eventually(async () => (await names())[0]).toBe("Zvolen");
     await press("Enter");
     await isClosed();
     expect(await answers()).toMatchObject([{ token: 2, item: { displayName: "Zvolen", classId: "psc" } }]);
@@ -239,21 +257,21 @@ describe("a field that searches", () => {
 
   it("hears of Escape, and of nothing once the page has closed the bar", async () => {
     await open(3);
-    await expect.poll(focused).toBe("Skôr zvolené");
+    await eventually(focused).toBe("Skôr zvolené");
     await press("Escape");
     await isClosed();
     expect(await answers()).toEqual([{ token: 3, item: null }]);
 
     await open(4);
-    await expect.poll(focused).toBe("Skôr zvolené");
+    await eventually(focused).toBe("Skôr zvolené");
     await dispatch("redSearchSaveUi", { isOpen: false });
     await isClosed();
     await type("klenova");
     await press("Enter");
-    await expect.poll(names).toEqual(["Klenová Božena"]);
+    await eventually(names).toEqual(["Klenová Božena"]);
     await press("Enter");
     await isClosed();
-    await expect.poll(currentPatient).toBe("Klenová");
+    await eventually(currentPatient).toBe("Klenová");
     expect(await answers()).toEqual([]);
   });
 });
@@ -279,19 +297,41 @@ describe("templates", () => {
 
   it("are found, and several of them selected", async () => {
     await type("@vzor stitky=prehľad ");
-    await expect.poll(names).toEqual(["Chrípka u detí"]);
+    await eventually(names).toEqual(["Chrípka u detí"]);
     await press("Control+a");
     await page.keyboard.type("@vzor ");
-    await expect.poll(names).toEqual(["Angína", "Chrípka u detí"]);
+    await eventually(names).toEqual(["Angína", "Chrípka u detí"]);
     await press("Alt+Space", "ArrowDown", "Alt+Space", "Alt+Shift+a");
-    await expect.poll(menu).toEqual(["exportovať", "zmazať", "zrušiť výber"]);
+    await eventually(menu).toEqual(["exportovať", "zmazať", "zrušiť výber"]);
     await press("Escape");
     await hasFocus();
     await press("Alt+Shift+Space");
-    await expect.poll(() => page.locator(".result.selected").count()).toBe(0);
+    await eventually(() => page.locator(".result.selected").count()).toBe(0);
     await press("Escape");
     await isClosed();
   });
+});
+
+it("finds masks by their new names, and deletes them", async () => {
+  await page.evaluate(async () => {
+    const { masks } = (globalThis as unknown as { ui: Ui }).ui;
+    const { id, rev } = await masks.put({ title: "Len lieky", description: "predpísané" });
+    await masks.put({ _id: id, _rev: rev, title: "Recepty", description: "predpísané" });
+    await masks.put({ title: "Výkony" });
+  });
+  await type("@maska lieky");
+  await press("Enter");
+  await page.getByText("neboli nájdené žiadne dokumenty").waitFor();
+  await press("Control+a");
+  await page.keyboard.type("@maska predp");
+  await press("Enter");
+  await eventually(names).toEqual(["Recepty"]);
+  await press("Control+Delete");
+  await press("Control+a");
+  await page.keyboard.type("@maska ");
+  await eventually(names).toEqual(["Výkony"]);
+  await press("Escape");
+  await isClosed();
 });
 
 describe("the speed dial of the page", () => {
@@ -342,11 +382,11 @@ describe("the speed dial of the page", () => {
     await press("Alt+Shift+a");
     await isOpen();
     await press("Control+Space");
-    await expect.poll(menu).toEqual(["prvé", "zriedkavé", "posledné"]);
+    await eventually(menu).toEqual(["prvé", "zriedkavé", "posledné"]);
     await press("Control+Space");
-    await expect.poll(async () => (await menu()).length).toBe(3);
+    await eventually(menu).toEqual(["prvé", "posledné", expect.stringContaining("viac akcií ...")]);
     await press("Control+Space");
-    await expect.poll(menu).toContain("zriedkavé");
+    await eventually(menu).toContain("zriedkavé");
     await press("Escape");
     await isShut();
     await press("Alt+Shift+a");

@@ -80,6 +80,8 @@ export class SearchBar {
   private isFocusing = false;
   /** Typing replaces the line. */
   private isLineSelected = false;
+  /** Where the focus came from. */
+  private opener: HTMLElement | null = null;
   private stop = (): void => {};
   view!: SearchBarView;
 
@@ -202,6 +204,7 @@ export class SearchBar {
   }
 
   private onOpened(): void {
+    if (!this.view.hasFocus()) this.opener = document.activeElement as HTMLElement | null;
     // What opened the bar may search by itself.
     setTimeout(() => {
       const { isOpen, isLoading, items, info, query } = this.state;
@@ -234,8 +237,10 @@ export class SearchBar {
     this.focusLine(this.isLineSelected);
   }
 
-  onLineFocus(): void {
-    if (!this.state.isOpen && !this.isFocusing) this.saveUi({ isOpen: true });
+  onLineFocus(from: EventTarget | null): void {
+    if (this.state.isOpen || this.isFocusing) return;
+    this.opener = from as HTMLElement | null;
+    this.saveUi({ isOpen: true });
   }
 
   search(rerun = false): void {
@@ -321,8 +326,14 @@ export class SearchBar {
 
   /** A waiting field learns that it gets nothing; else, with `leave`, the page takes the focus back. */
   uiDeactivate(leave: boolean): void {
+    const { opener } = this;
     if (this.token || leave) this.answer(null);
     this.close();
+    // Pages that know where the focus belongs take it at the next turn.
+    setTimeout(() => {
+      const isFree = !document.activeElement || document.activeElement === document.body;
+      if (leave && isFree && opener?.isConnected) opener.focus();
+    }, 20);
   }
 
   // Keys
