@@ -9,6 +9,7 @@ import {
   type EditorServices,
   type OpenDropdown,
 } from "../../../../lib/qzeditors/editor-multi/index.ts";
+import { findPlace, type MarkupPlace, placeIn } from "../../../../lib/qzeditors/editor-multi/markup-place.ts";
 import { getOlvaSections } from "../../../../lib/qzeditors/olva-setup/index.ts";
 import type { Section } from "../../../../lib/qzeditors/sections/index.ts";
 import { sectionCodeToShortcut } from "../../../../shared/cs.ts";
@@ -45,6 +46,32 @@ export interface SetValueOptions {
   skipFocus?: boolean;
 }
 
+/** A place in the text that outlives the elements around it. */
+export interface CaretPlace {
+  section: string;
+  field: string;
+  within: MarkupPlace;
+}
+
+function readCaret(root: HTMLElement): CaretPlace | undefined {
+  const { anchorNode: node, anchorOffset: offset } = getSelection() ?? {};
+  const element = node instanceof Element ? node : node?.parentElement;
+  const field = element?.closest<HTMLElement>("div[data-name]");
+  const section = field?.closest<HTMLElement>("section");
+  if (!node || !field || !section || !root.contains(section)) return undefined;
+  const within = placeIn(field, node, offset ?? 0);
+  return within && { section: section.dataset["xId"] ?? "", field: field.dataset["name"] ?? "", within };
+}
+
+function setCaret(editor: EditorMultiCtl, { section, field: name, within }: CaretPlace): void {
+  const selector = `section[data-x-id="${CSS.escape(section)}"] div[data-name="${CSS.escape(name)}"]`;
+  const field = editor.elEdit.querySelector<HTMLElement>(selector);
+  const place = field && findPlace(field, within);
+  if (!field) return;
+  if (editor.getContext() !== field) editor.focusEditable(field, true);
+  if (place) getSelection()?.setPosition(...place);
+}
+
 /** A failure would only leave a trace in the console, and the doctor would wait for his template. */
 async function reportedTemplateToHtml(...args: Parameters<typeof templateToHtml>): Promise<string> {
   try {
@@ -65,7 +92,10 @@ export class EditorMulti {
   private isFocusPending = false;
   private hadValue = false;
   private hadContent = false;
-  private stopAnswering = (): void => {};
+  private recordKey: unknown;
+  /** Where the caret was when the editor lost the focus. */
+  private caret: CaretPlace | undefined;
+  private stop = (): void => {};
 
   constructor(injected: EditorServices = {}, options: EditorHostOptions = {}) {
     this.injected = injected;
@@ -94,13 +124,18 @@ export class EditorMulti {
     if (this.pending) this.setValue(this.pending.html, this.pending.refId, this.pending.options);
     if (this.isFocusPending) setTimeout(() => this.focus());
     this.isFocusPending = false;
-    this.stopAnswering = answerRequests(this.editor);
+    this.stop = answerRequests(this.editor, () => this.focus());
+    // Before the editor takes over what was typed, which may write the field anew.
+    const noteCaret = (): void => {
+      this.caret = readCaret(element) ?? this.caret;
+    };
+    this.editor.elEdit.addEventListener("blur", noteCaret, true);
   }
 
   detach(): void {
     if (this.options.cleanFilesOnDetached) this.cleanFiles();
     this.editor?.blur();
-    this.stopAnswering();
+    this.stop();
     this.editor?.destroy();
     this.editor = undefined;
   }
@@ -120,7 +155,14 @@ export class EditorMulti {
     }
     this.pending = undefined;
     if (html) this.hadContent = true;
-    this.editor.setValue(html, options.skipFocus || dialogActive(), options.recordKey);
+    const { recordKey, skipFocus = false } = options;
+    const isSameRecord = recordKey !== undefined && recordKey === this.recordKey;
+    const hasFocus = document.activeElement === this.editor.elEdit;
+    if (!isSameRecord) this.caret = undefined;
+    else if (hasFocus) this.caret = readCaret(this.editor.el) ?? this.caret;
+    this.recordKey = recordKey;
+    this.editor.setValue(html, skipFocus || dialogActive(), recordKey);
+    if (isSameRecord && hasFocus && this.caret) setCaret(this.editor, this.caret);
     this.hadValue = true;
   }
 
@@ -160,9 +202,24 @@ export class EditorMulti {
 
   // What the page does with the editor
 
+  /** Who went to the search bar in the middle of a text goes on there. */
   focus(): void {
-    if (this.editor) this.editor.focus();
-    else this.isFocusPending = true;
+    if (!this.editor) {
+      this.isFocusPending = true;
+      return;
+    }
+    const { el, elEdit } = this.editor;
+    if (document.activeElement === elEdit && readCaret(el)) return;
+    this.editor.focus();
+    if (this.caret) setCaret(this.editor, this.caret);
+  }
+
+  /** For an editor that shows the same record later: `focus` goes there. */
+  getCaretPlace(): CaretPlace | undefined {
+    return this.caret;
+  }
+  setCaretPlace(place: CaretPlace | undefined): void {
+    this.caret = place;
   }
   blur(): void {
     this.attached.blur();

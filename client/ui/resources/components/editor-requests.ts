@@ -224,16 +224,16 @@ class EditorRequests {
     qzDispatchUiMessage({ text: "Obsah vzoru bol skopírovaný do pamäťovej schránky", autoremove: 4000 });
   }
 
-  focusAgain(event: KeyboardEvent): void {
+  focusAgain(event: KeyboardEvent, focus: () => void): void {
     if (event.defaultPrevented || dialogActive() || !matchesKey(event, hotkeyMap.backToEditor)) return;
     setTimeout(() => {
-      if (document.activeElement !== this.editor.elEdit) this.editor.focus();
+      if (document.activeElement !== this.editor.elEdit) focus();
     });
   }
 }
 
 /** Answers until the function that comes back is called. */
-export function answerRequests(editor: EditorMultiCtl): () => void {
+export function answerRequests(editor: EditorMultiCtl, focus: () => void): () => void {
   const requests = new EditorRequests(editor);
   const answers: { [name: string]: (detail: never) => unknown } = {
     "open-field-editor": ({ help }: Field) => help && dispatch(statusBarMessage({ message: { text: help } })),
@@ -267,7 +267,8 @@ export function answerRequests(editor: EditorMultiCtl): () => void {
     const listener = (event: Event) => answer((event as CustomEvent).detail as never);
     editor.el.addEventListener(`multi-editor:${name}`, listener, { signal });
   }
-  window.addEventListener("keydown", (event) => requests.focusAgain(event), { signal });
+  // Before the global keys, one of which is Escape.
+  document.addEventListener("keydown", (event) => requests.focusAgain(event, focus), { signal });
   // The hint of the control that had the focus before.
   editor.el.addEventListener("focus", () => dispatch(statusBarMessage()), { signal });
 

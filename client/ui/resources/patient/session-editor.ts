@@ -5,7 +5,6 @@
 
 import { JSONToDekurz } from "../../../../lib/qzeditors/data/index.ts";
 import type { SectionEventDetail } from "../../../../lib/qzeditors/editor-multi/index.ts";
-import { findPlace, placeIn } from "../../../../lib/qzeditors/editor-multi/markup-place.ts";
 import {
   getOlvaSections,
   getOlvaSectionsForAccountingDocument,
@@ -33,7 +32,7 @@ import {
   selCurrentPatientSession,
   selCurrentPatientSessionId,
 } from "../../reducers/patient.ts";
-import type { EditorHostOptions, EditorMulti } from "../components/editor-multi.ts";
+import type { CaretPlace, EditorHostOptions, EditorMulti } from "../components/editor-multi.ts";
 import { contentOf, isSameContent, prepareContent } from "./record-content.ts";
 import { sessionServices } from "./session-services.ts";
 import type { SessionView } from "./session-view.ts";
@@ -55,6 +54,9 @@ const dispatch = (action: { type: string }): void => {
   Store.instance.dispatch(action);
 };
 const isAccounting = (type: string | undefined): boolean => type === hrTypes.accountingDocument;
+
+/** Where the doctor was when he left the text for the history or the patient's card. */
+let left: { binding: number; caret: CaretPlace | undefined } | undefined;
 
 /** Inserted or changed, and removed. */
 type DocAction = 1 | -1;
@@ -140,6 +142,7 @@ export class SessionEditor implements SessionView {
 
   detach(): void {
     this.pushEditorToModel();
+    if (this.armed) left = { binding: this.armed.binding, caret: this.wrapper.getCaretPlace() };
     this.stop();
   }
 
@@ -216,33 +219,21 @@ export class SessionEditor implements SessionView {
     const data = model.dataToState()?.data;
     this.shownData = model.slice?.data;
     this.write(JSONToDekurz(data ?? {}, this.catalogue), sessionId, true);
+    if (left?.binding === model.binding) this.wrapper.setCaretPlace(left.caret);
+    left = undefined;
     this.focusEditor();
   }
 
   /** The same record with other content: caret and scroll position stay where they are. */
   private refill(): void {
-    const { editor } = this.wrapper;
-    if (!editor) return;
-    const hasFocus = document.activeElement === editor.elEdit;
-    const field = hasFocus ? editor.getContext() : false;
-    const selection = getSelection();
-    const caret =
-      field && selection?.anchorNode && placeIn(field, selection.anchorNode, selection.anchorOffset);
-    const place = field && editor.placeOf(field);
-    const top = this.scroller?.scrollTop;
-
-    const { model } = this;
+    const { model, scroller } = this;
+    const hasFocus = document.activeElement === this.wrapper.editor?.elEdit;
+    const top = scroller?.scrollTop ?? 0;
     this.wrapper.cleanFiles();
     this.shownData = model.slice?.data;
     const html = JSONToDekurz(model.dataToState()?.data ?? {}, this.catalogue);
     this.write(html, this.armed?.sessionId, !hasFocus);
-
-    if (this.scroller && top !== undefined) this.scroller.scrollTop = top;
-    const found = place && (place.find() as HTMLElement | undefined);
-    if (!found) return;
-    editor.focusEditable(found, true);
-    const target = caret && findPlace(found, caret);
-    if (target) getSelection()?.setPosition(...target);
+    if (scroller) scroller.scrollTop = top;
   }
 
   focusEditor(): void {

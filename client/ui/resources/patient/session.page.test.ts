@@ -59,6 +59,21 @@ describe("what is typed", () => {
     expect([stored?.id, text(stored?.data)]).toEqual([id, "Prve<br>"]);
   });
 
+  it("has its caret again after a look elsewhere", async () => {
+    await window.open(nextPatient());
+    await window.type("z.").type("Bez zmien").press("ArrowLeft", "ArrowLeft");
+    await page.getByLabel("Zhrnutie").focus();
+    await window.press("Escape").pause(100);
+    expect(await window.caret()).toBe("z:Bez zmi");
+    await window.press("Alt+h").pause(300).type("x").press("Escape").pause(300);
+    expect(await window.caret()).toBe("z:Bez zmi");
+    await window.press("Alt+k", "Alt+h").pause(500);
+    await page.locator(".session").waitFor({ state: "detached" });
+    await window.press("Alt+k", "Alt+v").pause(300);
+    await window.inEditor();
+    expect(await window.caret()).toBe("z:Bez zmi");
+  });
+
   it("stays when somebody else comments the same section", async () => {
     const patient = nextPatient();
     await window.open(patient);
