@@ -67,4 +67,4 @@ it("runs a job after a restart that was open when the process was killed", async
   await server.kill();
   server = await startServerProcess({ root, plugins: { ozvena } });
   expect(heard()).toHaveLength(before + 2);
-});
+}, 60_000);

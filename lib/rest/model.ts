@@ -28,8 +28,11 @@ function checkWhere(where: Where | undefined, model: string, path = "where"): vo
   }
 }
 
-/** Such ids belong to the database: behind them are design documents, whose code the server runs. */
-const isReserved = (id: string): boolean => id.startsWith("_");
+/**
+ * Such ids belong to the database: behind them are design documents, whose code the server runs. Ids that stored
+ * records name may be missing, or numbers.
+ */
+const isReserved = (id: unknown): boolean => String(id).startsWith("_");
 
 const toInstance = <T>(doc: StoredDoc): Instance<T> => {
   const instance = doc as unknown as Instance<T>;
@@ -91,7 +94,7 @@ export class StoredModel<T> implements Model<T> {
     const found = await this.findById(id);
     const { loopbackModel = null } = (found ?? {}) as { loopbackModel?: string };
     const { tag = null } = this.definition;
-    const isOwn = loopbackModel === tag || (loopbackModel === null && !id.includes("/"));
+    const isOwn = loopbackModel === tag || (loopbackModel === null && !String(id).includes("/"));
     return isOwn ? found : undefined;
   }
 
