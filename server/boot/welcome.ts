@@ -22,7 +22,8 @@ export default async function (app: ServerApp): Promise<void> {
       const { address, port } = server.address() as AddressInfo;
       // The address by which a server on all addresses reaches itself is of no use to other computers.
       const host = allAddresses.has(address) ? `${hostname()}.local` : new URL(app.get("url")).hostname;
-      responder.publish({ name: `olva-hx@${hostname()}`, type: "http", host, port });
+      // The computer's own name makes the service's unique. A look whether it is taken would find echoes of itself.
+      responder.publish({ name: `olva-hx@${hostname()}`, type: "http", host, port, probe: false });
     });
 
     const withdraw = (done: () => void) => {
