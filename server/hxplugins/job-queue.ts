@@ -17,11 +17,13 @@ export function openJobQueue<Job>(
   worker: (job: Job, id: number) => Promise<unknown>,
   onError: (error: unknown) => void,
 ): JobQueue<Job> {
-  mkdirSync(folder, { recursive: true });
+  // Jobs hold the insurers' passwords of the identity that they are for.
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   const store = new Database(join(folder, "jobs.sqlite"));
   store.pragma("journal_mode = WAL");
   // A confirmed job survives a power cut too.
   store.pragma("synchronous = FULL");
+  store.pragma("secure_delete = ON");
   store.exec("CREATE TABLE IF NOT EXISTS job (id INTEGER PRIMARY KEY AUTOINCREMENT, content TEXT NOT NULL)");
   const insert = store.prepare<[string]>("INSERT INTO job (content) VALUES (?)");
   const remove = store.prepare<[number]>("DELETE FROM job WHERE id = ?");
