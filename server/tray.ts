@@ -150,6 +150,8 @@ async function main(words: string[]): Promise<void> {
   log.info("looked for configuration file: %s", settingsPath);
   for (const event of ["uncaughtException", "unhandledRejection"])
     process.on(event, (error) => log.error("%s", error));
+  // Reporting a broken pipe would break it again, without end.
+  for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
 
   globalThis.qzHxStarting = true;
   if (!(await takeSingleInstance(folder))) {
