@@ -18,7 +18,9 @@ export function paramsOf({ payload }: HxMessage, uiInfo: UiInfo): JobParams {
   if (session) {
     if (section) {
       const stored = session.data?.[section.type ?? ""];
-      payload["section"] = Array.isArray(stored) ? stored.find(({ id }) => String(id) === String(section.id)) : undefined;
+      payload["section"] = Array.isArray(stored)
+        ? stored.find(({ id }) => String(id) === String(section.id))
+        : undefined;
     }
     const forPatient = session.patientId || patient?.id;
     return { ...params, ...(session.id && { forSession: session.id }), ...(forPatient && { forPatient }) };
