@@ -20,7 +20,8 @@ import { bestLookup, matches, parseWhere, type Query } from "./where.ts";
 const ASKED_ALWAYS = "amb-users";
 
 const TRIES = 5;
-const KEYS_AT_A_TIME = 500;
+/** The index is searched for each of them; more at a time would hold up every other window. */
+const KEYS_AT_A_TIME = 50;
 const DAY = 86_400_000;
 
 /** The connector over the databases that `open` gives; by default those of this process's client. */

@@ -35,7 +35,8 @@ interface Adapter {
   _info(callback: Callback<{ doc_count: number }>): void;
 }
 
-const DOCS_AT_A_TIME = 1000;
+/** Decoding them holds up every other window; more at a time would not be faster. */
+const DOCS_AT_A_TIME = 100;
 
 /** Plugin: the adapter "leveldb", which reads many documents at a time. */
 export function levelAdapter(Pouch: {
@@ -77,6 +78,14 @@ function readTogether(db: Adapter): void {
       });
     });
 
+  const readAll = async (ids: string[]): Promise<(StoredDoc | undefined)[]> => {
+    const docs: (StoredDoc | undefined)[] = [];
+    for (let start = 0; start < ids.length; start += DOCS_AT_A_TIME) {
+      docs.push(...(await Promise.all(ids.slice(start, start + DOCS_AT_A_TIME).map(read))));
+    }
+    return docs;
+  };
+
   const stock = (options: AllDocsOptions) =>
     new Promise<AllDocsResult>((resolve, reject) => {
       // Key lists are answered by a promise, everything else by the callback.
@@ -85,9 +94,10 @@ function readTogether(db: Adapter): void {
     });
 
   const byKeys = async (keys: string[], options: AllDocsOptions): Promise<AllDocsResult> => {
+    const docs = await readAll(keys);
     const rows = await Promise.all(
-      keys.map(async (key): Promise<Row> => {
-        const doc = await read(key);
+      keys.map(async (key, index): Promise<Row> => {
+        const doc = docs[index];
         if (!doc) return (await stock({ ...options, keys: [key] })).rows[0]!;
         const row: Row = { id: key, key, value: { rev: doc._rev! } };
         return options.include_docs ? { ...row, doc: withStubs(doc) } : row;
@@ -101,16 +111,12 @@ function readTogether(db: Adapter): void {
 
   const byRange = async (options: AllDocsOptions): Promise<AllDocsResult> => {
     const result = await stock({ ...options, include_docs: false });
-    const rows: Row[] = [];
-    for (let start = 0; start < result.rows.length; start += DOCS_AT_A_TIME) {
-      const part = result.rows.slice(start, start + DOCS_AT_A_TIME);
-      const docs = await Promise.all(part.map((row) => read(row.id!)));
-      part.forEach((row, index) => {
-        const doc = docs[index];
-        // Removed since the ids were read.
-        if (doc) rows.push({ ...row, value: { rev: doc._rev! }, doc: withStubs(doc) });
-      });
-    }
+    const docs = await readAll(result.rows.map((row) => row.id!));
+    const rows = result.rows.flatMap((row, index): Row[] => {
+      const doc = docs[index];
+      // Removed since the ids were read.
+      return doc ? [{ ...row, value: { rev: doc._rev! }, doc: withStubs(doc) }] : [];
+    });
     return { ...result, rows };
   };
 
