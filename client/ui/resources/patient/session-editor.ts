@@ -13,14 +13,18 @@ import type { ShortcutMap } from "../../../../lib/qzeditors/olva-setup/shortcuts
 import type { Section } from "../../../../lib/qzeditors/sections/index.ts";
 import { isTempSessionId } from "../../../../shared/clever-data.ts";
 import { hrTypes } from "../../../../shared/cs.ts";
-import { textToValue } from "../../../../shared/html-text.ts";
+import { escapeHtml, textToValue } from "../../../../shared/html-text.ts";
 import type { DekurzJSON, SectionEntry } from "../../../../shared/types/record.ts";
-import { desktop } from "../../environment.ts";
+import { desktop, environment } from "../../environment.ts";
 import { Store } from "../../features/store-adaptor.ts";
-import { createCbDeleteAppo, createCbUpsertAppo } from "../../libs/callbacks.ts";
+import {
+  createCbDeleteAppo,
+  createCbNavigateToSectionInHistory,
+  createCbUpsertAppo,
+} from "../../libs/callbacks.ts";
 import { dialogActive } from "../../libs/dialogs.ts";
 import { EVENT_SEARCH_BLUR, EVENT_SESSION_EDITOR_BLUR, subscribe } from "../../libs/events.ts";
-import { analyzeTrace, commitStory, getStackTrace, qzSafeNet } from "../../libs/journal.ts";
+import { analyzeTrace, canLogPrivate, commitStory, getStackTrace, qzSafeNet } from "../../libs/journal.ts";
 import { qzDispatchUiMessage } from "../../libs/ui-helpers.ts";
 import { type PatientData, type SessionData, useContentConverter } from "../../models/index.ts";
 import { docChanged, docChangedBulk } from "../../reducers/app.ts";
@@ -155,6 +159,8 @@ export class SessionEditor implements SessionView {
     this.isSyncing = true;
     try {
       this.follow();
+    } catch (error) {
+      this.giveUp(error);
     } finally {
       this.isSyncing = false;
     }
@@ -177,6 +183,25 @@ export class SessionEditor implements SessionView {
     else if (this.options.sections !== this.catalogue) this.fill();
     else if (model.content === null && this.isNews(record.data)) this.refill();
   }
+
+  /** A record that can't be shown here stays as it is, and can be read in the history. */
+  private giveUp(error: unknown): void {
+    console.error(error);
+    const sessionId = this.armed?.sessionId ?? selCurrentPatientSessionId(state());
+    if (this.hasGivenUp || !sessionId) return;
+    this.hasGivenUp = true;
+    if (environment.debug) {
+      const { id, values } = this.model;
+      qzDispatchUiMessage({
+        id: "sync-sessionEditor",
+        text: "POZOR! Prosím kontaktujte dodávateľa. [sync]",
+        severity: 10,
+        dialog: { body: `${escapeHtml(error)}<pre>${escapeHtml(JSON.stringify({ id, values }))}</pre>` },
+      });
+    }
+    createCbNavigateToSectionInHistory(sessionId)();
+  }
+  private hasGivenUp = false;
 
   /** A new record got its id from the server: it is the same one. */
   private takeOverId(): void {
@@ -306,12 +331,15 @@ export class SessionEditor implements SessionView {
     if (!desktop()) return;
     const { _storeSessionId: modelId } = this.model;
     const hasSections = value !== false && value.includes("<section");
+    const isTold = environment.debug || canLogPrivate();
+    const keys = isTold && value ? Object.keys(contentOf(value)) : undefined;
     let entry: string | undefined;
     if (isDisarmed || value === false) entry = "err-hr-content";
     else if (value !== "" && !hasSections && !isTempSessionId(modelId)) entry = "e2m-empty";
+    else if (keys && keys.length < 2) entry = "err-json";
     if (!entry) return;
     const trace = analyzeTrace(getStackTrace(this.pushEditorToModel));
-    const data = { isDisarmed, value, armedId: this.armed?.sessionId, modelId, trace };
+    const data = { isDisarmed, value, keys, armedId: this.armed?.sessionId, modelId, trace };
     qzSafeNet(entry, data, modelId);
     commitStory();
   }
@@ -394,8 +422,12 @@ export class SessionEditor implements SessionView {
   }
 
   changeType(type: string): void {
-    this.model.type = type;
-    if (this.options.sections !== this.catalogue) this.wrapper.setSections(this.catalogue);
+    const { model } = this;
+    model.type = type;
+    if (model.isFrozen()) {
+      const [armedId, modelId] = [this.armed?.sessionId, model._storeSessionId];
+      qzSafeNet("sess-type-change", { armedId, modelId, frozen: true }, modelId);
+    } else if (this.options.sections !== this.catalogue) this.wrapper.setSections(this.catalogue);
   }
 
   /** Another kind of document has other sections: what is written goes. */

@@ -151,6 +151,37 @@ describe("the page answers the editor", () => {
     await window.inEditor();
   });
 
+  it("with templates, whose code-list values are those of today", async () => {
+    const section = (type: string, order: number, value: SectionEntry["value"]) => [
+      { id: order + 1, order, props: { type }, value },
+    ];
+    const template = {
+      _id: "tk",
+      title: "Kontrola tlaku",
+      shortcut: "tk",
+      type: "check",
+      summary: "kontrola",
+      data: {
+        t: section("t", 0, { t: { value: "Kontrola tlaku.<br>" } }),
+        vv: section("vv", 1, { id: { value: "[60] starý názov", props: { id: "60", idClassid: "vykon" } } }),
+      },
+    };
+    const store = `import("/sagas/apis/templates.ts").then(({ default: all }) => all.put(${JSON.stringify(template)}))`;
+    await page.evaluate(store);
+    await window.open(nextPatient());
+    await window.type("tk#").pause(800);
+    await expect
+      .poll(() => window.lines())
+      .toEqual(["t: Kontrola tlaku.", "vv: [60] Komplexné vyšetrenie, 1"]);
+    expect(await page.getByLabel("Zhrnutie").inputValue()).toBe("kontrola");
+    await page.getByRole("button", { name: "Typ záznamu: kontrola" }).waitFor();
+  });
+
+  it("with what a switch to the patient brought along", async () => {
+    await window.open(nextPatient(), "session", { applyDekurz: { sections: { t: "Z prehľadu" } } });
+    await expect.poll(() => window.lines()).toContain("t: Z prehľadu");
+  });
+
   it("with the patient's employer in a sick leave", async () => {
     const patient = nextPatient();
     const employer = { zamestnanie: { value: "Pekáreň &amp; syn; vodič" } };
@@ -159,6 +190,25 @@ describe("the page answers the editor", () => {
     await window.type("pn.").pause(300);
     expect((await window.lines())[0]).toContain("Pekáreň & syn");
   });
+});
+
+it("shows a damaged record in the history, and leaves it as it is", async () => {
+  const patient = nextPatient();
+  const record = {
+    time: new Date().toISOString(),
+    type: "examination",
+    state: 0,
+    u: "doktor",
+    data: { t: 5 },
+  };
+  const owner = "A90001020@P90001020101";
+  const { id } = await practice.call("POST", `/patients/${patient}/hrs`, { ...record, ownerId: owner });
+  const other = await practice.openWindow();
+  await other.dispatch("sagaSwitchCurrentPatient", { patientId: patient, changeMode: "session" });
+  await other.page.waitForURL(/patient\/history/);
+  await other.settled();
+  await other.page.close();
+  expect(await practice.call("GET", `/patients/${patient}/hrs/${id}`)).toMatchObject({ data: { t: 5 } });
 });
 
 it("keeps the appointment that a section describes", async () => {
