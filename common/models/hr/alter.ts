@@ -72,8 +72,9 @@ function appendSections(data: DekurzJSON, payload: Payload): boolean {
   let order = largest(known.map((section) => section.order));
   const newIds = new Map<string, number>();
   for (const section of sections) {
-    newIds.set(asText(section.id), ++id);
-    section.id = id;
+    const oldId = asText(section.id);
+    section.id = ++id;
+    if (oldId) newIds.set(oldId, id);
     section.order = ++order;
   }
   for (const { props } of sections) {

@@ -1,11 +1,12 @@
+import { isDeepStrictEqual } from "node:util";
 import type { ServerApp } from "../../../lib/application.ts";
 import { createLogger } from "../../../lib/logger.ts";
 import type { Changeset, HookContext, Instance } from "../../../lib/rest/index.ts";
 import { deliverTo } from "../../../lib/utils.ts";
 import { hrStates } from "../../../shared/cs.ts";
-import { sameText } from "../../../shared/scalar.ts";
 import type { PluginAnswer, PredpisResult } from "../../../shared/types/plugin.ts";
 import type { DekurzJSON, Hr } from "../../../shared/types/record.ts";
+import { keepAnswers, lacksBarcode, writeResults } from "./prescriptions.ts";
 
 /** What windows are told once the record is stored. */
 export interface SessionCloseResult {
@@ -21,7 +22,13 @@ export interface SessionCloseResult {
 interface RunningChange {
   /** What the record's state comes to. */
   state?: number;
-  results: PredpisResult[];
+}
+
+/** A close that the plugins have answered. */
+interface AnsweredClose {
+  state: number;
+  /** The content with their answers. */
+  data: DekurzJSON | undefined;
 }
 
 const log = createLogger("hr");
@@ -29,14 +36,15 @@ const log = createLogger("hr");
 /** By record id. */
 const running = new Map<string, RunningChange>();
 
-/** Sections that an insurer registers and gives a barcode. */
-const registered = ["r", "r-p", "pp", "r-ml"];
+/** By record id, until the record is stored: when the disk fails, the insurers' answers are here alone. */
+const answered = new Map<string, AnsweredClose>();
 
 const RESULT_INSURER_UNREACHABLE = 2;
 
 /** Hears of every save that changes the state of a stored record, before it is written. */
 export function onChanged(change: Changeset<Hr>, ctx: HookContext<Hr>): Promise<SessionCloseResult> {
   const [session] = Object.values(change.newRecord);
+  keepAnswers(session?.data, ctx.currentInstance?.data);
   if (session?.state === hrStates.closed) return closeRecord(session, change, ctx);
   if (session?.state === hrStates.canceled) return cancelRecord(session, change, ctx);
   throw new Error("nothing to do ");
@@ -51,26 +59,30 @@ async function closeRecord(
   change: Changeset<Hr>,
   ctx: HookContext<Hr>,
 ): Promise<SessionCloseResult> {
-  const close: RunningChange = { results: [] };
+  const close: RunningChange = {};
   running.set(session.id, close);
   const wasSilent = Boolean(session["silent"]);
   delete session["silent"];
   delete session["grantSave"];
 
-  const answers = await askPlugins("DATA_SESSION_CLOSE", session, change, ctx.app);
-  close.results = answers.flatMap(({ data }) => (Array.isArray(data) ? data.filter(isPredpisResult) : []));
+  const unstored = answered.get(session.id);
+  keepAnswers(session.data, unstored?.data);
+  const isAccepted = unstored?.state === hrStates.closed && isDeepStrictEqual(unstored.data, session.data);
+  const answers = isAccepted ? [] : await askPlugins("DATA_SESSION_CLOSE", session, change, ctx.app);
+  const results = answers.flatMap(({ data }) => (Array.isArray(data) ? data.filter(isPredpisResult) : []));
   const saved: Partial<Hr> = ctx.instance ?? ctx.data ?? {};
-  if (session.data && close.results.length > 0) {
-    writeResults(session.data, close.results);
+  if (session.data && (results.length > 0 || unstored)) {
+    writeResults(session.data, results);
     saved.data = session.data;
   }
 
-  const statuses = close.results.map(({ result }) => result.status);
+  const statuses = results.map(({ result }) => result.status);
   const isRefused = answers.some(({ error }) => error) || statuses.some((status) => status < 0);
   const isExcused = Boolean(session["force"]) || statuses.includes(RESULT_INSURER_UNREACHABLE);
   close.state = isRefused && !isExcused ? hrStates.open : hrStates.closed;
   session.state = close.state;
   saved.state = close.state;
+  answered.set(session.id, { state: close.state, data: session.data });
 
   if (close.state === hrStates.closed && ctx.app.get("dbgState") === "true") {
     const entry = { uiId: change.sparkId, ci: change.identity, dataAtClose: session.data };
@@ -94,7 +106,7 @@ async function cancelRecord(
   change: Changeset<Hr>,
   ctx: HookContext<Hr>,
 ): Promise<SessionCloseResult> {
-  running.set(session.id, { state: hrStates.canceled, results: [] });
+  running.set(session.id, { state: hrStates.canceled });
   await askPlugins("DATA_SESSION_CANCEL", session, change, ctx.app);
   return { _msg: "DATA_SESSION_CANCEL", patientStoreKey: session.id, session };
 }
@@ -120,31 +132,24 @@ async function askPlugins(
   }
 }
 
-function writeResults(data: DekurzJSON, results: PredpisResult[]): void {
-  for (const { sectionCode, sectionId, result } of results) {
-    const sections = Object.hasOwn(data, sectionCode) ? data[sectionCode] : undefined;
-    const section = sections?.find(({ id }) => sameText(id, sectionId));
-    if (!section) continue;
-    const { status, barcode = null, note_zp = null } = result;
-    section.value ??= {};
-    for (const [name, value] of Object.entries({ status, barcode, note_zp })) {
-      section.value[name] = { ...section.value[name], value: value as string };
-    }
-  }
-}
-
 /** The close or cancel that is on its way while a save of the same record arrives. */
 export const changeUnderWay = (id: string): RunningChange | undefined => running.get(id);
 
 export const endChange = (id: string): boolean => running.delete(id);
 
+/** Saves that wait for the change must not take it for done. */
+export function failChange(id: string): void {
+  delete running.get(id)?.state;
+}
+
+/** Whether the plugins have answered a close of the record that is not stored yet. */
+export const hasUnstoredAnswers = (id: string): boolean => answered.has(id);
+
 /**
- * A save that was sent while the plugins were still being asked knows nothing of their answer: it takes over what
- * they answered and the state that the record came to. Else the barcodes would be lost and the prescriptions sent
- * again. Only a cancel, and a forced close after a refusal, are decisions of their own.
+ * A save that was sent while the plugins were still being asked knows nothing of their answer: it takes over the
+ * state that the record came to. Only a cancel, and a forced close after a refusal, are decisions of their own.
  */
-export function takeOver<D extends Partial<Hr>>(data: D, { state, results }: RunningChange): D {
-  if (data.data) writeResults(data.data, results);
+export function takeOver<D extends Partial<Hr>>(data: D, { state }: RunningChange): D {
   if (state === undefined || data.state === undefined || data.state === hrStates.canceled) return data;
   const isForced = data.state === hrStates.closed && data["force"] && state === hrStates.open;
   return isForced ? data : { ...data, state };
@@ -154,6 +159,7 @@ export function takeOver<D extends Partial<Hr>>(data: D, { state, results }: Run
 export function announceState({ app, options, state, instance }: HookContext<Hr>): void {
   const told = state["dataForAfterSave"] as SessionCloseResult | undefined;
   if (!told || !instance) return;
+  answered.delete(instance.id);
   const { identity, sparkId } = options;
   const dataForAfterSave = { ...told, session: instance };
   if (told._msg === "DATA_SESSION_CLOSE" && !told.error) {
@@ -178,8 +184,7 @@ function doSessionClosed(
   const payload = { dataForAfterSave, wasSilent, emitterIdentity, emitterSparkId };
   app.get("hxToUI")("SAGA_SESSION_CLOSED", payload, emitter, deliverTo.toAll);
 
-  const sections = registered.flatMap((code) => session.data?.[code] ?? []);
-  if (session.state === hrStates.closed && sections.some(({ value }) => !value?.barcode?.value)) {
+  if (session.state === hrStates.closed && lacksBarcode(session.data)) {
     app.get("hxToUI")("SAGA_SESSION_R_WARNING", {}, emitter, deliverTo.onlyForEmitter);
   }
 }

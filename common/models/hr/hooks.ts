@@ -3,12 +3,14 @@ import { toDate } from "../../../shared/time-helper.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { announceState } from "./close.ts";
 import { rebuildInfo } from "./info.ts";
+import { keepAnswers } from "./prescriptions.ts";
 
 type Context = HookContext<Hr>;
 
 export function beforeSave(ctx: Context): void {
   const record: Partial<Hr> = ctx.instance ?? ctx.data ?? {};
   dropMarks(record);
+  keepAnswers(record.data, ctx.currentInstance?.data);
   if ("time" in record) {
     record.time = isoTime(record.time);
     if (!record.time) throw invalid(ctx.model.name, { time: "presence" });

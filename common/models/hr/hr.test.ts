@@ -9,7 +9,7 @@ import { startWindows, type WorkingWindow } from "../../../test/windows.ts";
 import { deleteLog } from "../delete-log/model.ts";
 import { hrReporting } from "../hr-reporting/model.ts";
 import { patient } from "../patient/model.ts";
-import { hr } from "./model.ts";
+import { hr as definition } from "./model.ts";
 
 const doctor = "A11111020@P22222333444";
 const colleague = "B55555008@P22222333444";
@@ -25,7 +25,7 @@ const rebuilds = vi.fn();
 
 beforeAll(async () => {
   rest = await startRestApp({
-    models: [patient, hr, hrReporting, deleteLog],
+    models: [patient, definition, hrReporting, deleteLog],
     withAccounts: true,
     settings: {
       pzsConfig,
@@ -170,6 +170,50 @@ describe("closing a record", () => {
     await put(own, hr, { state: 1 });
     expect((await own.next("SAGA_SESSION_CLOSED")).payload.dataForAfterSave.error).toBe(true);
     expect((await stored(hr)).state).toBe(0);
+  });
+
+  describe("whose answers the storage refuses", () => {
+    const failTimes = (times: number) => {
+      const save = vi.spyOn(definition.hooks!, "beforeSave");
+      for (let i = 0; i < times; i++) save.mockRejectedValueOnce(new Error("disk full"));
+    };
+    afterEach(() => vi.restoreAllMocks());
+
+    it("is tried again without a word to the insurer", async () => {
+      const hr = await openRecord();
+      failTimes(2);
+      expect((await put(own, hr, { state: 1 })).status).toBe(200);
+      expect(field(await stored(hr), "barcode")).toEqual(["Bs1", "Bs2"]);
+      expect(await told()).toEqual(["DATA_SESSION_CLOSE", "DATA_SESSION_CLOSE_SUCCESS"]);
+    });
+
+    it("sends only what was rewritten when the doctor closes again", async () => {
+      const [same, changed] = [await openRecord(), await openRecord()];
+      for (const hr of [same, changed]) {
+        failTimes(4);
+        expect((await put(own, hr, { state: 1 })).status).toBe(500);
+        expect((await stored(hr)).state).toBe(0);
+      }
+      expect(closes()).toHaveLength(2);
+
+      await put(own, same, { state: 1 });
+      expect(closes()).toHaveLength(2);
+      expect(field(await stored(same), "barcode")).toEqual(["Bs1", "Bs2"]);
+
+      changed.data!.r[1].value.id.value = "[99999] Aspirin";
+      await put(own, changed, { state: 1 });
+      expect(closes()).toHaveLength(3);
+      expect(field(closes()[2]!.session, "barcode")).toEqual(["Bs1", undefined]);
+    });
+  });
+
+  it("keeps barcodes when a window saves the prescriptions as it knew them before", async () => {
+    const hr = await openRecord();
+    await put(own, hr, { state: 1 });
+    const [first, second] = hr.data!.r;
+    const data = { ...hr.data, r: [first!, { ...second!, value: r("Aspirin").fields }] };
+    await put(other, hr, { state: 1, data: data as unknown as Hr["data"] });
+    expect(field(await stored(hr), "barcode")).toEqual(["Bs1", undefined]);
   });
 
   it("keeps a log while closing is being examined", async () => {
@@ -335,13 +379,14 @@ describe("alterations", () => {
   it("append sections behind the others, results below their own header", async () => {
     const old = { id: 12, order: 7, props: { type: "vd" }, value: {} } as SectionEntry;
     const hr = await openRecord({ data: { vd: [old] } as Hr["data"] });
-    const data = { "b-lv": [lab(0, 0)], lv: [lab(2, 2, 0), lab(1, 1, 0)], _: { test: 1 } };
+    const { id: _id, ...unnumbered } = lab(0, 3);
+    const data = { "b-lv": [lab(0, 0)], lv: [lab(2, 2, 0), lab(1, 1, 0), unnumbered], _: { test: 1 } };
     await alter(hr.id, "sectionsAppend", { data });
     const saved = (await stored(hr)).data;
     expect(saved).toEqual({
       vd: [old],
       "b-lv": [lab(13, 8)],
-      lv: [lab(15, 10, 13), lab(14, 9, 13)],
+      lv: [lab(15, 10, 13), lab(14, 9, 13), lab(16, 11)],
     });
     expect((await other.next("PATIENT_HR_ALTERED")).payload).toMatchObject({
       patientId: "p1",

@@ -1,5 +1,8 @@
 import type { ServerApp } from "../../../lib/application.ts";
+import { rangeEnd, rangeStart } from "../../../lib/day-range.ts";
+import { pQueryView } from "../../../lib/model-helper.ts";
 import { OneAfterAnother } from "../../../lib/one-after-another.ts";
+import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import type { CallOptions, Instance } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
 import { hrStates } from "../../../shared/cs.ts";
@@ -62,13 +65,14 @@ async function findOwner(app: ServerApp, patientCode: string, fallbackToRc: bool
   }
 }
 
-const localDay = (time: string | undefined): string => toDate(time).toDateString();
-
 /** Nobody looks for new results in a cancelled record. */
-async function findSameDay(app: ServerApp, record: Hr): Promise<Instance<Hr> | undefined> {
-  const records = await app.models.hr.find({ where: { patientId: record.patientId } });
-  return records.find(
-    ({ type, time, state }) =>
-      type === record.type && localDay(time) === localDay(record.time) && state !== hrStates.canceled,
-  );
+async function findSameDay({ models }: ServerApp, record: Hr): Promise<Instance<Hr> | undefined> {
+  const day = formatDateTime(toDate(record.time), "YYYY-MM-DD");
+  const { rows } = await pQueryView(models.hr, "byDate", {
+    startkey: rangeStart(day),
+    endkey: rangeEnd(day),
+  });
+  const ids = rows.flatMap(({ id, value }) => (value === record.patientId ? id : []));
+  const records = ids.length > 0 ? await models.hr.find({ where: { id: ids } }) : [];
+  return records.find(({ type, state }) => type === record.type && state !== hrStates.canceled);
 }

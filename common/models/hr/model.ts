@@ -1,4 +1,5 @@
 import type { Readable } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
 import { streamModels } from "../../../lib/model-helper.ts";
 import { OneAfterAnother, writesInTurn } from "../../../lib/one-after-another.ts";
 import {
@@ -12,7 +13,7 @@ import { runProcedure } from "../../../lib/tests/run.ts";
 import type { TestReport } from "../../../lib/tests/types.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { type AlterTask, alterRecord, alterRecords } from "./alter.ts";
-import { changeUnderWay, endChange, onChanged, takeOver } from "./close.ts";
+import { changeUnderWay, endChange, failChange, hasUnstoredAnswers, onChanged, takeOver } from "./close.ts";
 import { applyCmd, type HrCommand } from "./commands.ts";
 import { afterDelete, afterSave, beforeSave, isoTime } from "./hooks.ts";
 import * as methods from "./methods.ts";
@@ -85,6 +86,21 @@ export const hr = defineModel<Hr, HrOperations>({
   },
 });
 
+const TRIES = 4;
+const PAUSE = 500;
+
+/** The insurers have registered the prescriptions: a database that is just starting again must not lose that. */
+async function insist<R>(id: string, write: () => Promise<R>): Promise<R> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await write();
+    } catch (error) {
+      if (tries === TRIES || !hasUnstoredAnswers(id)) throw error;
+      await wait(PAUSE);
+    }
+  }
+}
+
 /** Saves wait for a close or cancel that is under way, and then take over what it came to. */
 function writesOfRecords(model: Model<Hr>, turns: OneAfterAnother) {
   const writes = writesInTurn(model, turns);
@@ -92,7 +108,10 @@ function writesOfRecords(model: Model<Hr>, turns: OneAfterAnother) {
     const change = changeUnderWay(id);
     return turns.run(id, async () => {
       try {
-        return await write(change ? takeOver(data, change) : data);
+        return await insist(id, () => write(change ? takeOver(data, change) : data));
+      } catch (error) {
+        failChange(id);
+        throw error;
       } finally {
         endChange(id);
       }

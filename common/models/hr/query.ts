@@ -1,6 +1,5 @@
 import type { ServerApp } from "../../../lib/application.ts";
 import { rangeEnd, rangeStart } from "../../../lib/day-range.ts";
-import { queryView } from "../../../lib/db/client.ts";
 import { createLogger } from "../../../lib/logger.ts";
 import { pAllDocs, pQueryView } from "../../../lib/model-helper.ts";
 import type { Instance, Model } from "../../../lib/rest/index.ts";
@@ -64,7 +63,7 @@ const source = (app: ServerApp, id: string): Source =>
 export async function queryHrs(hr: Model<Hr>, query: HrQuery): Promise<QueriedHr[]> {
   const { app } = hr;
   const { enrich = true } = query;
-  const { rows } = await queryView(hr.definition.database ?? "", hr.name, "byDate", {
+  const { rows } = await pQueryView(hr, "byDate", {
     startkey: rangeStart(query.examinedFrom),
     endkey: rangeEnd(query.examinedUntil),
     include_docs: true,
