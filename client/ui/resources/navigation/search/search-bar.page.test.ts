@@ -55,7 +55,7 @@ const hasFocus = () =>
 const names = () => page.locator(".result-name b").allTextContents();
 const focused = () => page.locator(".qz-focused .result-name b").textContent();
 const isClosed = () => page.locator(".search-results").waitFor({ state: "detached" });
-const menu = () => page.locator(".actions-dropdown li:not(.hidden) .label").allTextContents();
+const menu = () => page.locator(".actions-dropdown li:not(.hidden) .label:visible").allTextContents();
 const dispatch = (creator: string, payload?: unknown) =>
   page.evaluate(
     ([name, data]) => {
@@ -282,25 +282,27 @@ describe("templates", () => {
   it("come from the server and go there", async () => {
     const url = `${server.dbUrl}/amb-templates`;
     const headers = { "content-type": "application/json" };
-    const body = JSON.stringify({ title: "Chrípka u detí", shortcut: "ch", tags: ["prehľad"] });
+    const body = JSON.stringify({ title: "Skúška chrípky", shortcut: "ch", tags: ["skúšobný"] });
     expect((await fetch(`${url}/t1`, { method: "PUT", headers, body })).status).toBe(201);
     await page.evaluate(async (port) => {
       const { ui } = globalThis as unknown as { ui: Ui };
       ui["templatesServer"].port = port;
       await ui["initTemplates"]();
-      await ui["default"].put({ title: "Angína", description: "s výterom" });
+      await ui["default"].put({ title: "Skúška angíny", description: "s výterom" });
     }, dbPort());
     await expect
-      .poll(async () => (await (await fetch(`${url}/_all_docs?include_docs=true`)).text()).includes("Angína"))
+      .poll(async () =>
+        (await (await fetch(`${url}/_all_docs?include_docs=true`)).text()).includes("Skúška angíny"),
+      )
       .toBe(true);
   });
 
   it("are found, and several of them selected", async () => {
-    await type("@vzor stitky=prehľad ");
-    await eventually(names).toEqual(["Chrípka u detí"]);
+    await type("@vzor stitky=skúšobný ");
+    await eventually(names).toEqual(["Skúška chrípky"]);
     await press("Control+a");
-    await page.keyboard.type("@vzor ");
-    await eventually(names).toEqual(["Angína", "Chrípka u detí"]);
+    await page.keyboard.type("@vzor skuska ");
+    await eventually(names).toEqual(["Skúška angíny", "Skúška chrípky"]);
     await press("Alt+Space", "ArrowDown", "Alt+Space", "Alt+Shift+a");
     await eventually(menu).toEqual(["exportovať", "zmazať", "zrušiť výber"]);
     await press("Escape");
