@@ -119,7 +119,8 @@ type Query = (
   callback?: unknown,
 ) => Promise<unknown>;
 
-const stock: { query: Query; viewCleanup: unknown } = createAbstractMapReduce(
+/** Views as the library answers them by itself. */
+export const stock: { query: Query; viewCleanup: unknown } = createAbstractMapReduce(
   "mrviews",
   mapper,
   reducer,

@@ -11,9 +11,9 @@ import { openStorage } from "../../lib/db/server.ts";
 import type { ModelSource } from "../../lib/db/types.ts";
 import { quickViewBuilder } from "../../lib/db/view-builder.ts";
 import { startServer } from "../../test/server.ts";
-import type { Results, Work } from "./bare-storage.ts";
+import type { Kind, Results, Work } from "./bare-storage.ts";
 import { busyDay, practice } from "./practice.ts";
-import { median, seconds, slices } from "./tools.ts";
+import { median, seconds, slices, untilQuiet } from "./tools.ts";
 
 /** Twenty years: 3,000 patients with 200,000 records. */
 const RECORDS_PER_PATIENT = 200_000 / 3000;
@@ -21,15 +21,15 @@ const SAMPLES = 200;
 const BULK = 2000;
 
 export interface Comparison {
+  /** Over HTTP, as a window works. */
   "data server": number;
-  "bare storage": number;
-  ratio: number;
+  /** The open storage with all that `lib/db` does for it. */
+  storage: number;
+  /** The database library as it comes, over LevelDB. */
+  library: number;
 }
 
-/**
- * Twenty years of a practice: the data server over HTTP, beside the storage alone doing the same in a process of its
- * own. Single works are medians in milliseconds.
- */
+/** Twenty years of a practice: the data server beside its bare storage. Single works are medians. */
 export async function benchDatabases(
   records = 200_000,
   adapter = "leveldb",
@@ -41,20 +41,27 @@ export async function benchDatabases(
     installDemo(root, { password: "heslo" });
     const { work, building } = await prepare(folder, records, adapter);
     const server = await measureServer(root, work);
-    const bare = await measureBare(work);
-    const compare = (ours: number, storage: number): Comparison => ({
-      "data server": Number(ours.toFixed(2)),
-      "bare storage": Number(storage.toFixed(2)),
-      ratio: Number((ours / storage).toFixed(2)),
+    const storage = await measureBare<Results>("storage", work);
+    const library = adapter === "leveldb" ? await measureBare<Results>("library", work) : undefined;
+    const slowly = await measureBare<number>("building", work);
+    const rounded = (figure: number | undefined) => Number((figure ?? Number.NaN).toFixed(2));
+    const row = (key: keyof Results): Comparison => ({
+      "data server": rounded(server[key]),
+      storage: rounded(storage[key]),
+      library: rounded(library?.[key]),
     });
     return {
-      "patient with all records (ms)": compare(server.patient, bare.patient),
-      "records of one day (ms)": compare(server.day, bare.day),
-      "one record by id (ms)": compare(server.record, bare.record),
-      "one save (ms)": compare(server.save, bare.save),
-      [`${BULK} documents in one write, port 5984 (ms)`]: compare(server.bulk, bare.bulk),
-      [`building ${work.views.length} views (s)`]: compare(building, bare.building),
-      "memory (MB)": compare(server.memory, bare.memory),
+      "patient with all records (ms)": row("patient"),
+      "records of one day (ms)": row("day"),
+      "one record by id (ms)": row("record"),
+      "one save (ms)": row("save"),
+      [`${BULK} documents in one write (ms)`]: row("bulk"),
+      [`building ${work.views.length} views (s)`]: {
+        "data server": rounded(building),
+        storage: rounded(building),
+        library: rounded(slowly),
+      },
+      "memory (MB)": row("memory"),
     };
   } finally {
     rmSync(home, { recursive: true, force: true });
@@ -97,6 +104,7 @@ async function measureServer(root: string, work: Work): Promise<Results> {
   const server = await startServer({ root, settings: { pouchdb: { adapter: work.adapter } } });
   try {
     const { id: authorization } = await server.login("doktor");
+    await untilQuiet(server.process.pid);
     const call = async (method: string, path: string, body?: object) => {
       const answer = await fetch(`${server.url}/api/${path}`, {
         method,
@@ -124,9 +132,9 @@ async function measureServer(root: string, work: Work): Promise<Results> {
   }
 }
 
-async function measureBare(work: Work): Promise<Results & { building: number }> {
+async function measureBare<T>(kind: Kind, work: Work): Promise<T> {
   const child = fork(join(import.meta.dirname, "bare-storage.ts"));
-  child.send(work);
+  child.send({ kind, work });
   const [results] = await once(child, "message");
   return results;
 }
