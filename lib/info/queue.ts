@@ -2,6 +2,7 @@ import PQueue from "p-queue";
 import type { ServerApp } from "../application.ts";
 import { createLogger } from "../logger.ts";
 import { configuredDoctors } from "./doctors.ts";
+import { RebuildNotes } from "./notes.ts";
 import { rebuildInfo } from "./rebuild.ts";
 
 /** A doctor's saves follow each other within a second; one rebuild serves them all. */
@@ -9,6 +10,7 @@ const QUIET = 800;
 const AT_ONCE = 3;
 
 interface Waiting {
+  note: Promise<string>;
   /** Runs until nothing more has come for a while; then the job is queued. */
   quiet: NodeJS.Timeout | undefined;
   start(): void;
@@ -16,41 +18,54 @@ interface Waiting {
 
 const log = createLogger("patient-info");
 
-/** Rebuilds patient information in the background, once for a burst of changes. */
+/** Rebuilds patient information in the background, once for a burst of changes, and after the next start at the latest. */
 export class RebuildQueue {
   readonly #app: ServerApp;
   readonly #jobs = new PQueue({ concurrency: AT_ONCE });
   /** From the first request to the moment at which its rebuild begins to read. */
   readonly #waiting = new Map<string, Waiting>();
   readonly #watchers = new Set<Set<string>>();
+  readonly #notes: RebuildNotes;
 
   constructor(app: ServerApp) {
     this.#app = app;
+    this.#notes = new RebuildNotes(() => app.olvaPath("queuedb", "patient-info"));
+    app.once("started", () => void this.#resume());
   }
 
-  /** Without an identity, the information of all doctors is built. */
-  request(patientId: string, identity: string | null): void {
+  async #resume(): Promise<void> {
+    for await (const { name, request } of this.#notes.left()) {
+      if (request) await this.request(request.patientId, request.identity);
+      await this.#notes.remove(name);
+    }
+  }
+
+  /** Without an identity, the information of all doctors is built. Ends when a stop of the process no longer matters. */
+  async request(patientId: string, identity: string | null): Promise<void> {
     if (!patientId) return;
     for (const changed of this.#watchers) changed.add(patientId);
     const key = `${patientId}/${identity ?? "*"}`;
     const waiting = this.#waiting.get(key);
     if (waiting) {
       waiting.quiet?.refresh();
+      await waiting.note;
       return;
     }
+    const note = this.#notes.write({ patientId, identity });
     const start = () => {
       clearTimeout(request.quiet);
       request.quiet = undefined;
       void this.#jobs.add(async () => {
         this.#waiting.delete(key);
-        await this.#rebuild(patientId, identity);
+        if (await this.#rebuild(patientId, identity)) await this.#notes.remove(await note);
       });
     };
-    const request: Waiting = { start, quiet: setTimeout(start, QUIET) };
+    const request: Waiting = { note, start, quiet: setTimeout(start, QUIET) };
     this.#waiting.set(key, request);
+    await note;
   }
 
-  /** Does at once what is waiting; nobody asks again after the end of the process. */
+  /** Does at once what is waiting. */
   async finish(): Promise<void> {
     for (const { quiet, start } of this.#waiting.values()) if (quiet) start();
     await this.#jobs.onIdle();
@@ -67,18 +82,21 @@ export class RebuildQueue {
       return await job();
     } finally {
       this.#watchers.delete(changed);
-      for (const patientId of changed) this.request(patientId, null);
+      for (const patientId of changed) void this.request(patientId, null);
     }
   }
 
-  async #rebuild(patientId: string, identity: string | null): Promise<void> {
+  /** False when it has to be tried once more. */
+  async #rebuild(patientId: string, identity: string | null): Promise<boolean> {
     try {
       const patient = await this.#app.models.patient.findById(patientId);
-      if (!patient?.code) return;
+      if (!patient?.code) return true;
       const identities = identity ? [identity] : configuredDoctors(this.#app).map((one) => one.identity);
       await rebuildInfo(this.#app, patient, identities, () => true);
+      return true;
     } catch (error) {
       log.error({ err: error }, "information on patient %s was not rebuilt", patientId);
+      return false;
     }
   }
 }

@@ -29,7 +29,7 @@ import * as methods from "./methods.ts";
 export interface PatientInfoOperations {
   /** Queues a rebuild for one doctor identity, or for all of them; a burst of calls makes one. */
   debouncedRebuildInfo(patientId: string, identity: string | null | undefined): void;
-  /** Ends when all queued rebuilds are done, before the server stops. */
+  /** Does at once what is queued, and ends when it is done. */
   finishRebuilds(): Promise<void>;
   /** What the identity knows of the patient; built at once when there is nothing yet. Empty for an unknown patient. */
   getMergedInfo(identity: string | undefined, patientCode: string): Promise<PatientInfo>;
@@ -116,7 +116,7 @@ function operations(model: Model<PatientInfoDoc>): PatientInfoOperations {
 
   return {
     ...writesInTurn(model, turns),
-    debouncedRebuildInfo: (patientId, identity) => queue.request(patientId, identity ?? null),
+    debouncedRebuildInfo: (patientId, identity) => void queue.request(patientId, identity ?? null),
     finishRebuilds: () => queue.finish(),
     getMergedInfo,
     buildByPatientCode: (patientCode, identity, createForAll = false) =>
@@ -156,7 +156,11 @@ function operations(model: Model<PatientInfoDoc>): PatientInfoOperations {
       });
     },
     collectInfoByCodes: (codes, identities) => collectInfoByCodes(model, codes, identities),
-    collectInfosForAll: (identity, progress) => collectInfosForAll(model, identity, progress),
+    // Claims begin with it: they must know what was saved a moment ago.
+    collectInfosForAll: async (identity, progress) => {
+      await queue.finish();
+      return collectInfosForAll(model, identity, progress);
+    },
     buildAllOverwrite: (speakToUi, req) => queue.during(() => buildAllOverwrite(app, speakToUi, req)),
 
     batchAddPatientInfo: (chunk, stored) => batchAddPatientInfo(app, chunk, stored),

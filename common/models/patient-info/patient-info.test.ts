@@ -1,3 +1,5 @@
+import { copyFile, readdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { actualizeInfo } from "../../../lib/info/actualize.ts";
@@ -87,6 +89,27 @@ describe("background rebuild", () => {
     await own.next("PATIENT_INFO_CHANGED");
     expect((await own.next("PATIENT_INFO_CHANGED")).payload.data.lastHr).toBe(later);
     reads.mockRestore();
+  });
+
+  it("is made after the next start when the process ended before", async () => {
+    const { patientInfo } = rest.models;
+    const folder = rest.app.olvaPath("queuedb", "patient-info");
+    await patientInfo.finishRebuilds();
+    patientInfo.debouncedRebuildInfo(patientId, null);
+    const [note] = await vi.waitFor(async () => {
+      const names = await readdir(folder);
+      expect(names).toHaveLength(1);
+      return names;
+    });
+    await copyFile(join(folder, note!), join(folder, "former.json"));
+    await writeFile(join(folder, "cut-off.json"), "");
+    await patientInfo.finishRebuilds();
+    expect((await readdir(folder)).sort()).toEqual(["cut-off.json", "former.json"]);
+
+    await store(record({}, dated("kp", "2026-01-05")));
+    rest.app.emit("started");
+    await vi.waitFor(async () => expect((await infos())[doctor]?.kapitovany).toBe(true), 5000);
+    await vi.waitFor(async () => expect(await readdir(folder)).toEqual([]));
   });
 
   it("tells every doctor when a capitation changes", async () => {
