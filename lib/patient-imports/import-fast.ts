@@ -55,6 +55,8 @@ async function importFile(app: ServerApp, fileName: string): Promise<string> {
     await app.models.appointment.create(appointmentOf(appointment, id), initial);
   }
   await storeInfos(app, code, records, related.info);
+  // Without any information it is built at the first look; this would pass for complete.
+  if (related.info) app.models.patientInfo.debouncedRebuildInfo(id, null);
   return id;
 }
 

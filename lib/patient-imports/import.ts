@@ -34,7 +34,8 @@ export async function importPatient(
   checkRelated(app, related);
 
   const data = { ...(stripDocument(patient) as PatientJson & { lastName: string }), code };
-  const { id } = existing ?? (await app.models.patient.create(data, options));
+  const { _id } = patient;
+  const { id } = existing ?? (await app.models.patient.create({ ...data, ...(_id && { id: _id }) }, options));
   if (existing && handlePatient === 2) await app.models.patient.updateAttributes(id, data, options);
   if (existing && handleHr === 0) await app.models.patient.removeAllHrs(id);
   if (existing && handleAppo === 0) await app.models.appointment.destroyAll({ patientId: id });

@@ -5,7 +5,7 @@ import { utils, write } from "@e965/xlsx";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { buildCast } from "../../demo/cast.ts";
 import type { Hr, Patient } from "../../shared/types/record.ts";
-import { hr, r, vd } from "../../test/builders.ts";
+import { content, hr, r, section, vd } from "../../test/builders.ts";
 import { type ClinicalApp, colleague, doctor, startClinicalApp } from "../../test/clinical-app.ts";
 import { type Cell, readHeader, readRow } from "./columns.ts";
 import { readSheet } from "./sheet.ts";
@@ -118,7 +118,8 @@ describe("one patient as a document", () => {
     };
     const hrs = { data: [record(first), record(second, { ownerId: colleague })] };
     const document = { ...person, code: "INFO1", __: { hrs, appointments, info: { line: "x" } } };
-    const { body: id } = await send(document);
+    const { body: id } = await send({ ...document, _id: "own-id" });
+    expect(id).toBe("own-id");
     await send(document, { handleAppo: 0 });
     expect(await rest.models.appointment.find()).toMatchObject([
       { ref: { source: "calendar", patientId: id } },
@@ -146,7 +147,10 @@ describe("files", () => {
   );
 
   it("of an initial import are all tried, and the failed ones named", async () => {
-    file("good.json", JSON.stringify({ ...withRecords(record(first), record(second)), lastName: "" }));
+    const kp = section("kp", { date: ["1.1.2026", { propValue: first }] });
+    const document = withRecords(record(first, { data: content(kp) }), record(second));
+    const info = { line: "x" };
+    file("good.json", JSON.stringify({ ...document, lastName: "", __: { ...document.__, info } }));
     file("broken.json", "{");
     const { status, body } = await rest.post("/patients/import-fast", { fn: ["broken.json", "good.json"] });
     expect(status).toBe(422);
@@ -158,6 +162,8 @@ describe("files", () => {
     expect(await rest.models.hr.find({ where: { patientId: patient!.id } })).toHaveLength(2);
     expect(rest.told).toEqual([]);
     expect(runMaintenance).toHaveBeenCalledWith("rebuild-index-patient", { docIds: [patient!.id] });
+    const infos = await rest.models.patientInfo.collectInfosForAll();
+    expect(infos.get(person.code)?.[doctor]).toMatchObject({ line: "x", kapitovany: true });
   });
 
   const header = "Priezvisko;Meno;RČ;Kód;Pohlavie;Dát.nar.;Telefón;Teraz Telefón;idOlva;Akcia:nic;Iné";

@@ -114,7 +114,7 @@ async function fromSection(
   const cal = section.getPropertyValueFromField("cal");
   if (cal) draft.cal = asText(cal);
   for (const name of ["display", "style"] as const) {
-    const value = section.getValueFromField(name);
+    const value = asText(section.getValueFromField(name));
     if (value) draft[name] = asNumber(value);
   }
   return draft;

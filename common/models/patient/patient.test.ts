@@ -264,6 +264,7 @@ describe("queries", () => {
       __: { hrs: [{ patientId: id }, { patientId: id }] },
     });
     expect(found("Cibuľa")._kap).toBeNull();
+    expect(found("Dlhý")._kap).toBe("");
 
     const query = new URLSearchParams({ codes: JSON.stringify([code]), keys: '["lastHr","kapitovany"]' });
     expect((await rest.get(`/patients/inspect?${query}`)).body).toEqual({

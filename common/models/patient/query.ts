@@ -53,7 +53,8 @@ export async function queryPatient(
     const isCapitated = Object.values(all).some(({ kapitovany }) => kapitovany);
     if (query.kapit !== undefined && isCapitated !== (query.kapit !== 0)) return [];
     const own = (identity && all[identity]) || {};
-    const since = own.kapLog?.at(-1)?.d;
+    // The log holds the entries of all doctors.
+    const since = own.kapitovany && own.kapLog?.findLast(({ ownerId }) => ownerId === identity)?.d;
     return [
       {
         ...patient,
