@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { base64Encode, PASTE_PREFIX } from "../../../../lib/qzeditors/clipboard-text.ts";
+import { formatDateTime } from "../../../../lib/qzeditors/date-time.ts";
 import type { DekurzJSON, SectionEntry } from "../../../../shared/types/record.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
 
@@ -190,6 +191,16 @@ describe("the page answers the editor", () => {
     await window.type("pn.").pause(300);
     expect((await window.lines())[0]).toContain("Pekáreň & syn");
   });
+});
+
+it("dates what is written with the new day when the page was open overnight", async () => {
+  const other = await practice.openWindow();
+  await other.open(nextPatient());
+  const tomorrow = new Date(Date.now() + 24 * 60 * 60 * 1000);
+  await other.page.clock.setFixedTime(tomorrow);
+  await other.open(nextPatient());
+  await other.type("oc.").pause(300);
+  expect(await other.lines()).toEqual([`oc: ${formatDateTime(tomorrow, "DD.MM.YYYY")}`]);
 });
 
 it("shows a damaged record in the history, and leaves it as it is", async () => {
