@@ -3,7 +3,13 @@ import { expect, it } from "vitest";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { rootReducer } from "../reducers/index.ts";
-import { appendObj, appendXPN, appendXR, updateRecommendation } from "./append-sections.ts";
+import {
+  appendObj,
+  appendPreukazTrvaniaPn,
+  appendXPN,
+  appendXR,
+  updateRecommendation,
+} from "./append-sections.ts";
 
 const text = {
   z: [{ id: 4, order: 2, props: { type: "z" }, value: { z: { value: "x" } } }],
@@ -21,6 +27,13 @@ it("puts new sections behind what the record holds, each with its own values", (
     { id: 7, order: 5, value: { barcode: { value: "111" } } },
     { id: 8, order: 6, value: { barcode: { value: "222", props: { propOpakovany: "true" } } } },
   ]);
+});
+
+it("certifies a sick leave without stating a change of its diagnosis", () => {
+  const content = appendPreukazTrvaniaPn(text, ["A1"], "71.TDPN");
+  const [certificate] = content["t-preukaz-trvania-dpn"]!;
+  expect(Object.keys(certificate!.value)).toEqual(["id", "praceneschopny_do", "zmena_diagnozy"]);
+  expect(content["vv"]).toMatchObject([{ order: 4, value: { id: { value: "71.TDPN" } } }]);
 });
 
 it("makes a section of an appointment, which finds it again", () => {

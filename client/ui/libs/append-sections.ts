@@ -1,5 +1,6 @@
 /** Adds sections to a record's content from outside the editor. The content itself is left as it is. */
-import { getNextIdAndOrder, sectionsToJSON } from "../../../lib/qzeditors/data/index.ts";
+import { dekurzToJSON, getNextIdAndOrder } from "../../../lib/qzeditors/data/index.ts";
+import { elementsIn, parseHtml } from "../../../lib/qzeditors/dom.ts";
 import {
   SectionObjednanie,
   SectionPraceNeschopnostEnd,
@@ -24,12 +25,16 @@ export function appendSectionsJson(content: DekurzJSON, entries: readonly Sectio
   return next;
 }
 
+/** Fields that the editor would not show are left out: a printed certificate would state their defaults. */
+function toEntries(section: Section): SectionEntry[] {
+  const root = parseHtml(section.toHtml());
+  for (const element of elementsIn(root, "section")) section.evaluateFields(element);
+  return dekurzToJSON(root.innerHTML)[section.code] ?? [];
+}
+
 /** Appends sections of the catalogue with the values that were set in them. */
 export const appendSections = (content: DekurzJSON, sections: readonly Section[]): DekurzJSON =>
-  appendSectionsJson(
-    content,
-    sections.flatMap((section) => sectionsToJSON([section])[section.code] ?? []),
-  );
+  appendSectionsJson(content, sections.flatMap(toEntries));
 
 type FieldInput = Parameters<ReturnType<Section["byName"]>["setValue"]>[0];
 function filled<S extends Section>(section: S, values: { [field: string]: FieldInput }): S {
