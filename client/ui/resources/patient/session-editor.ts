@@ -57,6 +57,10 @@ const state = () => Store.instance.getState();
 const dispatch = (action: { type: string }): void => {
   Store.instance.dispatch(action);
 };
+/** The whole record goes to the server with each of its sections that is left: no key has to wait for that. */
+const whenIdle = (work: () => void): void => {
+  requestIdleCallback(work, { timeout: 1000 });
+};
 const isAccounting = (type: string | undefined): boolean => type === hrTypes.accountingDocument;
 
 /** Where the doctor was when he left the text for the history or the patient's card. */
@@ -387,7 +391,8 @@ export class SessionEditor implements SessionView {
     this.signalPushModelToHX();
     this.updateAppointment(data, action);
     const section = { id: data.id, type: data.props.type };
-    dispatch(docChanged({ ...this.document(action), section }));
+    const change = { ...this.document(action), section };
+    whenIdle(() => dispatch(docChanged(change)));
     this.dispatchPatientSummary();
   }
 
@@ -395,7 +400,8 @@ export class SessionEditor implements SessionView {
     this.signalPushModelToHX();
     for (const { data } of list) this.updateAppointment(data, action);
     const sections = list.map(({ data }) => ({ id: data.id, type: data.props.type }));
-    dispatch(docChangedBulk({ ...this.document(action), sections }));
+    const change = { ...this.document(action), sections };
+    whenIdle(() => dispatch(docChangedBulk(change)));
     this.dispatchPatientSummary();
   }
 
