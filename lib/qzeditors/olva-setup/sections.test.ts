@@ -47,7 +47,7 @@ describe("fields are calculated", () => {
   it.each<[string, { [name: string]: FieldInput }[], string, string]>([
     ["zfp", [{ height: 180, weight: 75 }], "bmi", "23,15"],
     ["zfp", [{ height: 180, weight: 81 }, { weight: "" }], "bmi", "25"],
-    ["zfp", [{ height: 0, weight: 81 }], "bmi", ""],
+    ["zfp", [{ height: 180, weight: 81 }, { height: 0 }], "bmi", ""],
     ["h-score", [{ score: 4, x: 1.5 }], "risk", "6"],
     ["h-score", [{ score: 10, x: 1.1 }], "risk", "11"],
     ["h-score", [{ score: 4 }, { score: "" }], "risk", ""],

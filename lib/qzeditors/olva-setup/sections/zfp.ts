@@ -3,7 +3,7 @@ import type { SectionData } from "../../data/index.ts";
 import { type Field, FieldN, FieldR } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
 import { identityInfo } from "../app-data.ts";
-import { shownNumber } from "../rules.ts";
+import { hasText, shownNumber } from "../rules.ts";
 
 /** Children grow: their doctors measure anew. */
 const PEDIATRICS = "008";
@@ -16,10 +16,10 @@ function measuredBefore(field: Field) {
   return measurements?.map(({ data }) => data?.[field.name]).find(Boolean) as string | number | undefined;
 }
 
-function bodyMassIndex(data: SectionData): number | undefined {
+function bodyMassIndex(data: SectionData): number | "" | undefined {
+  if (!hasText("height")(data) || !hasText("weight")(data)) return undefined;
   const metres = shownNumber(data, "height") / 100;
-  const weight = shownNumber(data, "weight");
-  return metres && weight ? weight / metres ** 2 : undefined;
+  return metres ? shownNumber(data, "weight") / metres ** 2 : "";
 }
 
 export const zfp = () =>
