@@ -93,21 +93,22 @@ describe("what is typed", () => {
     expect(text((await openRecord(patient))?.data)).toBe("Text lekaXYra<br>");
   });
 
-  it("is on the server up to the last seconds when the browser dies", async () => {
+  it("is on the server up to the last seconds when the browser dies in the middle of a sentence", async () => {
     const patient = nextPatient();
     const other = await practice.openWindow();
     await other.open(patient);
-    const words = Array.from({ length: 90 }, (_, at) => `slovo${at}`);
+    const typed: number[] = [];
     const start = Date.now();
-    for (const word of words) await other.type(`${word} `).pause(100);
-    const lasted = Date.now() - start;
+    while (Date.now() - start < 17_000) {
+      await other.type(`slovo${typed.length} `).pause(100);
+      typed.push(Date.now());
+    }
     const session = await other.page.context().newCDPSession(other.page);
     void session.send("Page.crash").catch(() => {});
     const stored = text((await openRecord(patient))?.data) ?? "";
-    const lost = words.length - stored.split(/\s|&nbsp;/).filter((word) => word.startsWith("slovo")).length;
-    expect((lost / words.length) * lasted).toBeLessThan(15_000);
-    expect(lost).toBeLessThan(words.length);
-  });
+    const lastStored = typed.findLastIndex((_, at) => stored.includes(`slovo${at}`));
+    expect(typed.at(-1)! - (typed[lastStored] ?? start)).toBeLessThan(15_000);
+  }, 60_000);
 
   it("is not written again by being looked at", async () => {
     const patient = nextPatient();
@@ -201,6 +202,34 @@ it("dates what is written with the new day when the page was open overnight", as
   await other.open(nextPatient());
   await other.type("oc.").pause(300);
   expect(await other.lines()).toEqual([`oc: ${formatDateTime(tomorrow, "DD.MM.YYYY")}`]);
+});
+
+it("reads no record's text under the name of another", async () => {
+  const answers = await page.evaluate(
+    `import("/resources/components/editor-multi.ts").then(({ EditorMulti }) => {
+      const element = document.createElement("div");
+      element.innerHTML = '<div contenteditable="true"></div>';
+      document.body.append(element);
+      const editor = new EditorMulti();
+      editor.setValue('<section data-type="t" data-x-id="1"><div data-name="t">A</div></section>', "hr-1");
+      editor.attach(element);
+      const read = (id) => {
+        try {
+          return editor.getValue(id).includes(">A<");
+        } catch ({ message }) {
+          return message;
+        }
+      };
+      const results = [read("hr-1"), read("hr-2"), read()];
+      editor.setRefId("hr-2");
+      results.push(read("hr-1"), read("hr-2"));
+      editor.detach();
+      element.remove();
+      return results;
+    })`,
+  );
+  const refusal = "err-editor-mismatch";
+  expect(answers).toEqual([true, refusal, refusal, refusal, true]);
 });
 
 it("shows a damaged record in the history, and leaves it as it is", async () => {
