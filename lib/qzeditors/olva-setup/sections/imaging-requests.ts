@@ -1,0 +1,56 @@
+import { Field, FieldBool, FieldDateTime, FieldHtml, FieldSearch } from "../../fields/index.ts";
+import { Section } from "../../sections/index.ts";
+
+const question = (examination: string) => `Ktorú otázku má ${examination} vyšetrenie zodpovedať`;
+
+const beginning = (examination: string) => [
+  new FieldDateTime("termin", "Termín objednania"),
+  new FieldSearch("dg", "Klinická diagnóza", "", ["diagnoza"], "@diagnoza ").expandHistory("vd"),
+  new FieldHtml("oblast", "Ktorá oblasť má byť vyšetrená:"),
+  new FieldHtml("epikriza", "Epikríza:"),
+  new FieldHtml("otazka", question(examination), question(examination)),
+];
+const allergies = () => new FieldHtml("alergia", "Alergická anamnéza");
+const risks = () => new FieldHtml("rizika", "Rizikové faktory pre vznik kontrastom indukovanej nefropatie:");
+
+export class SectionCtRequest extends Section {
+  constructor() {
+    super("z-ct-vysetrenie", "Žiadanka o vyšetrenie CT", "", [
+      ...beginning("CT"),
+      new FieldHtml(
+        "predchadzajuce_vysetrene",
+        "Výsledky predchádzajúcich vyšetrení",
+        "Výsledky zobrazovacích vyšetrení (CT, RTG, USG, UZ, AG, MMPG, PTC, ERXP, gamagrafia a i.",
+      ),
+      new Field("labak", "Laboratórne hodnoty:"),
+      new Field("labak_urea", "Urea v sére:"),
+      new Field("labak_kreatin", "Kreatinín v sére:"),
+      allergies(),
+      risks(),
+    ]);
+    this.collapsible();
+  }
+}
+
+export class SectionMrRequest extends Section {
+  constructor() {
+    super("z-mr-vysetrenie", "Žiadanka o vyšetrenie magnetickej rezonancie (MR)", "", [
+      ...beginning("MR"),
+      new FieldHtml("predchadzajuce_vysetrene", "Predchádzajúce vyšetrenia"),
+      new FieldHtml(
+        "predchadzajuce_vysledky",
+        "Výsledky vyšetrení",
+        "Výsledky predchádzajúcich rádiologických vyšetrení (CT, RTG, USG, UZ, AG, MMPG, PTC, ERXP, gamagrafia a i.",
+      ),
+      new Field("narkoza", "Požiadavka na narkózu"),
+      allergies(),
+      new FieldBool(
+        "kardiostimulator",
+        "Implentovaný kardiostimuláror",
+        "je absolútnou kontraindikáciou k vyšetreniu MR",
+      ),
+      risks(),
+    ]);
+    this.collapsible();
+  }
+}
