@@ -69,17 +69,19 @@ export function levelAdapter(Pouch: {
 function readTogether(db: Adapter): void {
   const allDocs = db._allDocs;
 
+  /** Null for a removed document, undefined for one that never was. */
   const read = (id: string) =>
-    new Promise<StoredDoc | undefined>((resolve, reject) => {
+    new Promise<StoredDoc | null | undefined>((resolve, reject) => {
       db._get(id, {}, (error, result) => {
+        const { status, reason } = (error ?? {}) as { status?: number; reason?: string };
         if (!error) resolve(result!.doc);
-        else if ((error as { status?: number }).status === 404) resolve(undefined);
+        else if (status === 404) resolve(reason === "deleted" ? null : undefined);
         else reject(error);
       });
     });
 
-  const readAll = async (ids: string[]): Promise<(StoredDoc | undefined)[]> => {
-    const docs: (StoredDoc | undefined)[] = [];
+  const readAll = async (ids: string[]): Promise<(StoredDoc | null | undefined)[]> => {
+    const docs: (StoredDoc | null | undefined)[] = [];
     for (let start = 0; start < ids.length; start += DOCS_AT_A_TIME) {
       docs.push(...(await Promise.all(ids.slice(start, start + DOCS_AT_A_TIME).map(read))));
     }
@@ -98,6 +100,7 @@ function readTogether(db: Adapter): void {
     const rows = await Promise.all(
       keys.map(async (key, index): Promise<Row> => {
         const doc = docs[index];
+        if (doc === undefined) return { key, error: "not_found" };
         if (!doc) return (await stock({ ...options, keys: [key] })).rows[0]!;
         const row: Row = { id: key, key, value: { rev: doc._rev! } };
         return options.include_docs ? { ...row, doc: withStubs(doc) } : row;
