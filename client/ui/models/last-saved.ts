@@ -23,6 +23,22 @@ export function notePosted(id: string, data: Hr["data"]): void {
 
 export const lastSavedContent = (id: string): DekurzJSON | undefined => contents.get(id);
 
+type Body = { readonly [member: string]: unknown };
+const patients = new Map<string, Body>();
+
+/** The server has the patient like this now, in the form in which he is sent. */
+export const notePatient = (id: string, body: Body): void => {
+  patients.set(id, body);
+};
+
+/** The members that were changed here; nothing when it is not known what the server has. */
+export function patientChanges(id: string, body: Body): Body | undefined {
+  const saved = patients.get(id);
+  return (
+    saved && Object.fromEntries(Object.entries(body).filter(([name, value]) => !isSame(saved[name], value)))
+  );
+}
+
 type Place = { code: string; section: SectionEntry };
 
 function placesOf(content: DekurzJSON): Map<string, Place> {
@@ -53,7 +69,10 @@ const mergeSection = (written: SectionEntry, saved: SectionEntry, server: Sectio
   value: mergeMembers(written.value, saved.value, server.value),
 });
 
-/** What is written here, with only that replaced in its sections which the server changed since it was saved. */
+/**
+ * What is written here, with only that replaced in its sections which the server changed since it was saved. Called the
+ * other way round, it lays what was written here over what the server has.
+ */
 export function mergeSections(written: DekurzJSON, saved: DekurzJSON, server: DekurzJSON): DekurzJSON {
   const [before, after] = [placesOf(saved), placesOf(server)];
   const merged = placesOf(written);

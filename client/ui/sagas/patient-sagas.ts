@@ -21,11 +21,9 @@ import {
 import {
   destroyModel,
   patientDataModel,
-  pushModelsToStore,
   sessionDataModel,
   sessionReportingDataModel,
 } from "../models/index.ts";
-import { lastSavedContent, mergeSections, noteSaved } from "../models/last-saved.ts";
 import { sagaNavigateTo } from "../reducers/app.ts";
 import type { AnyActionCreator } from "../reducers/create-action.ts";
 import {
@@ -92,7 +90,8 @@ import {
 } from "../reducers/redux-store-changes.ts";
 import { endCharacter, redSearchSaveUi, sagaSearchEmit } from "../reducers/search.ts";
 import { redStackDeletePatient } from "../reducers/stack.ts";
-import { apiToValues, hasErr } from "./apis/api-helpers.ts";
+import { takeOverAltered } from "./altered-record.ts";
+import { hasErr } from "./apis/api-helpers.ts";
 import recordIndex from "./apis/hrs.ts";
 import { destroyDoklady } from "./apis/hx-doklad.ts";
 import { destroyMonth } from "./apis/hx-month.ts";
@@ -386,23 +385,9 @@ function* workIdentityChanged() {
 
 // What the server sends
 
-/** Where something typed still waits to be saved, only the sections come over that the server changed. */
 export function* workPatientHrAltered({ patientId, hr }: { patientId: string; hr: Hr }) {
   if (patientId !== selCurrentPatientId(yield* state()) || !hr?.id) return;
-  const sessionId = hr.id;
-  const record = apiToValues(hr);
-  const isOpen = sessionDataModel.refKey === buildRefKey("session", patientId, sessionId);
-  if (isOpen) pushEditorsToModel();
-  const isTyped = isOpen && sessionDataModel.hasUnsavedEdits;
-  if (isTyped) pushModelsToStore();
-  const now = yield* state();
-  const written = selSession(now, patientId, sessionId)?.data ?? {};
-  const isChanged = isTyped || selReduxStoreChanges(now).has(buildRefKey("session", patientId, sessionId));
-  const data: Partial<Hr> = isChanged
-    ? { data: mergeSections(written, lastSavedContent(sessionId) ?? written, record.data ?? {}) }
-    : record;
-  noteSaved(sessionId, record.data);
-  yield* put(redSessionPartialUpdate({ patientId, sessionId, data, refreshCurrent: false }));
+  yield* call(takeOverAltered, patientId, hr as Hr & { id: string });
 }
 
 interface PatientInfoChanged {

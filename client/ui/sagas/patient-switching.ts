@@ -21,7 +21,7 @@ import {
   sessionDataModel,
   sessionReportingDataModel,
 } from "../models/index.ts";
-import { noteSaved } from "../models/last-saved.ts";
+import { notePatient, noteSaved } from "../models/last-saved.ts";
 import {
   type NavigateToPayload,
   redSetPageHistoryFocusSessionId,
@@ -42,6 +42,7 @@ import {
   redSwitchCurrentSession,
   redToggleSessionExpanded,
   redUpsertPatient,
+  type StorePatient,
   type SwitchPatient,
   type SwitchPatientDone,
   sagaCalculatePatientBilance,
@@ -59,7 +60,7 @@ import {
   selSeesSessionEditor,
 } from "../reducers/patient.ts";
 import { redStackAddPatient } from "../reducers/stack.ts";
-import { hasErr } from "./apis/api-helpers.ts";
+import { hasErr, valuesToApi } from "./apis/api-helpers.ts";
 import { type FetchedPatient, hxFetchPatient } from "./apis/hx-patient.ts";
 import { currentKey, postsOfPatient } from "./apis/hx-post.ts";
 import { workSagaNavigateTo } from "./app-sagas.ts";
@@ -130,6 +131,11 @@ function* warnOfOldRecord(record: Hr) {
   yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: true }));
 }
 
+/** What was typed and waits for its post stays in the store, in place of what was fetched. */
+function* noteFetched(id: string, patient: StorePatient) {
+  if (selPatient(yield* state(), id) === patient) notePatient(id, valuesToApi(patient));
+}
+
 /** Puts what the server sent into the store; his information comes with him. */
 function* takeOverPatient(
   id: string,
@@ -138,6 +144,7 @@ function* takeOverPatient(
 ) {
   for (const { id: recordId, data } of sessions) noteSaved(recordId, data);
   yield* put(redUpsertPatient({ id, data: patient, sessions, reportings, changeMode: changeMode ?? null }));
+  yield* call(noteFetched, id, patient);
   const info = patient["@my"];
   if (info && patient.code) {
     yield* put(redSetPatientInfo({ patientCode: patient.code, data: info as { [key: string]: unknown } }));
@@ -359,8 +366,10 @@ export function* workSagaReloadPatientIfExists({ patientId, onlyDemog = false }:
       yield* call(handleErrorFromSaga, buildRefKey("patient", patientId), fetched.err);
       return;
     }
-    if (onlyDemog) yield* put(redUpsertPatient({ id: patientId, data: fetched.patient, sessions: false }));
-    else yield* call(takeOverPatient, patientId, fetched);
+    if (onlyDemog) {
+      yield* put(redUpsertPatient({ id: patientId, data: fetched.patient, sessions: false }));
+      yield* call(noteFetched, patientId, fetched.patient);
+    } else yield* call(takeOverPatient, patientId, fetched);
     sessionDataModel.unfreeze();
 
     const mode = selCurrentPatientMode(yield* state());

@@ -23,7 +23,7 @@ import {
 } from "../reducers/redux-store-changes.ts";
 import { redStackAddPatient, selStack } from "../reducers/stack.ts";
 import { configureEndpoint } from "./apis/endpoint.ts";
-import { postToHx } from "./apis/hx-post.ts";
+import { isPosting, postToHx } from "./apis/hx-post.ts";
 import stackSagas from "./stack-sagas.ts";
 import storeChangesSaga, { workCleanPatientStore } from "./store-changes-saga.ts";
 
@@ -153,6 +153,19 @@ describe("what an edited form saves", () => {
     expect(server.requests.at(-1)?.body).toEqual({ code: "7602161234", birthDate: "1976-02-16" });
   });
 
+  it("leaves alone what another window changed in the patient", async () => {
+    const data = { id: "p1", code: "7602161234", billTo: "25" };
+    dispatch(patient.redUpsertPatient({ id: "p1", data }));
+    patientDataModel.pullFromStore(patient.selPatient(state(), "p1") as patient.StorePatient, "p1");
+    for (const comment of ["1", "2"]) {
+      patientDataModel.comment = comment;
+      patientDataModel.signalPushModelToHX(true);
+      await until(() => queue().length === 0);
+      Object.assign(server.collections.get("patients")?.[0] as object, { billTo: "24" });
+    }
+    expect(server.collections.get("patients")).toMatchObject([{ billTo: "24", comment: "2" }]);
+  });
+
   it("says which field a refused patient lacks", async () => {
     dispatch(patient.redUpsertPatient({ id: "p1", data: { id: "p1", lastName: "<i>" } }));
     dispatch(redStoreChangeSave({ id: "patient_p1" }), sagaStoreForceProcessing());
@@ -196,12 +209,26 @@ describe("when the connection fails", () => {
     sessionDataModel.signalPushModelToHX(true);
     await until(() => messages().length === 1);
     sessionDataModel.summary = "second";
+    sessionDataModel.time = "2026-03-04T08:00:00.000Z";
     server.writes = "normal";
     await processQueue();
     await until(() => queue().length === 0);
     expect(server.collections.get("patients/p1/hrs")).toMatchObject([{ id: "s1", summary: "second" }]);
     expect(sessionDataModel.id).toBe("s1");
     expect(messages()).toEqual([]);
+  });
+
+  it("takes nobody who was there before for the patient of a lost create", async () => {
+    const typed = { code: "7602161234", lastName: "Žiak" };
+    server.collections.set("patients", [{ id: "old", ...typed, telephone: "+421905123456" }]);
+    dispatch(patient.redUpsertPatient({ id: "p-1", data: typed }), redStoreChangeSave({ id: "patient_p-1" }));
+    server.writes = "cut";
+    dispatch(sagaStoreForceProcessing());
+    await until(() => messages().length === 1);
+    server.writes = { status: 422, error: { message: "Duplicitný kód" } };
+    dispatch(sagaStoreForceProcessing());
+    await until(() => messages().join() === "Duplicitný kód");
+    expect(server.requests.at(-1)).toMatchObject({ method: "POST", path: "patients" });
   });
 
   it("puts waiting-room changes back before newer ones", async () => {
@@ -227,6 +254,35 @@ describe("when the connection fails", () => {
     expect(selStack(state()).get("_changes")).toEqual([]);
     expect(messages()).toHaveLength(1);
   });
+});
+
+it("keeps what another window writes into the same record, also in the next saves", async () => {
+  const text = (id: number, value: string) => ({
+    id,
+    order: id,
+    props: { type: "z" },
+    value: { z: { value } },
+  });
+  useContentConverter((content) => ({ _: {}, z: content.split(",").map((value, i) => text(i + 1, value)) }));
+  const stored = () => server.collections.get("patients/p1/hrs")?.[0] as Hr;
+  const values = () => stored().data?.["z"]?.map(({ value }) => value["z"]?.value);
+  const first = record("h5", { data: { _: {}, z: [text(1, "a")] } as never });
+  server.collections.set("patients/p1/hrs", [{ ...first, id: "h5" }]);
+  open([first]);
+  bindSession("h5");
+  const save = async (content: string, ...expected: string[]) => {
+    sessionDataModel.content = content;
+    sessionDataModel.signalPushModelToHX(true);
+    await vi.waitFor(() => expect(values()).toEqual(expected));
+    await until(() => !isPosting("session_p1|h5"));
+  };
+  await save("a1", "a1");
+  stored().data = { _: {}, z: [text(1, "a1"), text(2, "tlak 120/80")] } as never;
+  await save("a2", "a2", "tlak 120/80");
+  // The editor shows both by now.
+  expect(sessionDataModel.content).toBe(null);
+  stored().data = { _: {}, z: [text(1, "b"), text(2, "tlak 130/80")] } as never;
+  await save("a3,tlak 120/80", "a3", "tlak 130/80");
 });
 
 describe("two saves of one record", () => {

@@ -3,7 +3,7 @@
  */
 import { call, put, select } from "typed-redux-saga";
 import { isTempPatientId, isTempSessionId } from "../../../../shared/clever-data.ts";
-import type { Hr, HrReporting } from "../../../../shared/types/record.ts";
+import type { Hr } from "../../../../shared/types/record.ts";
 import { createError, normalizeError, type UiError } from "../../libs/errors.ts";
 import {
   analyzeTrace,
@@ -25,7 +25,7 @@ import {
   sessionDataModel,
   sessionReportingDataModel,
 } from "../../models/index.ts";
-import { notePosted } from "../../models/last-saved.ts";
+import { lastSavedContent, notePatient, notePosted, patientChanges } from "../../models/last-saved.ts";
 import type { RootState } from "../../reducers/index.ts";
 import { redAddUiMessage } from "../../reducers/messages.ts";
 import {
@@ -43,6 +43,7 @@ import {
   sagaStackLoad,
   selStack,
 } from "../../reducers/stack.ts";
+import { takeOverAltered } from "../altered-record.ts";
 import { logSaga } from "../saga-helpers.ts";
 import { hasErr, hxFieldErrors, valuesToApi } from "./api-helpers.ts";
 import { apiS, type Path } from "./endpoint.ts";
@@ -186,51 +187,63 @@ export function getHxApiHandler(
   };
 }
 
-/** Creates that got no answer: the server may have stored them all the same. */
-const unanswered = new Set<string>();
+type Body = { readonly [name: string]: unknown };
+
+/**
+ * Creates that got no answer, with what was sent: the server may have stored them all the same. By the next try, time
+ * or code may have been corrected.
+ */
+const unanswered = new Map<string, readonly Body[]>();
 
 export const isUnanswered = ({ details: { statusCode } }: UiError): boolean =>
   statusCode === undefined || statusCode === 408 || statusCode >= 500;
 
-/** The document that an unanswered create left on the server, told by what only that one can have. */
-async function findCreated(
-  type: string,
-  url: Path,
-  body: { [name: string]: unknown },
-): Promise<string | undefined> {
-  if (type === "patient") {
-    const found = await apiS.get<StorePatient[]>(url, { filter: { where: { code: body["code"] } } });
-    const isSame = ({ code, firstName, lastName }: StorePatient): boolean =>
-      code === body["code"] &&
-      lastName === body["lastName"] &&
-      (firstName ?? "") === (body["firstName"] ?? "");
-    return found.find(isSame)?.id;
+const isSame = (stored: Body, sent: Body, names: readonly string[]): boolean =>
+  names.every((name) => JSON.stringify(stored[name] ?? null) === JSON.stringify(sent[name] ?? null));
+/** Members that the server adds to a patient. */
+const serversOwn = ["id", "_id", "_rev", "ts", "loopbackModel", "rcClean"];
+
+/** How the document that a create left on the server is found, and told from all others. */
+const created: {
+  readonly [type: string]: { where?: string; isOurs: (stored: Body, sent: Body) => boolean };
+} = {
+  // The doctor may have typed a patient who has been here for years: nothing of him may be replaced.
+  patient: {
+    where: "code",
+    isOurs: (stored, sent) =>
+      isSame(
+        stored,
+        sent,
+        Object.keys(stored).filter((name) => !serversOwn.includes(name)),
+      ),
+  },
+  session: { isOurs: (stored, sent) => isSame(stored, sent, ["time", "u"]) },
+  reporting: { where: "originHrId", isOurs: (stored, sent) => isSame(stored, sent, ["originHrId", "mode"]) },
+};
+
+async function findCreated(type: string, url: Path, sent: readonly Body[]): Promise<string | undefined> {
+  const { where, isOurs } = created[type] as (typeof created)[string];
+  for (const body of sent) {
+    const filter = where && { where: { [where]: body[where] } };
+    const found = await apiS.get<(Body & { id: string })[]>(url, filter ? { filter } : undefined);
+    const ours = found.find((stored) => isOurs(stored, body));
+    if (ours) return ours.id;
   }
-  if (type === "session") {
-    const found = await apiS.get<Hr[]>(url);
-    return found.find(({ time, u }) => time === body["time"] && u === body["u"])?.id;
-  }
-  const originHrId = body["originHrId"];
-  const found = await apiS.get<HrReporting[]>(url, { filter: { where: { originHrId } } });
-  return found.find((copy) => copy.originHrId === originHrId && copy.mode === body["mode"])?.id;
+  return undefined;
 }
 
 /** A network that swallows a request must not hold the queue for ever. Closing a record may take 40 s. */
 const postTimeout = 90_000;
 
-async function send(method: string, path: Path, body: unknown): Promise<{ id?: string } | null> {
+async function send(method: string, path: Path, body?: unknown): Promise<{ id?: string } | null> {
   return apiS.call(method, path, { body, signal: AbortSignal.timeout(postTimeout) });
 }
 
 const below = (url: Path, id: string): string[] => [...(typeof url === "string" ? [url] : url), id];
 
-async function create(
-  key: string,
-  type: string,
-  url: Path,
-  body: { [name: string]: unknown },
-): Promise<string> {
-  const existing = unanswered.has(key) ? await findCreated(type, url, body) : undefined;
+async function create(key: string, type: string, url: Path, body: Body): Promise<string> {
+  const sent = unanswered.get(key) ?? [];
+  const existing = await findCreated(type, url, sent);
   if (existing) {
     await send("PUT", below(url, existing), body);
     unanswered.delete(key);
@@ -243,13 +256,44 @@ async function create(
     return String(answer.id);
   } catch (error) {
     const normalized = await normalizeError(error);
-    if (isUnanswered(normalized)) unanswered.add(key);
+    const isKnown = sent.some((earlier) => created[type]?.isOurs(earlier, body));
+    if (isUnanswered(normalized) && !isKnown) unanswered.set(key, [...sent, body]);
     throw normalized;
+  }
+}
+
+/**
+ * Another window may have changed the patient since he was loaded here: his new insurer must not give way to the old
+ * one because somebody corrected an e-mail address. So of a patient, only what was changed here is sent.
+ */
+async function update(type: string, path: string[], id: string, body: Body): Promise<void> {
+  const changes = type === "patient" ? patientChanges(id, body) : undefined;
+  if (!changes) await send("PUT", path, body);
+  else if (Object.keys(changes).length > 0) await send("PATCH", path, changes);
+}
+
+const savedContent = (state: RootState, { primId, secId }: RefKey): Hr["data"] => {
+  const record = secId ? selSession(state, primId, secId) : undefined;
+  return record?.id ? (lastSavedContent(record.id) ?? record.data) : undefined;
+};
+
+/** Another window may have written into the record since: its sections go into this one's text first. */
+function* takeOverOthers(ref: RefKey) {
+  const known = savedContent((yield* select()) as RootState, ref);
+  if (!known) return;
+  const path = ["patients", ref.primId, "hrs", ref.secId as string];
+  // A failure shows again when the record is posted.
+  const stored = yield* call(() => send("GET", path).catch(() => null));
+  const isNews = stored?.id && JSON.stringify((stored as Hr).data) !== JSON.stringify(known);
+  // What came by another way meanwhile is newer.
+  if (isNews && savedContent((yield* select()) as RootState, ref) === known) {
+    yield* call(takeOverAltered, ref.primId, stored as Hr & { id: string }, true);
   }
 }
 
 export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
   try {
+    if (ref.type === "session" && !(model instanceof StoreModel)) yield* call(takeOverOthers, ref);
     const state = (yield* select()) as RootState;
     const handler = getHxModelHandler(state, ref, model);
     if (handler && ref.type === "session") journalRecord(handler);
@@ -278,7 +322,7 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
           restartStory();
         }
       }
-      yield* call(send, "PUT", below(api.url, id), body);
+      yield* call(update, ref.type, below(api.url, id), id, body);
     } else {
       const key = buildRefKey(ref.type, ref.primId, ref.secId);
       const newId = yield* call(create, key, ref.type, api.url, body);
@@ -288,6 +332,7 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
       savedId = newId;
     }
     if (isRecord && savedId) notePosted(savedId, data.data);
+    if (ref.type === "patient" && savedId) notePatient(savedId, body);
     if (form && "_grantSave" in form) form._grantSave = false;
     saved?.();
     posts.set(ref.primId, postsOfPatient(ref.primId) + 1);
