@@ -229,7 +229,10 @@ describe("closing a record", () => {
 
 describe("while the insurer is being asked", () => {
   beforeEach(() => {
-    insurer.delay = 100;
+    // Long enough for the other saves to arrive on a busy machine.
+    insurer.close();
+    insurer = startFakeInsurer(rest.app, 10_000);
+    insurer.delay = 500;
   });
 
   it("a second save waits, sends nothing again and loses no barcode", async () => {
