@@ -50,7 +50,7 @@ export class CodeList implements SearchSource {
   constructor(id: string) {
     this.id = id;
     this.database = `codesystem-${id}`;
-    this.#store = new TermStore(id);
+    this.#store = new TermStore(id, 50);
   }
 
   defineRendering(): ClassOptions | undefined {

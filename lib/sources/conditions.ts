@@ -42,16 +42,22 @@ export function conditionsOf(
     const hint = aliases[name.toLowerCase()] ?? name.toLowerCase();
     if (!val || !known.has(hint)) continue;
     const ways = hintWays(hint, val);
-    if (op === "?") lifts.push(ways);
-    else if (op === "+" || !codeHints.includes(hint)) conditions.push(ways);
-    else {
-      const text = foldCode(val.replaceAll("*", ""));
-      const word = foldWord(val);
-      const condition = soft.get(text) ?? [];
-      condition.push(...ways);
-      if (word && (val.endsWith("*") || words.includes(word))) condition.push({ text: word });
-      soft.set(text, condition);
+    if (op === "?") {
+      lifts.push(ways);
+      continue;
     }
+    if (op === "+" || !codeHints.includes(hint)) {
+      conditions.push(ways);
+      continue;
+    }
+    const word = foldWord(val);
+    // As a word it already has to begin a word or a code.
+    if (words.includes(word)) continue;
+    const text = foldCode(val.replaceAll("*", ""));
+    const condition = soft.get(text) ?? [];
+    condition.push(...ways);
+    if (word && val.endsWith("*")) condition.push({ text: word });
+    soft.set(text, condition);
   }
   conditions.push(...soft.values());
   return conditions.length > 0 || typed.includes("*") ? { conditions, lifts } : undefined;

@@ -156,7 +156,7 @@ async function importBundle(
   if (type === "public-folder") return unpackPublicFolder(app, folder, meta, forceAll);
   if (type === "dbdump") {
     const database = meta.destinationDbName ?? bundleId;
-    if (!mayBeReplaced(app, database)) throw new Error(`the database '${database}' is not open to bundles`);
+    if (!mayBeReplaced(database)) throw new Error(`the database '${database}' is not open to bundles`);
     return replaceDatabase(database, folder, meta, forceAll);
   }
   const list = app.get("qzSources").getSourceCtlBySourceId(bundleId);
@@ -170,12 +170,8 @@ async function importBundle(
 }
 
 /** A dump replaces all that its database holds: what the practice itself writes must be out of its reach. */
-function mayBeReplaced(app: ServerApp, database: string): boolean {
-  const models = Object.values(app.models) as { definition?: { database?: string } }[];
-  const own = models.map(({ definition }) => definition?.database);
-  const isOwn = /^(amb|col-termIndex-pacient)/i.test(database) || own.includes(database);
-  return /^[a-z][\w-]*$/i.test(database) && !isOwn;
-}
+const mayBeReplaced = (database: string): boolean =>
+  /^[a-z][\w-]*$/i.test(database) && !/^(amb|col-termIndex-pacient)/i.test(database);
 
 function dataPath(folder: string, { dataFile }: BundleMeta): string {
   const path = join(folder, dataFile);

@@ -48,7 +48,7 @@ export class PatientSource implements SearchSource {
   readonly id = "pacient";
   readonly database = "ambdata";
   readonly #app: ServerApp;
-  readonly #store = new TermStore("pacient");
+  readonly #store = new TermStore("pacient", 1000);
   readonly #index = new TermIndex();
   readonly #cache = new Map<string, Promise<PatientItem | undefined>>();
   readonly #turns = new OneAfterAnother();
@@ -346,7 +346,10 @@ function entryOf(patient: PatientItem): Entry {
     ["rc", rc || rcClean],
     // Fields that hold a patient look him up by the id of his document.
     [wholeOnly("rc"), foldCode(_id)],
-    ["tel", telephone],
+    // Imported patients may have several in one text.
+    ...asText(telephone)
+      .split(/[,;]/)
+      .map((number): [string, unknown] => ["tel", number]),
     ["mail", email],
   ];
   const terms = values.flatMap(([hint, value]) => {

@@ -3,7 +3,7 @@ export interface Entry {
   id: string;
   /** By its comparison the items stand in their order. */
   order: string;
-  /** Folded words, the name's first, and the values of hints as "$kod=j450"; one a line. */
+  /** Folded words, the name's first, and the values of hints as "$kod=j450"; one a line, each once. */
   terms: string;
   /** The result that a window gets, as JSON. */
   item: string;
@@ -80,7 +80,7 @@ export class TermIndex {
     const place = this.#free.pop() ?? this.#slots.length;
     this.#slots[place] = { ...entry, item: Buffer.from(item) };
     this.#places.set(entry.id, place);
-    for (const term of new Set(entry.terms.split("\n"))) {
+    for (const term of entry.terms.split("\n")) {
       const key = groupOf(term);
       let group = this.#groups.get(key);
       if (!group) {
@@ -96,7 +96,7 @@ export class TermIndex {
   remove(id: string): void {
     const place = this.#places.get(id);
     if (place === undefined) return;
-    for (const term of new Set(this.termsOf(id))) {
+    for (const term of this.termsOf(id)) {
       const group = this.#groups.get(groupOf(term));
       const others = group?.get(term)?.filter((one) => one !== place) ?? [];
       if (others.length > 0) group?.set(term, others);
@@ -112,16 +112,21 @@ export class TermIndex {
     const ranks = new Uint8Array(this.#slots.length).fill(NOT_FOUND);
     for (const query of queries) this.#rank(query, ranks);
 
+    // Most items of a short query stand behind those that are shown: only near the limit are names compared.
+    const counts = new Uint32Array(NOT_FOUND + 1);
+    for (const rank of ranks) counts[rank]!++;
+    const count = ranks.length - counts[NOT_FOUND]!;
+    let lastRank = 0;
+    for (let seen = counts[0]!; seen < limit && lastRank < NOT_FOUND - 1; ) seen += counts[++lastRank]!;
+
     const best: number[] = [];
-    let count = 0;
     const isBefore = (a: number, b: number): boolean => {
       if (ranks[a] !== ranks[b]) return ranks[a]! < ranks[b]!;
       const [first, second] = [this.#slots[a]!, this.#slots[b]!];
       return first.order === second.order ? first.id < second.id : first.order < second.order;
     };
     for (let place = 0; place < ranks.length; place++) {
-      if (ranks[place] === NOT_FOUND) continue;
-      count++;
+      if (ranks[place]! > lastRank) continue;
       if (best.length >= limit && !isBefore(place, best.at(-1)!)) continue;
       let [from, to] = [0, best.length];
       while (from < to) {

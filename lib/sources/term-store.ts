@@ -14,19 +14,21 @@ export interface Leaf {
 }
 
 /** Raise it when entries are made in another way: stored indexes are then made anew. */
-const FORM = 1;
+const FORM = 2;
 const MARK = "whole";
 const leaves = { startkey: "$", endkey: "$\uffff" };
-const LEAVES_AT_A_TIME = 50;
 const ENTRIES_AT_A_TIME = 200;
 const IDS_AT_A_TIME = 1000;
 
 /** Where an index survives the end of the server. */
 export class TermStore {
   readonly database: string;
+  readonly #leavesAtATime: number;
 
-  constructor(source: string, index = "default") {
-    this.database = `col-termIndex-${source}-${index}`;
+  /** @param leavesAtATime how many are read together: the more, the fewer entries each has */
+  constructor(source: string, leavesAtATime: number) {
+    this.#leavesAtATime = leavesAtATime;
+    this.database = `col-termIndex-${source}-default`;
   }
 
   /** True when the index was stored whole and made of `version`. */
@@ -42,7 +44,7 @@ export class TermStore {
   /** All stored entries, in slices so that others are served in between. */
   async read(onEntry: (entry: Entry) => void): Promise<void> {
     let count = 0;
-    await allDocsByChunks(this.database, leaves, LEAVES_AT_A_TIME, async (_error, { rows }) => {
+    await allDocsByChunks(this.database, leaves, this.#leavesAtATime, async (_error, { rows }) => {
       for (const { doc } of rows) {
         for (const entry of (doc as unknown as Leaf | undefined)?.entries ?? []) {
           onEntry(entry);

@@ -1,7 +1,7 @@
 import { pBulkDocs } from "../../../lib/model-helper.ts";
 import type { OneAfterAnother } from "../../../lib/one-after-another.ts";
 import { writesInTurn } from "../../../lib/one-after-another.ts";
-import type { CallOptions, HookContext, Model } from "../../../lib/rest/index.ts";
+import type { CallOptions, HookContext, Model, Where } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
 import type { StoredPatient } from "./model.ts";
 
@@ -45,5 +45,12 @@ export function writesOfPatients(model: Model<StoredPatient>, turns: OneAfterAno
     upsert: (data: Partial<StoredPatient> & { id?: string }, options?: CallOptions) =>
       inTurn(data, () => writes.upsert(data, options)),
     deleteById: writes.deleteById,
+    /** Each by himself: his summaries and his place in the search go with him. */
+    async destroyAll(where?: Where, options: CallOptions = {}): Promise<number> {
+      let count = 0;
+      for (const { id } of await model.find(where ? { where } : {}, options))
+        if (await writes.deleteById(id, options)) count++;
+      return count;
+    },
   };
 }

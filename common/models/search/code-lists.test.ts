@@ -50,6 +50,7 @@ describe("what doctors type, as windows send it, finds", () => {
     ["974 in towns", '@psc 974 psc="974*"', bystrica],
     ["ban bys", "@psc ban bys ", [...bystrica, "Slovenská Ľupča"]],
     ["lipova katarina", "@lekar lipova katarina ", ["Lipová Katarína"]],
+    ["A91148", '@lekar A91148 kod="A91148"', ["Alchemilková Anna"]],
     ["doctors of a town", '@lekar  mesto="banska bystrica" odbor="020"', ["Lipová Katarína"]],
     ["a provider's doctors", '@lekar  pzs="P90002008201"', ["Gaštanová Zuzana"]],
     ["slov", "@stat slov ", ["Slovensko", "Slovinsko"]],

@@ -12,7 +12,12 @@ beforeAll(async () => {
   rest = await startClinicalApp({ models: [search, terminology, terminologyAdmin] });
   rest.app.set("qzSources", new Sources(rest.app));
   for (const [code, lastName, firstName, more] of [
-    ["7602161237", "Novák", "Ján", { rc: "760216/1237", telephone: "0905 123 456", comment: "hluchý" }],
+    [
+      "7602161237",
+      "Novák",
+      "Ján",
+      { rc: "760216/1237", telephone: "02/5555 1234, 0905 123 456", comment: "hluchý" },
+    ],
     ["7652101234", "Nováková", "Jana", { rc: "765210/1234", email: "Jana@Example.com" }],
     ["8855123456-CZ", "Čierna", "Jiřina", { title: "Ing." }],
     ["BE760299", "Chudý", "Štefan", {}],
@@ -106,6 +111,10 @@ describe("the index", () => {
     expect(await find("modra")).toEqual([]);
     restart();
     expect(await find("modra")).toEqual([]);
+
+    await rest.post("/patients", { code: "0001011234", lastName: "Žltá" });
+    await rest.delete(`/patients?${new URLSearchParams({ where: '{"code":"0001011234"}' })}`);
+    expect(await find("zlta")).toEqual([]);
   });
 
   it("finds out what was written past it", async () => {
