@@ -29,12 +29,15 @@ const modules = [
 
 export class PracticeWindow {
   readonly page: Page;
-  /** Errors that nobody caught. */
+  /** Errors that nobody caught, and requests that the server could not take. */
   readonly faults: string[] = [];
 
   constructor(page: Page) {
     this.page = page;
     page.on("pageerror", (error) => this.faults.push(error.message));
+    page.on("response", (answer) => {
+      if (answer.status() >= 422) this.faults.push(`${answer.status()} ${answer.url()}`);
+    });
   }
 
   type(text: string): Keyboard {

@@ -42,7 +42,7 @@ import {
 } from "../reducers/patient.ts";
 import { redSearchSaveUi } from "../reducers/search.ts";
 import { redStackAddPatient, type StackPatient } from "../reducers/stack.ts";
-import { hasErr } from "../sagas/apis/api-helpers.ts";
+import { hasErr, valuesToApi } from "../sagas/apis/api-helpers.ts";
 import { hxFetchDoc } from "../sagas/apis/hx-patient.ts";
 import { handleErrorFromApi } from "./errors.ts";
 import { EDITOR_FIELD_ACTION, publish } from "./events.ts";
@@ -153,7 +153,8 @@ export const stackEntryOf = (patient: StorePatient): { query: string; person: St
   const person = { code: patient.code ?? "", firstName: patient.firstName, lastName: patient.lastName };
   return {
     query: getQueryIdForPerson(person as never),
-    person: buildPersonFromStore(patient as never) as StackPatient,
+    // As the server keeps it: a date against its text would make a patch that cuts the text up.
+    person: valuesToApi(buildPersonFromStore(patient as never)) as StackPatient,
   };
 };
 

@@ -32,8 +32,9 @@ function chosenSession(): string | null {
   const isInHistory =
     mode === patientModes.MODE_HISTORY ||
     (mode === patientModes.MODE_SPLIT && selPageSplit(state).focusedView === "history");
-  const history = isInHistory && getVmRef(vmRegister.history);
-  return (history && history["focusedSession"]?._storeKey) || selCurrentPatientSessionId(state);
+  const history = isInHistory ? getVmRef(vmRegister.history) : false;
+  const focused = history ? history["focusedSession"] : undefined;
+  return focused?._storeKey || selCurrentPatientSessionId(state);
 }
 
 /** `true` stands for the open patient and the record that the page shows. */

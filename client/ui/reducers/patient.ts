@@ -101,7 +101,16 @@ export type PatientState = MapOf<PatientShape>;
 const emptyCollection: Collection = { items: {}, storeKeys: [], expandedItems: [] };
 const emptyObject = {};
 
-const timeOf = (record: Hr | undefined): number => (record?.time ? new Date(record.time).getTime() : 0);
+const times = new WeakMap<Hr, number>();
+/** Read once: a patient may have thousands of records, and every edit sorts them. */
+function timeOf(record: Hr | undefined): number {
+  if (!record?.time) return 0;
+  const known = times.get(record);
+  if (known !== undefined) return known;
+  const time = new Date(record.time).getTime();
+  times.set(record, time);
+  return time;
+}
 
 function collect<T extends Hr>(
   items: { readonly [storeKey: string]: T },

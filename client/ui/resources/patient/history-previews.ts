@@ -98,6 +98,7 @@ export class HistoryPreviews {
     const place = preview.element.querySelector(isReporting ? ".preview-reporting" : ".preview-record");
     if (!place) return;
     place.innerHTML = html;
+    place.classList.add("rendered");
     if (isReporting) return;
     preview.isThere = true;
     if (this.mask) this.applyTo(preview, this.mask);

@@ -1,0 +1,89 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
+
+let practice: Practice;
+let window: PracticeWindow;
+/** Twenty years of records. */
+let patient: string;
+
+const focused = () =>
+  window.page.evaluate(() =>
+    [...document.querySelectorAll(".history-header")].indexOf(document.activeElement as Element),
+  );
+const lines = () => window.page.locator(".history-entry:not(.masked)").count();
+const legend = () => window.page.locator(".legend").textContent();
+const record = (place: number) => window.page.locator(".history-entry").nth(place);
+
+beforeAll(async () => {
+  practice = await openPractice();
+  window = await practice.openWindow();
+  patient = practice.patients.find(({ lastName }) => lastName === "Dubový")!.id;
+  await window.open(patient, "history");
+});
+afterAll(async () => {
+  expect(window.faults).toEqual([]);
+  await practice.close();
+});
+
+it("is walked through, unfolded and extended by keys", async () => {
+  await expect.poll(focused).toBe(0);
+  await record(0).getByText("Vykázaný výkon").waitFor();
+  await window.press("ArrowDown", "PageDown", "ArrowUp");
+  expect(await focused()).toBe(5);
+  await window.press("Home", "Enter");
+  await expect.poll(() => record(0).locator(".history-preview").count()).toBe(0);
+  const shown = await lines();
+  expect(await legend()).toContain(`${shown} z 81`);
+  await window.press("Alt+Shift+PageDown");
+  await expect.poll(lines).toBe(81);
+  expect(await legend()).toContain("81 z 81 (všetko)");
+  await window.press("End", "PageDown");
+  expect(await focused()).toBe(80);
+  await window.press("Home", "Control+-");
+  await expect.poll(() => window.page.locator(".history-preview").count()).toBe(0);
+  await window.press("Control++");
+  await expect.poll(() => window.page.locator(".history-preview").count()).toBe(81);
+});
+
+it("changes a section of a closed record, and a mask then shows that record alone", async () => {
+  await record(2).scrollIntoViewIfNeeded();
+  await record(2).getByText("Subj.:").click({ button: "right" });
+  await window.page.getByText("upraviť komentár").click();
+  await window.page.getByLabel("komentár").fill("volať");
+  await window.press("Enter");
+  await record(2).locator("aside .comment").hover();
+  await window.page.locator("#editor-message", { hasText: "volať" }).waitFor();
+
+  await window.dispatch("toggleMaskPanelModes", "withCommentOrPriority" as never);
+  await window.press("Alt+f");
+  await expect.poll(lines).toBe(1);
+  await window.press("Alt+f");
+  await expect.poll(lines).toBe(81);
+});
+
+it("is copied from as text", async () => {
+  await record(0).getByText("Prichádza na kontrolu.").click({ clickCount: 3 });
+  const copied = window.page.evaluate(
+    () =>
+      new Promise((resolve) =>
+        addEventListener("copy", ({ clipboardData }) => resolve(clipboardData?.getData("text/plain")), {
+          once: true,
+        }),
+      ),
+  );
+  await window.press().pause(100);
+  await window.press("Control+Shift+c");
+  expect(await copied).toContain("Prichádza na kontrolu.");
+});
+
+it("opens a record for writing, also one that is closed", async () => {
+  await record(0).locator(".history-header").click();
+  await window.press("Alt+Enter");
+  await window.inEditor();
+  expect((await window.lines()).join()).toContain("Prichádza na kontrolu.");
+  await window.press("F6");
+  await expect.poll(() => window.page.locator(".history").isVisible()).toBe(true);
+  await window.press("Alt+Insert");
+  await window.inEditor();
+  expect(await window.lines()).toEqual(["t:"]);
+});
