@@ -90,15 +90,17 @@ export class EditorDriver {
     return (await this.place()).replace(/\|.*/s, "");
   }
 
-  /** The same with the text behind the caret: "vd.text:pre|sure". */
+  /** The same with the text behind the caret: "vd.text:pre|sure". A selected text stands behind it. */
   place(): Promise<string> {
     return this.page.evaluate(() => {
       const { editor } = window.shown;
       const field = editor.getContext();
       if (!field) return "";
       const section = editor.getCurrentSection()?.dataset["type"];
-      const { before, after } = editor.getTextAroundCaret(field);
-      return `${section}.${field.dataset["name"] ?? field.tagName}:${before}|${after}`;
+      const text = field.textContent ?? "";
+      const { before } = editor.getTextAroundCaret(field);
+      const at = before.length - (getSelection()?.toString().length ?? 0);
+      return `${section}.${field.dataset["name"] ?? field.tagName}:${text.slice(0, at)}|${text.slice(at)}`;
     });
   }
 

@@ -23,10 +23,8 @@ export function hasSelectedContent(): boolean {
   return selectedRange()?.collapsed === false;
 }
 
-export function selectRange(range: Range): void {
-  const selection = getSelection();
-  selection?.removeAllRanges();
-  selection?.addRange(range);
+export function selectRange({ startContainer, startOffset, endContainer, endOffset }: Range): void {
+  getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
 }
 
 /** The anchor stands at the end, so that Shift with the arrows moves the start. */
@@ -163,11 +161,20 @@ export function selectedHtml(): string | undefined {
   return selectedContent()?.innerHTML;
 }
 
-/** What the doctor sees of the selection: folded and masked parts are no text of it. */
+/**
+ * What the doctor sees of the selection: folded and masked parts are no text of it, nor are the names of icons.
+ * Fields stay apart, or a dosage and the number of packs behind it would become one number.
+ */
 export function selectedText(): string {
   const content = selectedContent();
-  for (const hidden of content?.querySelectorAll(".hidden") ?? []) hidden.remove();
-  return content?.textContent ?? "";
+  if (!content) return "";
+  for (const unseen of content.querySelectorAll(".hidden, ._noval, aside")) unseen.remove();
+  for (const closing of content.querySelectorAll("div.FieldHtml > br:last-child")) closing.remove();
+  for (const lineBreak of content.querySelectorAll("br")) lineBreak.replaceWith("\n");
+  const parts = content.querySelectorAll("label, div, section");
+  for (const part of parts) part.append(part.tagName === "SECTION" ? "\n" : " ");
+  const text = (content.textContent ?? "").replaceAll("\u200b", "");
+  return parts.length ? text.replace(/ +$/gm, "").trimEnd() : text;
 }
 
 /** Where a range without content stands when the browser gives it no box of its own, as beside a line break. */

@@ -71,8 +71,8 @@ export interface RecordEditor {
   placeOf(node: DomElement): FieldPlace;
   /** All changes inside are undone at once. */
   asOneStep(change: () => void): void;
-  /** After a change that the editor or a field made to text: it counts as typing. */
-  triggerInput(): void;
+  /** After a change that the editor or a field made to the text of a field: it counts as typing there. */
+  triggerInput(field?: DomElement): void;
 
   _getNextSectionId(): number;
   getCurrentSection(): DomElement | undefined;

@@ -60,7 +60,7 @@ it("copies a piece of text as text, and whole sections when the selection reache
 it("copies the seen text alone when asked to, and pastes copied sections as text", async () => {
   await editor.start(visit);
   await editor.press("Control+KeyA", "Control+Shift+KeyC");
-  expect(await clipboard()).toBe("žalúdokObjednanie:kontrolac");
+  expect(await clipboard()).toBe("žalúdok\nObjednanie: kontrola\nc");
   await editor.press("Control+KeyC", "Alt+ArrowDown", "Control+End").type("x ").press("Control+Shift+KeyV");
   expect((await editor.lines()).at(-1)).toBe("t: x žalúdok|c|kontrola");
 });
@@ -97,6 +97,32 @@ it("pastes what other programs copied as lines of text, with simple formatting w
   await copyToClipboard({ "text/plain": "TSH <4\nfT4 <norma>" });
   await editor.press("Control+KeyV");
   expect(await editor.lines()).toEqual(["t: TSH <4|fT4 <norma>"]);
+});
+
+it("keeps the cells of a pasted table apart, and the words of a line that its source has broken", async () => {
+  const table = "<table><tr><td>K</td><td>5,1</td><td>20</td></tr>\n<tr><td>Na</td><td>140</td></tr></table>";
+  await editor.start();
+  await copyToClipboard({ "text/plain": "K", "text/html": `<div>zo\n dňa</div>${table}` });
+  await editor.press("Control+KeyV");
+  expect(await editor.lines()).toEqual(["t: zo dňa|K 5,1 20|Na 140"]);
+});
+
+it("copies a number that was just typed", async () => {
+  await editor.start();
+  await copyToClipboard({ "text/plain": "99" });
+  await editor.type("zfp.").type("185").press("Shift+Home", "Control+KeyC", "Tab", "Control+KeyV");
+  expect(await editor.lines()).toEqual(["zfp: 185, 185"]);
+});
+
+it("keeps an appointment's own length when it is copied", async () => {
+  const field = (kind: string, name: string, value: string) =>
+    `<div class="${kind}" data-name="${name}" data-prop-value="K">${value}</div>`;
+  const fields = field("FieldList", "type", "Kontrola") + field("FieldN", "duration", "45");
+  await editor.start(
+    `<section data-type="obj" data-x-id="1"><aside></aside>${fields}</section>${text(2, "a")}`,
+  );
+  await editor.press("Control+KeyA", "Control+KeyC", "Control+End", "Control+KeyV");
+  expect((await editor.lines()).at(-2)).toBe("obj: Kontrola, 45");
 });
 
 it("refuses a locked field, a field that is not typed into, and an unreadable copy", async () => {

@@ -11,27 +11,47 @@ import { nodesOf } from "./elements.ts";
 import { giveNewIds, prepareHtml } from "./inserted-html.ts";
 import { containsHtml, findSectionById, idOf, isField } from "./record-dom.ts";
 
-const INLINE = new Set(["BR", "B", "I", "U", "SPAN"]);
+const FORMATS = new Set(["B", "I", "U", "SPAN"]);
+const BLOCKS =
+  "address, article, blockquote, caption, dd, div, dl, dt, figure, footer, h1, h2, h3, h4, h5, h6, header, hr, li, " +
+  "main, nav, ol, p, pre, section, table, tbody, tfoot, thead, tr, ul";
 
-/** Markup of other programs as a field takes it: lines, and simple formatting where the field has any. */
+/**
+ * Markup of other programs as a field takes it: lines, and simple formatting where the field has any. Lines and the
+ * cells of a table stay apart, or two results would become one number.
+ */
 function reduceHtml(html: string, isFieldHtml: boolean): string {
-  const container = new DOMParser().parseFromString(
-    cleanHtml(html.replace(/\r\n?|\n/g, "")),
-    "text/html",
-  ).body;
-  const paragraphs = [...container.querySelectorAll("p")];
-  for (const paragraph of paragraphs) {
-    const content = paragraph.textContent?.trim() ? [...paragraph.childNodes] : [];
-    const isLast = paragraph === paragraphs.at(-1);
-    paragraph.replaceWith(...content, ...(isLast ? [] : [container.ownerDocument.createElement("br")]));
-  }
-  const nodes = [...container.childNodes];
-  if (isFieldHtml) {
-    const isKept = (node: Node): node is Element => INLINE.has(node.nodeName);
-    return nodes.map((node) => (isKept(node) ? node.outerHTML : textToValue(node.textContent))).join("");
-  }
-  // Words of two lines stay apart.
-  return textToValue(nodes.map((node) => (node.nodeName === "BR" ? " " : node.textContent)).join(""));
+  const source = cleanHtml(html.replace(/[ \t]*[\r\n]+[ \t]*/g, " "));
+  const lines = [""];
+  const write = (piece: string) => {
+    lines[lines.length - 1] += piece;
+  };
+  const beginLine = () => {
+    if (lines.at(-1)!.trim()) lines.push("");
+  };
+  const read = (parent: Node): void => {
+    for (const node of parent.childNodes) {
+      if (!(node instanceof Element)) {
+        write(textToValue(node.textContent));
+      } else if (node.tagName === "BR") {
+        lines.push("");
+      } else if (node.matches(BLOCKS)) {
+        beginLine();
+        read(node);
+        // An empty paragraph is an empty line.
+        if (node.tagName === "P" && !node.textContent?.trim()) lines.push("");
+        else beginLine();
+      } else if (isFieldHtml && FORMATS.has(node.tagName) && !node.querySelector(BLOCKS)) {
+        write(node.outerHTML);
+      } else {
+        read(node);
+        if (/^T[DH]$/.test(node.tagName)) write(" ");
+      }
+    }
+  };
+  read(new DOMParser().parseFromString(source, "text/html").body);
+  if (!lines.at(-1)!.trim()) lines.pop();
+  return lines.map((line) => line.trim()).join(isFieldHtml ? "<br>" : " ");
 }
 
 export class SectionClipboard {
@@ -49,12 +69,12 @@ export class SectionClipboard {
     const asText = this._copyText;
     this._copyText = false;
     const editor = this.#editor;
+    const sections = containsHtml(selectedHtml() ?? "") ? editor.getSelectedSections() : [];
     // What was typed last is copied as it will be stored.
-    if (editor.undo) editor.getCurrentField()?.takeOver();
+    if (editor.undo && sections.length) editor.getCurrentField()?.takeOver();
     let content = (asText ? selectedText() : selectedHtml()) ?? "";
     if (!content) return;
     event.preventDefault();
-    const sections = containsHtml(selectedHtml() ?? "") ? editor.getSelectedSections() : [];
     if (!asText) {
       if (sections.length) content = sections.map(({ outerHTML }) => outerHTML).join("");
       content = PASTE_PREFIX + base64Encode(content);
@@ -68,13 +88,14 @@ export class SectionClipboard {
 
   #cutText(): void {
     const editor = this.#editor;
-    const element = editor.getContext();
+    const element = editor.getContext() || undefined;
     const range = selectedRange();
-    if (!range || !isField(element || undefined) || !editor.input.takesText(element as HTMLElement)) return;
-    range.deleteContents();
-    if (!(element as HTMLElement).textContent) editor.input.empty(element as HTMLElement);
-    else editor.triggerInput();
-    editor.addUndoEvent(true);
+    if (!range || !isField(element) || !editor.input.takesText(element)) return;
+    editor.asOneStep(() => {
+      range.deleteContents();
+      if (element.textContent) editor.triggerInput(element);
+      else editor.input.empty(element);
+    });
   }
 
   /** The next copy puts plain text on the clipboard. */
@@ -150,9 +171,10 @@ export class SectionClipboard {
     const range = selectedRange();
     if (!isField(element) || !range || !html || !editor.input.takesText(element)) return;
     if (!element.contains(range.startContainer) || !element.contains(range.endContainer)) return;
-    pasteHtmlAtCaret(html);
-    editor.triggerInput();
-    editor.addUndoEvent(true);
+    editor.asOneStep(() => {
+      pasteHtmlAtCaret(html);
+      editor.triggerInput(element);
+    });
   }
 
   /** The host renders them anew, so that code-list values are those of today. */
@@ -243,8 +265,10 @@ export class SectionClipboard {
     if (!text.trim()) return;
     // Rendering the template has used the same definitions.
     field.node = element;
-    if (atCaret) pasteHtmlAtCaret(text.replace(/<br\s*\/?>$/i, ""));
-    else field.appendHtml(text);
-    editor.triggerInput();
+    editor.asOneStep(() => {
+      if (atCaret) pasteHtmlAtCaret(text.replace(/<br\s*\/?>$/i, ""));
+      else field.appendHtml(text);
+      editor.triggerInput(element);
+    });
   }
 }

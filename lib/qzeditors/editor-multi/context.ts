@@ -64,7 +64,12 @@ export class EditingContext {
       this.#leaveForField(element, event.key);
       return;
     }
-    if (element !== this.element) this.#enter(element, fromOutside);
+    if (element === this.element) return;
+    this.#enter(element, fromOutside);
+    // The browser's own way of the caret, as from a text downwards, may lead into a number.
+    const { moves } = this.#editor;
+    const isByKey = !fromOutside && event?.type !== "click" && !hasSelectedContent();
+    if (isByKey && this.element === element && moves.isReplacedByTyping(element)) moves.placeCaret(element);
   }
 
   /** The caret came to rest on a label, an icon or the section itself. */
@@ -113,6 +118,8 @@ export class EditingContext {
     if (isField(element)) {
       element.classList.add("_focus");
       this.section?.classList.add("_focus");
+      this.section?.previousElementSibling?.classList.add("_near");
+      this.section?.nextElementSibling?.classList.add("_near");
       if (fromOutside) this.#field?.openEditor(element, false);
       else this.#field?.openEditor(element);
     }
@@ -121,7 +128,9 @@ export class EditingContext {
   }
 
   #clearMarks(): void {
-    for (const marked of this.#editor.elEdit.querySelectorAll("._focus")) marked.classList.remove("_focus");
+    for (const marked of this.#editor.elEdit.querySelectorAll("._focus, ._near")) {
+      marked.classList.remove("_focus", "_near");
+    }
   }
 
   /** Forgets where the doctor was, and takes over what he typed last. */

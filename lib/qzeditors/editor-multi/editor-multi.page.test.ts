@@ -75,6 +75,28 @@ describe("undo", () => {
     await editor.type("x").press("Control+Shift+Z");
     expect(await editor.lines()).toEqual(["t: x"]);
   });
+
+  it("brings back what was deleted right after it was typed, with the caret, and takes lines back one by one", async () => {
+    const editor = await open();
+    await editor.type("jeden dva").press("Shift+Control+ArrowLeft", "Backspace", "Control+z");
+    expect(await editor.place()).toBe("t.t:jeden |dva");
+    await editor.press("End", "Backspace", "Backspace", "Control+z", "End", "Enter").type("tri");
+    await editor.press("Control+z");
+    expect(await editor.lines()).toEqual(["t: jeden dva"]);
+  });
+
+  it("loses no letter of a text that a key follows at once", async () => {
+    const editor = await open();
+    const session = await editor.page.context().newCDPSession(editor.page);
+    const press = (key: string, more: object) =>
+      session.send("Input.dispatchKeyEvent", { type: "keyDown", key, ...more });
+    await Promise.all([
+      ...[..."ahoj"].map((text) => press(text, { text })),
+      press("Insert", { modifiers: 2, windowsVirtualKeyCode: 45 }),
+    ]);
+    await editor.press("Control+z");
+    expect(await editor.lines()).toEqual(["t: ahoj"]);
+  });
 });
 
 describe("the value", () => {
@@ -196,6 +218,23 @@ describe("text", () => {
       await editor.type("x").press("Delete");
     }
     expect(await editor.lines()).toEqual(before);
+  });
+
+  it("takes the place of a number, date or dosage, whichever way leads there", async () => {
+    const value = (name: string, kind: string, content: string) =>
+      `<section data-type="td" data-x-id="1"><aside></aside><div class="${kind}" data-name="${name}">${content}</div></section>`;
+    const editor = await open(text(2, "a") + value("from", "FieldDate", "1.2.2024") + text(3, "b"));
+    for (const [keys, date] of [
+      [["ArrowDown"], "3.4.25"],
+      [["ArrowDown", "Shift+Tab"], "4.4.25"],
+      [["ArrowDown", "ArrowLeft"], "5.4.25"],
+    ] as const) {
+      await editor.press(...keys).type(date);
+    }
+    await editor.press("Tab");
+    expect(await editor.lines()).toEqual(["t: a", "td: 05.04.2025", "t: b"]);
+    await editor.press("Control+End").type("zfp.").type("8*10").press("F2").type("90").press("Tab");
+    expect((await editor.lines()).at(-1)).toBe("zfp: 90");
   });
 
   it("stays as it is while the host has switched editing off", async () => {

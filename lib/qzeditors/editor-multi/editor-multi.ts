@@ -6,7 +6,14 @@
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
-import { breaksAfterCaret, caretPosition, selectedHtml, setCaretAtStart, textAroundCaret } from "../caret.ts";
+import {
+  breaksAfterCaret,
+  caretPosition,
+  hasSelectedContent,
+  selectedHtml,
+  setCaretAtStart,
+  textAroundCaret,
+} from "../caret.ts";
 import { dekurzToJSON, parseValue } from "../data/index.ts";
 import type {
   AppDataProvider,
@@ -67,8 +74,6 @@ export class EditorMultiCtl implements RecordEditor {
   scrollContainer: HTMLElement;
   /** What an open dropdown or menu of the editor is; false for none. */
   _dropdownOpened: OpenDropdown | false = false;
-  /** The character typed last: undo groups letters by it. */
-  lastChar = "";
   /** Names the record; answers that arrive when it has changed are for another patient. */
   recordKey: unknown = Symbol("new record");
 
@@ -89,6 +94,7 @@ export class EditorMultiCtl implements RecordEditor {
   editorInfo: HTMLElement | undefined;
 
   #lastSectionId = 0;
+  readonly #asInserted = new WeakMap<Element, Map<string, string>>();
   /** The mouse that gives the focus also puts the caret somewhere, and its click is what enters a field. */
   #isPressed = false;
   #fieldHtmlHandler: FieldHtmlHandler | undefined;
@@ -146,10 +152,14 @@ export class EditorMultiCtl implements RecordEditor {
     const cancel = (event: Event) => event.preventDefault();
 
     // Keys may come faster than the timers below, and after the window had lost the focus.
-    on("keydown", () => this.context.update(undefined, !this.context.element), true);
+    const catchUp = () => {
+      this.undo.flush();
+      this.context.update(undefined, !this.context.element);
+    };
+    on("keydown", catchUp, true);
     on("beforeinput", (event) => this.input.beforeInput(event));
     on("compositionend", () => this.input.compositionEnd());
-    on("input", () => this.#handleInput());
+    on("input", ({ isTrusted }) => isTrusted && this.#handleInput(this.context.element));
     on("paste", (event) => this.paste(event));
     on("copy", (event) => this.copy(event));
     on("cut", (event) => this.copy(event));
@@ -157,20 +167,24 @@ export class EditorMultiCtl implements RecordEditor {
     on("blur", () => this.handleBlur());
     on("dragstart", cancel);
     on("drop", cancel);
-    const press = (isPressed: boolean) => {
-      this.#isPressed = isPressed;
+    const press = ({ button, target }: MouseEvent) => {
+      this.#isPressed = true;
+      // What can't be selected would leave the selection where it was, and the click without effect.
+      const isLabel = button === 0 && (target as Element).closest("label");
+      if (isLabel && hasSelectedContent()) getSelection()?.collapseToStart();
     };
-    on("mousedown", () => press(true), true);
-    window.addEventListener("mouseup", () => later(() => press(false)), { signal });
+    on("mousedown", press, true);
+    const release = () => {
+      this.#isPressed = false;
+    };
+    window.addEventListener("mouseup", () => later(release), { signal });
     on("mouseup", ({ target }) => later(() => this.context.watchSelection(target as Element)));
     on("keyup", (event) => later(() => this.context.update(event)));
     on("click", (event) => later(() => this.context.update(event)));
-    on("focusout", (event) =>
-      later(() => {
-        // The selection may still stand in a record that the doctor has left.
-        if (elEdit.contains(document.activeElement)) this.context.update(event);
-      }),
-    );
+    on("focusout", (event) => {
+      // The selection may still stand in a record that the doctor has left.
+      if (elEdit.contains(event.relatedTarget as Node | null)) later(() => this.context.update(event));
+    });
     on("contextmenu", (event) => this.showContextMenu(event));
     on("dblclick", (event) => this.getCurrentField()?.handleDoubleClick(event));
     elEdit.addEventListener(
@@ -244,7 +258,7 @@ export class EditorMultiCtl implements RecordEditor {
     const last = this.#lastFocused?.place.find() as HTMLElement | undefined;
     const first = sectionsOf(this.elEdit)[0];
     const target = last ?? (first && fieldsOf(first)[0]);
-    if (target) setCaretAtStart(target);
+    if (target) this.moves.placeCaret(target);
     this.context.update(undefined, true);
   }
 
@@ -304,10 +318,13 @@ export class EditorMultiCtl implements RecordEditor {
 
   // What happens in the page
 
-  #handleInput(): void {
-    const field = this.getCurrentField();
-    field?.handleInput();
-    if (field) this.evaluation.markFilled(field);
+  #handleInput(element: Element | undefined): void {
+    const field = element && this.kinds.fieldOf(element);
+    if (field) {
+      field.node = element;
+      field.handleInput();
+      this.evaluation.markFilled(field);
+    }
     this.undo.addSoon();
   }
 
@@ -320,7 +337,8 @@ export class EditorMultiCtl implements RecordEditor {
     this.undo.addSoon(true);
   }
 
-  triggerInput(): void {
+  triggerInput(element?: Element): void {
+    this.#handleInput(element);
     this.elEdit.dispatchEvent(new InputEvent("input", { bubbles: true }));
   }
 
@@ -496,15 +514,22 @@ export class EditorMultiCtl implements RecordEditor {
     return this.context.sectionChanged(section);
   }
 
-  /** Whether any value differs from those of a new section of the kind. */
+  /** A new section, after its calculations have run. */
+  noteAsInserted(section: HTMLElement): void {
+    this.#asInserted.set(section, valuesOf(section.innerHTML));
+  }
+
+  /** Whether any value that is shown differs from what the section was inserted with, or a new one would be. */
   sectionHasChanges(section = this.context.section): boolean {
     const kind = this.kinds.of(section);
     if (!section || !kind) return false;
-    const present = parseValue(section.innerHTML, false);
-    const fresh = parseValue(kind.reset().toHtml(), false);
-    // The definition served the comparison; it belongs to the doctor's section again.
-    kind.node = this.kinds.of(this.context.section) === kind ? this.context.section : undefined;
-    return JSON.stringify(present) !== JSON.stringify(fresh);
+    let before = this.#asInserted.get(section);
+    if (!before) {
+      before = valuesOf(kind.reset().toHtml());
+      // The definition served the comparison; it belongs to the doctor's section again.
+      kind.node = this.kinds.of(this.context.section) === kind ? this.context.section : undefined;
+    }
+    return [...valuesOf(section.innerHTML)].some(([name, value]) => value !== before.get(name));
   }
 
   insertSection(section: Section | string, where?: InsertPosition): HTMLElement | undefined {
@@ -762,6 +787,12 @@ export class EditorMultiCtl implements RecordEditor {
   setContinueWithVzor(template: EditorTemplate | false): void {
     this.continueWith.setContinueWithVzor(template);
   }
+}
+
+/** The values of a section to compare; a free text has a line break at its end as soon as it was entered. */
+function valuesOf(html: string): Map<string, string> {
+  const values = Object.entries(parseValue(html, false));
+  return new Map(values.map(([name, value]) => [name, JSON.stringify(value).replace('<br>"', '"')]));
 }
 
 /** Runs the action with the first call, and drops those that follow too soon. */

@@ -1,11 +1,12 @@
 /** Runs the rules of the section kinds on the sections of the record, and keeps track of groups. */
-import { selectedRange, selectRange, selectRangeBackwards } from "../caret.ts";
+import { selectedHtml, selectedRange, selectRange, selectRangeBackwards } from "../caret.ts";
 import type { Field } from "../fields/index.ts";
 import { END_GROUP_ON_OTHER_GROUP } from "../sections/index.ts";
 import type { ChangedField } from "../sections/section.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import {
   codeOf,
+  containsHtml,
   fieldsOf,
   idOf,
   isCollapsedGroup,
@@ -160,20 +161,13 @@ export class Evaluation {
     return sections;
   }
 
-  #hasSelection(): boolean {
-    const range = selectedRange();
-    if (!range || range.collapsed) return false;
-    const content = range.cloneContents();
-    for (const hidden of content.querySelectorAll(".hidden")) hidden.remove();
-    return Boolean(content.textContent);
-  }
-
   /**
    * The section, then with each call one more in the direction of `step`; back over selected ones the selection
    * shrinks. Upwards it is laid backwards, so that the next step starts from its top.
    */
   #extendSelection(step: 1 | -1, current: HTMLElement): void {
-    if (!this.#hasSelection()) {
+    // A selected word is no selection of sections yet.
+    if (!containsHtml(selectedHtml() ?? "")) {
       if (isCollapsedGroup(current)) this.selectGroup(current);
       else this.selectSections(current);
       return;

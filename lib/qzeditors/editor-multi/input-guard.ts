@@ -2,8 +2,7 @@
  * The one gate for all that changes text: keys, spelling corrections, input methods, the browser's own menus.
  * Text goes into fields only, into one at a time, and only where the field takes it.
  */
-import { setCaretAtStart } from "../caret.ts";
-import type { Field } from "../fields/index.ts";
+import { hasSelectedContent, setCaretAtStart } from "../caret.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 
 const FORMATS = new Set(["formatBold", "formatItalic", "formatUnderline"]);
@@ -50,15 +49,20 @@ export class InputGuard {
       if (event.isComposing && element) this.#refused ??= { element, html: element.innerHTML };
       return;
     }
+    const isLineBreak = type === "insertParagraph" || type === "insertLineBreak";
+    const kind = type.startsWith("delete") ? "delete" : "insert";
+    const beginsStep = isLineBreak || hasSelectedContent() || /\s/.test(event.data ?? "");
+    this.#editor.undo.beforeTyping(element, kind, beginsStep);
     const field = this.#editor.kinds.fieldOf(element);
-    if (type === "insertParagraph" || type === "insertLineBreak") {
+    if (field) field.node = element;
+    if (isLineBreak) {
       event.preventDefault();
       field?.insertLineBreak();
-    } else if (type.startsWith("delete")) {
+    } else if (kind === "delete") {
       this.#keepEmptied(event, element, range);
-    } else if (event.data) {
-      this.#editor.lastChar = event.data.at(-1)!;
-      if (this.#isTakenByField(field, element, event.data)) event.preventDefault();
+    } else if (event.data && field?.handleTyping(event.data)) {
+      // A shortcut at the end of a text has inserted a section in place of the sign that ends it.
+      event.preventDefault();
     }
   }
 
@@ -69,13 +73,6 @@ export class InputGuard {
     return (
       !["insertFromDrop", "deleteByDrag", "insertFromPaste"].includes(type) && !/List|Rule|Link/.test(type)
     );
-  }
-
-  /** A shortcut at the end of a text inserts a section in place of the sign that ends it. */
-  #isTakenByField(field: Field | undefined, element: HTMLElement, text: string): boolean {
-    if (!field) return false;
-    field.node = element;
-    return field.handleTyping(text);
   }
 
   /** Left to the browser, an element whose last letter goes would go with it, or keep a line break. */
@@ -99,7 +96,7 @@ export class InputGuard {
       ...(element.classList.contains("FieldHtml") ? [document.createElement("br")] : []),
     );
     setCaretAtStart(element);
-    this.#editor.triggerInput();
+    this.#editor.triggerInput(element);
   }
 
   /** Ends what an input method wrote into a field that takes no text. */

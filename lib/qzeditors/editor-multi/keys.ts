@@ -5,6 +5,7 @@ import {
   contentBeforeCaret,
   hasSelectedContent,
   selectedHtml,
+  selectedRange,
   setCaretAtStart,
 } from "../caret.ts";
 import type { EditorTemplate } from "../editor-interface.ts";
@@ -236,6 +237,7 @@ function handleDelete(editor: EditorMultiCtl, event: KeyboardEvent): void {
 function emptyField(editor: EditorMultiCtl, element: HTMLElement): void {
   const field = editor.kinds.fieldOf(element);
   if (element.matches(".readonly, .locked")) return;
+  editor.undo.beforeTyping(element, "delete", true);
   if (field?._allowUserOverride === false) {
     field.node = element;
     field.setValue(null);
@@ -254,10 +256,15 @@ function moveToField(editor: EditorMultiCtl, event: KeyboardEvent, step: 1 | -1)
   else editor.focusPreviousEditable();
 }
 
+const isSelected = (element: Element) => selectedRange()?.toString() === element.textContent;
+
 /** Left and right leave a field at its ends. Free text has a line break of its own behind its last letter. */
 function leaveAtBorder(editor: EditorMultiCtl, event: KeyboardEvent, step: 1 | -1): void {
   const context = editor.getContext();
-  if (!context || hasSelectedContent()) return;
+  if (!context) return;
+  // A number that was selected on entering it counts as one with the caret before it.
+  const isEntered = step < 0 && editor.moves.isReplacedByTyping(context) && isSelected(context);
+  if (hasSelectedContent() && !isEntered) return;
   const beside = step > 0 ? contentAfterCaret(context) : contentBeforeCaret(context);
   if (beside.textContent || beside.querySelectorAll("br").length > (step > 0 ? 1 : 0)) return;
   event.preventDefault();

@@ -78,9 +78,10 @@ function serialise(node: Node): string {
     container.append(node.cloneNode(true));
     return container.innerHTML;
   }
-  if (!node.classList.contains("_focus")) return withoutEmptyClass(node.outerHTML);
+  const isMarked = ["_focus", "_near"].some((mark) => node.classList.contains(mark));
+  if (!isMarked) return withoutEmptyClass(node.outerHTML);
   const copy = node.cloneNode(true) as HTMLElement;
-  copy.classList.remove("_focus");
+  copy.classList.remove("_focus", "_near");
   for (const marked of copy.querySelectorAll("._focus")) marked.classList.remove("_focus");
   return withoutEmptyClass(copy.outerHTML);
 }

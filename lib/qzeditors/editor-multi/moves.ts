@@ -1,5 +1,5 @@
 /** The ways of the caret from field to field and from section to section. */
-import { setCaretAtStart } from "../caret.ts";
+import { selectNode, setCaretAtStart } from "../caret.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import {
   firstFocusTarget,
@@ -20,8 +20,26 @@ export class CaretMoves {
 
   /** The caret goes to the element's start, and the editing context follows it. */
   editable(node: Node, fromOutside = false): void {
-    if (this.#editor.elEdit.contains(node)) setCaretAtStart(node);
+    if (this.#editor.elEdit.contains(node)) this.placeCaret(node);
     this.#editor.context.update(undefined, fromOutside);
+  }
+
+  placeCaret(node: Node): void {
+    if (this.isReplacedByTyping(node)) selectNode(node, true);
+    else setCaretAtStart(node);
+  }
+
+  /**
+   * Numbers, dates and dosages are selected when they are entered: a digit typed before the "80" of a blood pressure
+   * would make another one of it, and nobody would notice.
+   */
+  isReplacedByTyping(node: Node): boolean {
+    return (
+      isField(node) &&
+      !node.classList.contains("FieldHtml") &&
+      /^[^\p{L}]*\d/u.test(node.textContent ?? "") &&
+      this.#editor.input.takesText(node)
+    );
   }
 
   section(section: HTMLElement, which?: "last"): void {

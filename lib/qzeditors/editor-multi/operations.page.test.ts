@@ -97,6 +97,13 @@ describe("removing", () => {
     expect(await editor.lines()).toEqual(["t:"]);
   });
 
+  it("leaves the values of the section behind as they are", async () => {
+    const type = '<div class="FieldList hasActions" data-name="type" data-prop-value="K">Kontrola</div>';
+    await start(text(1, "a") + text(2, "b") + section("obj", 3, type));
+    await editor.press("Shift+ArrowDown", "Backspace", "Control+End");
+    expect((await editor.content())["obj"]![0]!.value["type"]!.props).toEqual({ propValue: "K" });
+  });
+
   it("takes the members of a folded group along, and reports their appointments", async () => {
     await start(text(1, "a") + group(2) + appointment(3, "x") + text(4, "b") + appointment(5, "y"));
     await run("focusSection", 2);

@@ -27,7 +27,9 @@ export class SectionOperations {
     const editor = this.#editor;
     const kind = typeof definition === "string" ? editor.kinds.byCode.get(definition) : definition;
     if (editor.options.disableInsertSection || !kind) return undefined;
-    return this.insertFilled(kind.reset(), where);
+    const section = this.insertFilled(kind.reset(), where);
+    if (section) editor.noteAsInserted(section);
+    return section;
   }
 
   /** Inserts a section with the values that its definition holds. */
@@ -36,12 +38,18 @@ export class SectionOperations {
     const { elEdit } = editor;
     if (editor.options.disableInsertSection) return undefined;
     const section = elementOf(kind.toHtml(editor));
+    if (where === "initial") elEdit.append(section);
+    else editor.asOneStep(() => this.#place(section, kind, where));
+    return section;
+  }
+
+  #place(section: HTMLElement, kind: Section, where: InsertPosition): void {
+    const editor = this.#editor;
     const current = editor.context.section;
     if (current && where === "before") current.before(section);
     else if (current && where === "after") current.after(section);
     else if (current && where === "replace") current.replaceWith(section);
-    else elEdit.append(section);
-    if (where === "initial") return section;
+    else editor.elEdit.append(section);
 
     editor.moves.section(section);
     editor.evaluation.evaluateSection(section);
@@ -54,9 +62,7 @@ export class SectionOperations {
       }
       if (last !== section) editor.moves.section(section);
     }
-    editor.undo.add(true);
     editor.pickers.closeSectionDropdown();
-    return section;
   }
 
   insertEmpty(where: InsertPosition): HTMLElement | undefined {

@@ -54,6 +54,12 @@ describe("the section picker", () => {
     expect((await offered()).length).toBeGreaterThan(60);
     await editor.press("Escape", "End", "Control+Space").type("vd").press("Enter");
     expect(await editor.lines()).toEqual(["t: Bolesti hlavy", "vd:"]);
+    await editor.start(text(1, "Bolesti hlavy"));
+    await editor.press("F2").type("vd").press("Enter");
+    expect(await editor.lines()).toEqual(["t: Bolesti hlavy", "vd:"]);
+    await editor.start(text(1, "dia"));
+    await editor.press("End", "F2").type("gn").press("Enter");
+    expect((await editor.lines()).join()).not.toContain("dia");
   });
 
   it("opens after a sign that closes no shortcut, and replaces an empty text", async () => {
@@ -216,6 +222,14 @@ describe("the section that is repeated", () => {
     await editor.press("Tab");
     expect(await editor.lines()).toEqual(["vd: [I10] Esenciálna (primárna) hypertenzia", "t:"]);
     expect((await status())[0]!.remove).toBe(true);
+  });
+
+  it("ends with an untouched prescription too, though that has values from the start", async () => {
+    await editor.start();
+    await editor.press("Control+Digit2", "Control+Alt+KeyD");
+    const hasEnded = async () => (await editor.lines()).at(-1) === "t:";
+    for (let keys = 0; keys < 30 && !(await hasEnded()); keys++) await editor.press("Tab");
+    expect(await editor.lines()).toEqual(["r: 1, 0, 1, nie", "t:"]);
   });
 
   it("is the procedure's own way to go on", async () => {

@@ -4,7 +4,7 @@ import { escapeHtml, textToValue } from "../../../shared/html-text.ts";
 import { matchesKey } from "../../../shared/keys.ts";
 import { removeAccents } from "../../../shared/remove-accents.ts";
 import type { SectionEntry } from "../../../shared/types/record.ts";
-import { caretPosition } from "../caret.ts";
+import { caretPosition, restoreSelection, selectedRange, textAroundCaret } from "../caret.ts";
 import { JSONSectionToHtml, parseValue } from "../data/index.ts";
 import { Dropdown, type DropdownItem, type DropdownOptions, type ItemSearch } from "../dropdown.ts";
 import type { EditorTemplate, InsertPosition } from "../editor-interface.ts";
@@ -24,11 +24,6 @@ const ALL_SECTIONS_HINT = "Pre zobrazenie všetkých sekcií stlačte <kbd>Ctrl<
 const LINE_HEIGHT = 25;
 const BOOST = { title: 2, shortcut: 2, keywords: 2, description: 1 };
 
-function textAtCaret(): Text | undefined {
-  const anchor = getSelection()?.anchorNode;
-  return anchor instanceof Text ? anchor : undefined;
-}
-
 export class Pickers {
   readonly #editor: EditorMultiCtl;
   readonly sectionDropdown: Dropdown<Section>;
@@ -38,13 +33,13 @@ export class Pickers {
   #sectionIndex: TextIndex = new MiniSearch({ fields: [] });
   /** The section picker offers only what the current group prefers. */
   #arePreferred = false;
-  /** What stood at the caret when the picker opened. Only what is typed behind it is looked for. */
-  #textAtOpening = "";
+  /** The text around the caret when the picker opened: what has come between is what was typed to find an item. */
+  #aroundTyped = { before: "", after: "" };
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
-    const searchSections: ItemSearch<Section> = (context, items) =>
-      this.#search(this.#sectionIndex, context, items, ({ code }) => code);
+    const searchSections: ItemSearch<Section> = (_context, items) =>
+      this.#search(this.#sectionIndex, items, ({ code }) => code);
     this.sectionDropdown = this.#createPicker<Section>({
       name: "sections",
       mode: "filter",
@@ -58,10 +53,10 @@ export class Pickers {
       name: "templates",
       mode: "filter",
       adjustExactPosition: LINE_HEIGHT,
-      itemSearch: (context, items) => {
+      itemSearch: (_context, items) => {
         const index = this.#templateIndex();
         return index
-          ? this.#search(index, context, items, (template) => (template as EditorTemplate)["_id"])
+          ? this.#search(index, items, (template) => (template as EditorTemplate)["_id"])
           : { indexes: [] };
       },
       onSelect: (template, event) => this.#insertChosenTemplate(template, event),
@@ -106,7 +101,8 @@ export class Pickers {
   }
 
   #openAtCaret(picker: { open: Dropdown["open"] }): void {
-    this.#textAtOpening = textAtCaret()?.data ?? "";
+    const field = this.#editor.getContext();
+    this.#aroundTyped = field ? textAroundCaret(field) : { before: "", after: "" };
     picker.open(this.#editor.getCurrentSection(), caretPosition());
   }
 
@@ -122,25 +118,39 @@ export class Pickers {
   /** Follows the last line of the text; with the caret anywhere else, typing changes nothing. */
   #search<Value>(
     index: TextIndex,
-    context: Element,
     items: readonly (DropdownItem<Value> | undefined)[],
     refOf: (value: Value) => unknown,
   ): { indexes: number[]; text: string } {
-    const line = textAtCaret();
-    const text = this.#typedText(line).trim().toLowerCase();
-    if (!line || !text) return { indexes: [...items.keys()], text: "" };
-    const lastBreak = [...context.querySelectorAll("br")].at(-1);
-    if (lastBreak && lastBreak.previousSibling !== line) return { indexes: [], text: "" };
-    const found = this.#find(index, text);
-    const indexes = [...items.entries()].flatMap(([at, item]) =>
-      item && found.has(refOf(item.value)) ? [at] : [],
-    );
-    return { indexes, text };
+    const typed = this.#typedText().trim();
+    const element = this.#editor.getContext();
+    if (!element || !typed) return { indexes: [...items.keys()], text: "" };
+    if (!this.#editor.isLastLine(element)) return { indexes: [], text: "" };
+    const field = this.#editor.getCurrentField();
+    const line = field instanceof FieldHtml ? field.getTextBeforeColon(element).text : typed;
+    // A word may have been begun before the picker opened, or a text written that has nothing to do with it.
+    for (const text of [line.toLowerCase(), typed.toLowerCase()]) {
+      const found = this.#find(index, text);
+      const isFound = (item: DropdownItem<Value> | undefined) => item && found.has(refOf(item.value));
+      const indexes = [...items.keys()].filter((at) => isFound(items[at]));
+      if (indexes.length) return { indexes, text };
+    }
+    return { indexes: [], text: "" };
   }
 
-  #typedText(line: Text | undefined): string {
-    const text = line?.data ?? "";
-    return text.startsWith(this.#textAtOpening) ? text.slice(this.#textAtOpening.length) : text;
+  #typedText(): string {
+    const text = (this.#editor.getContext() || undefined)?.textContent ?? "";
+    const { before, after } = this.#aroundTyped;
+    const isAround = text.startsWith(before) && text.endsWith(after);
+    return isAround ? text.slice(before.length, text.length - after.length) : "";
+  }
+
+  #removeTypedText(element: HTMLElement): void {
+    const { length } = this.#typedText();
+    if (!length) return;
+    const start = this.#aroundTyped.before.length;
+    restoreSelection(element, { start, end: start + length });
+    selectedRange()?.deleteContents();
+    this.#editor.triggerInput(element);
   }
 
   #find(index: TextIndex, text: string): Set<unknown> {
@@ -157,20 +167,14 @@ export class Pickers {
   #takeTypedLine(index: TextIndex | undefined, ref: unknown): InsertPosition | undefined {
     const editor = this.#editor;
     const field = editor.getCurrentField();
-    if (
-      field instanceof FieldHtml &&
-      field.node &&
-      editor.input.takesText(field.node as unknown as Element)
-    ) {
-      const line = textAtCaret();
-      // Behind a written text, the letters that were typed for the picker go alone.
-      if (line && this.#textAtOpening.trim() && this.#typedText(line)) {
-        line.deleteData(this.#textAtOpening.length, this.#typedText(line).length);
-        editor.triggerInput();
-      }
-      const { text } = field.getTextBeforeColon(field.node);
-      const isTyped = /^[.:#]?$/.test(text) || (index && this.#find(index, text).has(ref));
-      if (isTyped) field.removeAutocompletedText(field.node);
+    const element = editor.getContext();
+    if (field instanceof FieldHtml && element && editor.input.takesText(element)) {
+      const isLastLine = editor.isLastLine(element);
+      const textOfLine = () => field.getTextBeforeColon(element).text;
+      const isFound = isLastLine && index && this.#find(index, textOfLine()).has(ref);
+      // Beside a written text, the letters that were typed for the picker go alone.
+      if (!isFound) this.#removeTypedText(element);
+      if (isFound || (isLastLine && /^[.:#]?$/.test(textOfLine()))) field.removeAutocompletedText(element);
     }
     return editor.getCurrentSection()?.textContent?.trim() ? undefined : "replace";
   }

@@ -75,9 +75,10 @@ function insertLabResults(editor: EditorMultiCtl, items: SearchItem[], element: 
   editor.focusEditable(element, true);
   if (!text || !editor.input.takesText(element)) return;
   setCaretAtEnd(element);
-  pasteHtmlAtCaret(textToValue(text).replace(/\r?\n/g, "<br>"), true);
-  editor.triggerInput();
-  editor.addUndoEvent(true);
+  editor.asOneStep(() => {
+    pasteHtmlAtCaret(textToValue(text).replace(/\r?\n/g, "<br>"), true);
+    editor.triggerInput(element);
+  });
 }
 
 export const snippets: { [text: string]: Snippet } = {

@@ -13,7 +13,7 @@ interface Snapshot extends Command {
   /** Unchanged sections are the same texts in all snapshots. */
   html: string[];
   selection: SelectionPlace;
-  /** What was selected before a removal, and is again when it is undone. */
+  /** Where the change began: the doctor goes on from there when it is undone. */
   selectionBefore: SelectionPlace;
 }
 
@@ -24,8 +24,11 @@ export class UndoHistory {
   readonly manager = new UndoManager<Snapshot>();
   #isOneStep = false;
   #pending: { force: boolean } | undefined;
-  /** Where the letters of the newest snapshot were typed; null after another kind of change. */
-  #typedIn: Element | null | undefined;
+  /** Whether what is typed next belongs to the newest snapshot. */
+  #isStepOpen = false;
+  /** What is being typed or deleted, and in which field. */
+  #typing: { kind: string; element: Element } | undefined;
+  #typedFrom: SelectionPlace;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -33,30 +36,39 @@ export class UndoHistory {
   }
 
   /**
-   * Takes a snapshot when the record differs from the newest one. The letters of a word collapse into one step,
-   * unless the change was forced.
+   * Before the doctor changes a text. Letters typed one after another are one step, and so are letters deleted one
+   * after another; another field begins the next step, and so does whatever the caller says.
    */
+  beforeTyping(element: Element, kind: string, beginsStep: boolean): void {
+    this.flush();
+    const { element: last = element, kind: lastKind = "insert" } = this.#typing ?? {};
+    const isOther = last !== element || lastKind !== kind;
+    if (beginsStep || isOther) this.#isStepOpen = false;
+    if (!this.#isStepOpen) this.#typedFrom = this.#readSelection();
+    this.#typing = { element, kind };
+  }
+
+  /** Takes a snapshot when the record differs from the newest one. A forced one is a step of its own. */
   add(force = false, selectionBefore?: SelectionPlace): void {
-    const { markup, lastChar, context } = this.#editor;
     if (this.#isOneStep || this.manager.isExecuting) return;
-    const html = markup.read();
+    const html = this.#editor.markup.read();
     const present = this.manager.commands[this.manager.index];
-    const isSamePlace = this.#typedIn === undefined || this.#typedIn === context.element;
-    const isSameWord = !force && isSamePlace && /\S/.test(lastChar);
+    const goesOn = !force && this.#isStepOpen && this.manager.index > 0;
     const isUnchanged = present && isSame(present.html, html);
-    if (force || !isUnchanged) this.#typedIn = force ? null : context.element;
+    if (force || !isUnchanged) this.#isStepOpen = !force;
     if (isUnchanged) return;
     const snapshot: Snapshot = {
       html,
       selection: this.#readSelection(),
-      selectionBefore,
+      selectionBefore:
+        selectionBefore ?? (goesOn ? present?.selectionBefore : force ? undefined : this.#typedFrom),
       undo: () => {
         const before = this.manager.commands[this.manager.index - 1] ?? snapshot;
         this.#apply(before, snapshot.selectionBefore ?? before.selection);
       },
       redo: () => this.#apply(snapshot, snapshot.selection),
     };
-    this.manager.add(snapshot, isSameWord && this.manager.index > 0);
+    this.manager.add(snapshot, goesOn);
   }
 
   /** Takes it as soon as the browser has finished the current event. */
@@ -83,7 +95,7 @@ export class UndoHistory {
       return;
     }
     this.flush();
-    const typedIn = this.#typedIn;
+    const wasOpen = this.#isStepOpen;
     this.add(true);
     const before = this.manager.commands[this.manager.index]?.html ?? [];
     const selectionBefore = this.#readSelection();
@@ -93,7 +105,7 @@ export class UndoHistory {
     } finally {
       this.#isOneStep = false;
     }
-    if (isSame(before, this.#editor.markup.read())) this.#typedIn = typedIn;
+    if (isSame(before, this.#editor.markup.read())) this.#isStepOpen = wasOpen;
     else this.add(true, selectionBefore);
   }
 
@@ -107,13 +119,19 @@ export class UndoHistory {
   undo(): void {
     this.flush();
     this.manager.undo();
-    this.#typedIn = undefined;
+    this.#goOn();
   }
 
   redo(): void {
     this.flush();
     this.manager.redo();
-    this.#typedIn = undefined;
+    this.#goOn();
+  }
+
+  /** The word that stands there now is written on. */
+  #goOn(): void {
+    this.#isStepOpen = true;
+    this.#typing = undefined;
   }
 
   #apply({ html }: Snapshot, selection: SelectionPlace): void {

@@ -29,6 +29,12 @@ describe("a shortcut at the end of a text", () => {
     expect(await editor.lines()).toEqual(expected);
   });
 
+  it("counts behind formatted lines too", async () => {
+    await editor.start();
+    await editor.press("Control+b").type("a").press("Enter").type("vd.");
+    expect(await editor.lines()).toEqual(["t: a", "vd:"]);
+  });
+
   it("is text with something behind the caret, or on another line than the last", async () => {
     await editor.start();
     await editor.type("b").press("Home").type("vd.").press("Home").press("Enter").press("ArrowUp").type("r.");

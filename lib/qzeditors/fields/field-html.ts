@@ -6,8 +6,6 @@ import { fieldsOf, isDisplayed, sectionAt } from "../editor-multi/record-dom.ts"
 import { ADD_SECTION_CHAR, ADD_SECTION_OPEN_HISTORY, ADD_TEMPLATE_CHAR, TYPED } from "./constants.ts";
 import { Field, type FieldInput } from "./field.ts";
 
-const isBreak = (node: Node) => node instanceof HTMLBRElement;
-
 /** Text of several lines with simple formatting, stored exactly as edited. */
 export class FieldHtml extends Field {
   static override _our = "FieldHtml";
@@ -64,12 +62,18 @@ export class FieldHtml extends Field {
   /** Without a line break at its end, the caret can't stand in a new last line. */
   #closeWithBreak(node: DomElement): void {
     const element = node as unknown as HTMLElement;
-    if (!element.lastChild || !isBreak(element.lastChild)) element.append(document.createElement("br"));
+    let last: Node | null = element.lastChild;
+    while (last?.lastChild) last = last.lastChild;
+    if (last?.nodeName !== "BR") element.append(document.createElement("br"));
   }
 
   override insertLineBreak(): void {
+    const { node, editor } = this;
     pasteHtmlAtCaret("<br>");
-    if (this.node) this.#closeWithBreak(this.node);
+    if (!node || !editor) return;
+    editor.triggerInput(node);
+    const closing = (node as unknown as HTMLElement).lastElementChild;
+    if (editor.isLastLine(node)) closing?.scrollIntoView({ block: "nearest" });
   }
 
   override handleHotkey(key: string, action: string | undefined, event: Event): boolean {
@@ -79,14 +83,13 @@ export class FieldHtml extends Field {
     // The caret moves between the lines of the text as long as it is in it.
     if (action === "_handleFocusNext" || action === "_handleFocusPrev") return editor.getContext() === node;
     if (key === kbd["snippetDropdown"]) editor.openSnippetDropdown();
-    else if (key === kbd["newLine"] && !this.isReadonly) {
-      event.preventDefault();
-      this.insertLineBreak();
-      editor.triggerInput();
-    } else if (key === kbd["sectionDropdown"]) editor.openSectionDropdown();
+    else if (key === kbd["sectionDropdown"]) editor.openSectionDropdown();
     else if (key === kbd["templateDropdown"]) editor.openTemplateDropdown();
-    else if (![kbd["textBold"], kbd["textItalic"], kbd["textUnderline"]].includes(key)) {
-      return super.handleHotkey(key, action, event);
+    else {
+      // The browser carries these out as typing.
+      const isTyping = key === kbd["newLine"] && !this.isReadonly;
+      const isFormat = [kbd["textBold"], kbd["textItalic"], kbd["textUnderline"]].includes(key);
+      return isTyping || isFormat || super.handleHotkey(key, action, event);
     }
     return true;
   }
@@ -148,36 +151,40 @@ export class FieldHtml extends Field {
 
   /** The last line, and whether it is the whole text. */
   getTextBeforeColon(node: DomElement): { text: string; replace: boolean } {
-    const lines = linesOf(node);
-    const last =
-      lines
-        .at(-1)
-        ?.map((part) => part.textContent)
-        .join("") ?? "";
-    return { text: last.replace(/[\u200b\u00a0]/g, " ").trim(), replace: lines.length < 2 };
+    const { line, before } = lastLineOf(node);
+    return {
+      text: line
+        .toString()
+        .replace(/[\u200b\u00a0]/g, " ")
+        .trim(),
+      replace: !before,
+    };
   }
 
   /** Takes the last line away; false when there is none. */
   removeAutocompletedText(node: DomElement): boolean {
-    const element = node as unknown as HTMLElement;
-    if (![...element.childNodes].some(isBreak)) return false;
-    const lines = linesOf(node);
-    for (const part of lines.at(-1)!) part.remove();
+    const { line, before, closing } = lastLineOf(node);
+    if (!before && !closing) return false;
+    line.deleteContents();
     // The break before the line closes the text from now on.
-    if (lines.length > 1 && element.lastChild?.previousSibling) element.lastChild.remove();
-    this.editor?.triggerInput();
+    if (before) closing?.remove();
+    this.editor?.triggerInput(node);
     return true;
   }
 }
 
-/** The nodes of each line. The break that closes the text begins no line. */
-function linesOf(node: DomElement): ChildNode[][] {
-  const lines: ChildNode[][] = [[]];
-  const parts = [...(node as unknown as HTMLElement).childNodes];
-  if (parts.length && isBreak(parts.at(-1)!)) parts.pop();
-  for (const part of parts) {
-    if (isBreak(part)) lines.push([]);
-    else lines.at(-1)!.push(part);
-  }
-  return lines;
+/** The last line, which may begin or end inside formatted text, with the breaks around it. */
+function lastLineOf(node: DomElement): { line: Range; before?: Element; closing?: Element } {
+  const element = node as unknown as HTMLElement;
+  const breaks = [...element.querySelectorAll("br")];
+  const line = document.createRange();
+  line.selectNodeContents(element);
+  const last = breaks.at(-1);
+  if (last) line.setStartAfter(last);
+  const closing = last && !line.toString() ? last : undefined;
+  const before = breaks.at(closing ? -2 : -1);
+  line.selectNodeContents(element);
+  if (before) line.setStartAfter(before);
+  if (closing) line.setEndBefore(closing);
+  return { line, ...(before && { before }), ...(closing && { closing }) };
 }

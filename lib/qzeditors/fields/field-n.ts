@@ -39,7 +39,9 @@ export class FieldN extends Field {
       return super.handleHotkey(key, action, event);
     }
     event.preventDefault();
-    if (!node.classList.contains("edit-expr")) this._commit();
+    if (node.classList.contains("edit-expr")) return true;
+    this._commit();
+    editor.focusEditable(node);
     return true;
   }
 
