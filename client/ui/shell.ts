@@ -6,23 +6,27 @@ import { getHolidaysForRange } from "../../shared/calendar-helper.ts";
 import { globalHotkeyHelp } from "./configs/hotkey-config.ts";
 import { desktop } from "./environment.ts";
 import { Store } from "./features/store-adaptor.ts";
+import { openDialog } from "./libs/dialogs.ts";
 import { resetLayout } from "./libs/layout-reset.ts";
+import { loadAhead } from "./libs/load-ahead.ts";
 import { type RouteParams, resolveRoute, router } from "./libs/router.ts";
 import { hasLoggedOut, hello, type Login, lastIdentity, logout } from "./libs/session.ts";
 import { createError } from "./libs/ui-error.ts";
 import { flushEditors } from "./libs/ui-helpers.ts";
 import { installWindowFunctions } from "./libs/window-functions.ts";
-import { patientDataModel, sessionDataModel, sessionReportingDataModel } from "./models/index.ts";
+import { signalPushModelsToHX } from "./models/index.ts";
 import { redSetHolidays } from "./reducers/appointments.ts";
 import { cuLoaded } from "./reducers/current-user.ts";
 import { rootReducer } from "./reducers/index.ts";
 import { sagaStoreForceProcessing } from "./reducers/redux-store-changes.ts";
 import { hotkeys } from "./resources/hotkeys/hotkeys.ts";
+import LoginAgain from "./resources/navigation/login-again.vue";
 import Shell from "./resources/navigation/shell.vue";
 import { activatePatientPage } from "./resources/patient/activation.ts";
-import { configureEndpoint, endpointUrl } from "./sagas/apis/endpoint.ts";
-import { unsavedKeys } from "./sagas/apis/hx-post.ts";
+import { configureEndpoint, endpointUrl, whenUnauthorized } from "./sagas/apis/endpoint.ts";
+import { isSaving, unsavedKeys } from "./sagas/apis/hx-post.ts";
 import rootSaga from "./sagas/index.ts";
+import { reconnectRealtime, whenTokenRefused } from "./sagas/realtime-sagas.ts";
 
 function configureStore(): void {
   const sagaMiddleware = createSagaMiddleware({
@@ -37,13 +41,27 @@ function guardClosing(): void {
   window.addEventListener("beforeunload", (event) => {
     if (hasLoggedOut()) return;
     flushEditors();
-    for (const model of [patientDataModel, sessionDataModel, sessionReportingDataModel]) {
-      if (model.hasUnsavedEdits) model.signalPushModelToHX();
-    }
-    if (unsavedKeys(Store.instance.getState()).length === 0) return;
-    Store.instance.dispatch(sagaStoreForceProcessing());
-    event.preventDefault();
+    signalPushModelsToHX(true);
+    const hasUnsaved = unsavedKeys(Store.instance.getState()).length > 0;
+    if (hasUnsaved) Store.instance.dispatch(sagaStoreForceProcessing());
+    // Leaving now would also cut off what is on its way.
+    if (hasUnsaved || isSaving()) event.preventDefault();
   });
+}
+
+/** The login has run out while somebody works: he logs in again, and what waits for saving is saved. */
+function askForLogin(): void {
+  let isAsking = false;
+  const ask = async (): Promise<void> => {
+    if (isAsking) return;
+    isAsking = true;
+    while ((await openDialog(LoginAgain)).wasCancelled);
+    isAsking = false;
+    reconnectRealtime();
+    Store.instance.dispatch(sagaStoreForceProcessing());
+  };
+  whenTokenRefused(() => void ask());
+  whenUnauthorized(() => void ask());
 }
 
 /** A reloaded page stays where it was; a fresh login begins where the user likes to. */
@@ -79,6 +97,7 @@ export async function startShell(login: Login): Promise<Component> {
   hotkeys.init(globalHotkeyHelp);
   installWindowFunctions();
   guardClosing();
+  askForLogin();
   // Also a link in the menu or the browser's back key leaves a page.
   router.addStep(() => {
     flushEditors();
@@ -91,5 +110,7 @@ export async function startShell(login: Login): Promise<Component> {
   });
   router.start();
   await showFirstPage();
+  // The page is to draw itself first.
+  setTimeout(() => void loadAhead(), 1000);
   return Shell;
 }

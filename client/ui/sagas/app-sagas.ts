@@ -3,7 +3,7 @@ import { call, put } from "typed-redux-saga";
 import { Busy } from "../libs/busy.ts";
 import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
-import { createError, UiError } from "../libs/errors.ts";
+import { createError, isLostConnection, UiError } from "../libs/errors.ts";
 import { publish, SELECT_IDENTITY, SHOW_MASK_WIZARD, TOGGLE_SESSION_JSON } from "../libs/events.ts";
 import { router } from "../libs/router.ts";
 import { saveFiles } from "../libs/save-files.ts";
@@ -42,6 +42,11 @@ export function* workSagaNavigateTo({ payload }: { payload: NavigateToPayload })
     if (cbDone) exclusiveTimeout("navigation.done", () => cbDone(), callbackDelay);
   } catch (error) {
     if (cbDone) exclusiveTimeout("navigation.done", () => cbDone(error), callbackDelay);
+    // A page that was never open before comes from the server.
+    if (isLostConnection(error)) {
+      const failure = createError((error as Error).message, { autoremove: 5000 });
+      yield* call(handleErrorFromSaga, "navigation", failure);
+    }
   } finally {
     yield* put(hotkeysEnable(true));
   }

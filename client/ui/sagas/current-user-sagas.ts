@@ -2,7 +2,7 @@
 import { call, put, select } from "typed-redux-saga";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import { Busy } from "../libs/busy.ts";
-import { prompt } from "../libs/prompt.ts";
+import { type PromptModel, prompt } from "../libs/prompt.ts";
 import { router } from "../libs/router.ts";
 import { hello, logout, rememberIdentity } from "../libs/session.ts";
 import { qzDispatchUiMessage } from "../libs/ui-helpers.ts";
@@ -73,6 +73,13 @@ export function* workSagaCuUpdate({ payload }: { payload: { data: DekurzJSON; na
   }
 }
 
+export const unsavedQuestion: PromptModel = {
+  header: "Neuložené zmeny",
+  body: "Niektoré zmeny sa nepodarilo uložiť na server. Ak budete pokračovať, <b>stratia sa</b>.",
+  okText: "Pokračovať bez uloženia",
+  focusCancel: true,
+};
+
 /** Saves everything; true when all is saved, or when the user leaves the rest behind. */
 export function* workCommitAll() {
   Busy.instance.on();
@@ -87,12 +94,7 @@ export function* workCommitAll() {
     Busy.instance.off();
   }
   if (unsavedKeys((yield* select()) as RootState).length === 0) return true;
-  const { wasCancelled } = yield* call(prompt, {
-    header: "Neuložené zmeny",
-    body: "Niektoré zmeny sa nepodarilo uložiť na server. Ak budete pokračovať, <b>stratia sa</b>.",
-    okText: "Pokračovať bez uloženia",
-    focusCancel: true,
-  });
+  const { wasCancelled } = yield* call(prompt, unsavedQuestion);
   return !wasCancelled;
 }
 

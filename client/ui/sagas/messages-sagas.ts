@@ -1,6 +1,6 @@
 /** What a message does when it arrives, one message at a time. */
-import { buffers, type Channel } from "redux-saga";
-import { actionChannel, call, delay, fork, put, spawn, take } from "typed-redux-saga";
+import { buffers, type Channel, type Task } from "redux-saga";
+import { actionChannel, call, cancel, delay, fork, put, spawn, take } from "typed-redux-saga";
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { openDialog } from "../libs/dialogs.ts";
 import { EVENT_EXECUTE_MESSAGE_ACTION, EVENT_OPEN_MESSAGE, publish } from "../libs/events.ts";
@@ -10,14 +10,27 @@ import { sagaHandleDownload } from "../reducers/app.ts";
 import { type Download, type MessageAction, redAddUiMessage, type UiMessage } from "../reducers/messages.ts";
 import { guarded, takeEvery } from "./saga-helpers.ts";
 
-function* removeLater(id: string | number, ms: number) {
+/** Messages that go by themselves, by id. */
+const removals = new Map<string, Task>();
+
+function* removeLater(id: string, ms: number) {
   yield* delay(ms);
+  removals.delete(id);
   yield* put(redAddUiMessage({ id, text: true }));
+}
+
+/** One that takes the place of another stays for its own time, or until somebody has read it. */
+function* workAutoremove({ payload: { id, text, autoremove } }: { payload: UiMessage }) {
+  if (!id) return;
+  const key = String(id);
+  const earlier = removals.get(key);
+  removals.delete(key);
+  if (earlier) yield* cancel(earlier);
+  if (autoremove && text !== true) removals.set(key, yield* spawn(removeLater, key, autoremove));
 }
 
 function* workMessage({ payload: message }: { payload: UiMessage }) {
   if (message.text === true) return;
-  if (message.autoremove && message.id) yield* spawn(removeLater, message.id, message.autoremove);
   if (message.autoOpen) publish(EVENT_OPEN_MESSAGE, message);
   if (message.dialog) {
     const dialog = typeof message.dialog === "object" ? message.dialog : {};
@@ -48,6 +61,7 @@ export default function* messagesSagas() {
       yield* call(guarded, workMessage, action);
     }
   });
+  yield* takeEvery(types, workAutoremove);
   yield* takeEvery(sagaHandleDownload, function* ({ payload }: { payload: { download?: Download } }) {
     if (payload.download) yield* call(handleDownload, payload.download);
   });

@@ -4,7 +4,6 @@ import { escapeHtml } from "../../../shared/html-text.ts";
 import { Busy } from "../libs/busy.ts";
 import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
 import { qzDispatchUiMessage } from "../libs/ui-helpers.ts";
-import { cuLoaded } from "../reducers/current-user.ts";
 import {
   type ClosingRequest,
   redSetMonths,
@@ -15,10 +14,17 @@ import {
   sagaUzavierkaReset,
   sagaUzavierkaZip,
 } from "../reducers/month.ts";
+import { isReportingMode, redChangeCurrentPatientMode } from "../reducers/patient.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { fetchMonths } from "./apis/hx-month.ts";
 import { fetchMonthContext, hxPatchSequenceChangeVars } from "./apis/hx-report.ts";
-import { handleErrorFromSaga, takeEvery, workPushEditorsToModel } from "./saga-helpers.ts";
+import {
+  handleErrorFromSaga,
+  takeEvery,
+  takeLeading,
+  type UiAction,
+  workPushEditorsToModel,
+} from "./saga-helpers.ts";
 
 export function* workSagaFetchMonths() {
   yield* put(redSetMonths(yield* call(fetchMonths)));
@@ -68,14 +74,11 @@ export function* workSagaSequenceChangeVars({ payload }: ReturnType<typeof sagaS
 
 export default function* monthSagas() {
   yield* takeEvery(sagaFetchMonths, workSagaFetchMonths);
-  yield* takeEvery(cuLoaded, function* fetchQuietly() {
-    try {
-      yield* call(workSagaFetchMonths);
-    } catch (error) {
-      // Who works at the desk has no use for the months, and need not read that they are missing.
-      console.warn("closing months", error);
-    }
-  });
+  // Who only examines has no use for the months; whether a reporting copy may still be changed depends on them.
+  yield* takeLeading(
+    (action: UiAction) => redChangeCurrentPatientMode.match(action) && isReportingMode(action.payload),
+    workSagaFetchMonths,
+  );
   yield* takeEvery(sagaUzavierkaZip, ({ payload }: Request) => startContext(payload));
   yield* takeEvery(sagaUzavierkaReset, ({ payload }: Request) => startContext({ ...payload, reset: true }));
   yield* takeEvery(sagaUzavierkaFinalize, function* ({ payload }: Request) {

@@ -57,9 +57,8 @@ const infoOf = ({ queryInfo, error }: SearchResult): string[] => [queryInfo ?? [
 
 /** One after another; what two sources found stands there once. */
 function merge(answers: readonly SearchResult[]): Answer {
-  const items = new Map(
-    answers.flatMap((answer) => answer.items).map((item) => [`${item.classId} ${item.itemId}`, item]),
-  );
+  const all = answers.flatMap((answer) => answer.items);
+  const items = new Map(all.map((item) => [item.itemId ? `${item.classId} ${item.itemId}` : item, item]));
   return {
     items: [...items.values()],
     sources: answers.flatMap((answer) => answer.sources),
@@ -140,7 +139,7 @@ export function* workSagaSearchEmit({ payload = {} }: { payload?: SearchEmit }) 
   yield* logSaga("workSagaSearchEmit");
   yield* put(redSearchEmit(payload));
   if (!payload.query?.length) {
-    yield* put(redSearchResponse({}));
+    yield* put(redSearchResponse({ queryInfo: [] }));
     return;
   }
   try {

@@ -8,10 +8,12 @@ import { redStoreChangeSave } from "../reducers/redux-store-changes.ts";
 import {
   FILTER_ALL,
   redStackAddPatient,
+  redStackClearChanges,
   redStackDeletePatient,
   redStackForceSync,
   redStackMoveToList,
   redStackReorderPatients,
+  redStackRestoreChanges,
   redStackSetData,
   redStackSetFilter,
   redUpdateStackPatients,
@@ -46,8 +48,12 @@ export function* workSagaStackStartNew({ payload: keep }: { payload?: boolean })
   const patientsList = keep ? stack.get("patientsList") : [];
   const patients = Object.fromEntries(patientsList.map((key) => [key, stack.get("patients")[key] ?? {}]));
   const day: StackData = { pastPatientsList: [], patientsList, patients };
+  // The new day holds them already; posted after it, they would bring patients of the old one back.
+  const changes = stack.get("_changes");
+  yield* put(redStackClearChanges());
   const answer = yield* call(hxStartNewStack, day);
   if (hasErr(answer)) {
+    yield* put(redStackRestoreChanges(changes));
     yield* call(handleErrorFromSaga, buildRefKey("workSagaStackStartNew"), answer.err);
     return;
   }

@@ -21,7 +21,7 @@ import {
   sagaStoreForceProcessing,
   selReduxStoreChanges,
 } from "../reducers/redux-store-changes.ts";
-import { redStackAddPatient, selStack } from "../reducers/stack.ts";
+import { redStackAddPatient, sagaStackStartNew, selPastPatientsCount, selStack } from "../reducers/stack.ts";
 import { configureEndpoint } from "./apis/endpoint.ts";
 import { isPosting, postToHx } from "./apis/hx-post.ts";
 import stackSagas from "./stack-sagas.ts";
@@ -245,14 +245,22 @@ describe("when the connection fails", () => {
     expect(body).toMatchObject([{ path: "/patients/A" }, { path: "/patients/B" }]);
   });
 
+  it("leaves the old day's patients out of a new one, also those it has not posted yet", async () => {
+    server.answers.set("POST stacks/start-new", {});
+    dispatch(redStackAddPatient({ query: "A", person: {}, targetList: "pastPatientsList" }));
+    dispatch(redStackAddPatient({ query: "B", person: {} }), sagaStackStartNew(true));
+    await until(() => selPastPatientsCount(state()) === 0);
+    expect(selStack(state()).get("patientsList")).toEqual(["B"]);
+    expect(selStack(state()).get("_changes")).toEqual([]);
+  });
+
   it("drops waiting-room changes that the server refuses, and loads the stack anew", async () => {
     server.writes = { status: 422, error: { message: "no" } };
     server.answers.set("GET stacks/data", { patients: { C: { order: 0, past: false } } });
     dispatch(redStackAddPatient({ query: "A", person: {} }), redStoreChangeSave({ id: "stack_" }));
     await processQueue();
-    await until(() => selStack(state()).get("patientsList").join() === "C");
+    await until(() => messages().length === 1 && selStack(state()).get("patientsList").join() === "C");
     expect(selStack(state()).get("_changes")).toEqual([]);
-    expect(messages()).toHaveLength(1);
   });
 });
 

@@ -84,10 +84,12 @@ class Hotkeys {
       event.stopPropagation();
       return;
     }
-    if (!this.isEnabled()) return;
     const id =
       completed ?? Object.keys(this.table).find((name) => matchesKey(event, this.table[name]?.comb ?? []));
-    if (id) this.executeAction(id, event);
+    if (!id) return;
+    if (this.isEnabled()) this.executeAction(id, event);
+    // Under a dialog, F5 would load the page anew, and F7 ask about a text cursor.
+    else event.preventDefault();
   };
 }
 

@@ -381,6 +381,7 @@ function* post(key: string, model: PostModel | undefined, force: boolean) {
 /** Posts that run, by reference key. */
 const running = new Map<string, { done: Promise<PostResult>; posted: unknown }>();
 export const isPosting = (key: string): boolean => running.has(currentKey(key));
+export const isSaving = (): boolean => running.size > 0;
 
 /** Successful posts by patient: an answer to a question asked before one of them may not know its content yet. */
 const posts = new Map<string, number>();

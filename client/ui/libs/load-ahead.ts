@@ -1,0 +1,20 @@
+/**
+ * Pages and dialogs are downloads of their own, so that the first page comes quickly. Afterwards all of them are loaded:
+ * a record has to be closed also while the server is away, or when it has a newer version and these files no more.
+ */
+import { routerConfig } from "../configs/router-config.ts";
+
+const parts: readonly (() => Promise<unknown>)[] = [
+  ...routerConfig.map(({ page }) => page),
+  () => import("./check-hr-dialog.ts"),
+  () => import("../resources/components/prompt.vue"),
+  () => import("../resources/components/html-popup.vue"),
+  () => import("../resources/navigation/components/message-dialog.vue"),
+  () => import("../resources/navigation/search/search-item-detail.vue"),
+  () => import("../resources/wizards/patient-code.vue"),
+  () => import("../resources/hotkeys/hotkey-help-dialog.vue"),
+];
+
+export async function loadAhead(): Promise<void> {
+  for (const load of parts) await load().catch((error) => console.warn("load ahead", error));
+}
