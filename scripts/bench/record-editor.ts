@@ -14,7 +14,12 @@ const result = (id: number) =>
 const percentile = (sorted: number[], share: number) =>
   sorted[Math.floor(sorted.length * share)] ?? Number.NaN;
 
-/** Writes in the middle of a record of 300 laboratory results. Counts all that a key sets off, timers included. */
+const drawn = () => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done)));
+
+/**
+ * Writes in the middle of a record of 300 laboratory results. Counts all that a key sets off: by the clock, timers
+ * included, and as the work of the page's thread, the next frame included, which other programs don't lengthen.
+ */
 export async function benchRecordEditor(): Promise<{ [figure: string]: number }> {
   const site = await editorSite();
   try {
@@ -46,15 +51,25 @@ export async function benchRecordEditor(): Promise<{ [figure: string]: number }>
       shown.focusSection(shown.elEdit.children[150] as HTMLElement, "last");
       return loaded;
     }, html);
+    const session = await page.context().newCDPSession(page);
+    await session.send("Performance.enable", { timeDomain: "threadTicks" });
+    const threadTime = async () => {
+      const { metrics } = await session.send("Performance.getMetrics");
+      return metrics.find(({ name }) => name === "ThreadTime")!.value * 1000;
+    };
+    const moves = ["Enter", "Backspace", "Shift+Tab", "Tab", "ArrowUp", "Alt+ArrowDown", "Shift+Tab"];
+    const work: number[] = [];
     for (let turn = 0; turn < TURNS; turn++) {
-      for (const key of "kontrola o tri ") await page.keyboard.press(key);
-      for (const key of ["Enter", "Backspace", "Shift+Tab", "Tab", "ArrowUp", "Alt+ArrowDown", "Shift+Tab"]) {
+      for (const key of [..."kontrola o tri ", ...moves, "Control+Insert"]) {
+        const before = await threadTime();
         await page.keyboard.press(key);
+        await page.evaluate(drawn);
+        work.push((await threadTime()) - before);
       }
-      await page.keyboard.press("Control+Insert");
     }
     const keys = await page.evaluate(() => (window as unknown as { keys: number[] }).keys);
     keys.sort((a, b) => a - b);
+    work.sort((a, b) => a - b);
     const round = (ms: number) => Math.round(ms * 10) / 10;
     return {
       sections: SECTIONS,
@@ -62,6 +77,8 @@ export async function benchRecordEditor(): Promise<{ [figure: string]: number }>
       keys: keys.length,
       "key handled, half, ms": round(percentile(keys, 0.5)),
       "key handled, 99 of 100, ms": round(percentile(keys, 0.99)),
+      "work for a key, half, ms": round(percentile(work, 0.5)),
+      "work for a key, 99 of 100, ms": round(percentile(work, 0.99)),
     };
   } finally {
     await site.close();
