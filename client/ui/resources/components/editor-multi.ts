@@ -69,7 +69,9 @@ function setCaret(editor: EditorMultiCtl, { section, field: name, within }: Care
   const place = field && findPlace(field, within);
   if (!field) return;
   if (editor.getContext() !== field) editor.focusEditable(field, true);
-  if (place) getSelection()?.setPosition(...place);
+  // A number that was only just entered stays selected, so that typing replaces it.
+  if (!within.offset && editor.moves.isReplacedByTyping(field)) editor.moves.placeCaret(field);
+  else if (place) getSelection()?.setPosition(...place);
 }
 
 /** A failure would only leave a trace in the console, and the doctor would wait for his template. */
