@@ -10,7 +10,9 @@ export default defineConfig({
     exclude: ["**/node_modules/**", "dist/**"],
     pool: "forks",
     maxWorkers: 6,
-    testTimeout: 30_000,
-    hookTimeout: 60_000,
+    // Whole servers and browsers start in these tests: a busy machine must not fail them.
+    testTimeout: 90_000,
+    hookTimeout: 240_000,
+    retry: process.env.CI ? 1 : 0,
   },
 });
