@@ -84,12 +84,12 @@ it("free times come from the waiting-room service", async () => {
 
 it("days are typed in several ways", () => {
   const today = new Date(2026, 11, 30);
-  const typed = ["+3", "5", "24.12", "24.12.", "5.1.27", "5.1.2027", "31.2", "novak", "7602161237", "0"];
+  const typed = ["+3", "5", "24.12", "31.12.", "5.1.27", "5.1.2027", "31.2", "novak", "7602161237", "0"];
   expect(typed.map((word) => dayOf(word, today)?.toLocaleDateString("sk") ?? null)).toEqual([
     "2. 1. 2027",
-    "5. 12. 2026",
-    "24. 12. 2026",
-    "24. 12. 2026",
+    "5. 1. 2027",
+    "24. 12. 2027",
+    "31. 12. 2026",
     "5. 1. 2027",
     "5. 1. 2027",
     null,

@@ -115,14 +115,21 @@ function startOf(date: Date): string {
   return formatDateTime(date, `DD.MM ${hour}:mm`);
 }
 
-/** A day as it is typed: "+3" from today, "24", "24.12", "24.12.26" or "24.12.2026". */
-export function dayOf(word: string, today = new Date()): Date | undefined {
+/** A day as it is typed: "+3" from today, "24", "24.12", "24.12.26" or "24.12.2026". Without a year it is to come. */
+export function dayOf(word: string, now = new Date()): Date | undefined {
+  const [thisYear, thisMonth, today] = [now.getFullYear(), now.getMonth(), now.getDate()];
   const later = /^\+(\d{1,3})$/.exec(word);
-  if (later) return new Date(today.getFullYear(), today.getMonth(), today.getDate() + Number(later[1]));
+  if (later) return new Date(thisYear, thisMonth, today + Number(later[1]));
   const typed = /^(\d{1,2})(?:\.(\d{1,2})(?:\.(\d{2}|\d{4})?)?)?\.?$/.exec(word);
   if (!typed) return undefined;
   const [, day, month, year] = typed.map((part) => (part === undefined ? undefined : Number(part)));
-  const fullYear = year === undefined ? today.getFullYear() : year < 100 ? 2000 + year : year;
-  const date = new Date(fullYear, month === undefined ? today.getMonth() : month - 1, day);
-  return date.getDate() === day ? date : undefined;
+  const days =
+    month === undefined
+      ? [0, 1, 2].map((more) => new Date(thisYear, thisMonth + more, day))
+      : year === undefined
+        ? [0, 1].map((more) => new Date(thisYear + more, month - 1, day))
+        : [new Date(year < 100 ? 2000 + year : year, month - 1, day)];
+  const midnight = new Date(thisYear, thisMonth, today);
+  // The 31st of April would be the 1st of May.
+  return days.find((date) => date.getDate() === day && (year !== undefined || date >= midnight));
 }

@@ -120,6 +120,32 @@ export async function benchSearch({
     const reload = performance.now() - again;
     await fresh.getSourceCtlBySourceId("pacient").checked();
 
+    const typed: { list: string; text: string; query: string }[] = [];
+    for (let line = 0; line < lines; line++) {
+      const list = one(["liek", "liek", "diagnoza", "pacient", "pacient"]);
+      const { name, code } = one(texts[list]!);
+      const [word = "", other = ""] = fold(name).split(" ");
+      const whole = one([`${word} ${other}`, word, `${word.slice(0, 4)} ${other}`, fold(code)]);
+      for (let length = 1; length <= whole.length; length++) {
+        const text = whole.slice(0, length);
+        const query = queryOf(list, text);
+        if (query) typed.push({ list, text, query });
+      }
+    }
+    /** One way after another: none pays for what another leaves behind in memory. */
+    const measure = async (answer: (line: (typeof typed)[number]) => unknown) => {
+      const times: number[] = [];
+      for (const line of typed) {
+        const began = performance.now();
+        await answer(line);
+        times.push(performance.now() - began);
+      }
+      return figures(times);
+    };
+    const [half, most] = await measure(({ query }) => sources.search([query]));
+    const [restHalf, restMost] = await measure(({ query }) =>
+      rest.get(`/search/multi?${new URLSearchParams({ "queries[]": query })}`),
+    );
     const bare = Object.fromEntries(
       Object.entries(texts).map(([list, items]) => {
         const index = new MiniSearch<(typeof items)[number]>({ fields: ["name", "code"], processTerm: fold });
@@ -127,32 +153,11 @@ export async function benchSearch({
         return [list, index];
       }),
     );
-
-    const times = { server: [] as number[], rest: [] as number[], bare: [] as number[] };
-    for (let line = 0; line < lines; line++) {
-      const list = one(["liek", "liek", "diagnoza", "pacient", "pacient"]);
-      const { name, code } = one(texts[list]!);
-      const [word = "", other = ""] = fold(name).split(" ");
-      const typed = one([`${word} ${other}`, word, `${word.slice(0, 4)} ${other}`, fold(code)]);
-      for (let length = 1; length <= typed.length; length++) {
-        const query = queryOf(list, typed.slice(0, length));
-        if (!query) continue;
-        let began = performance.now();
-        await sources.search([query]);
-        times.server.push(performance.now() - began);
-        began = performance.now();
-        await rest.get(`/search/multi?${new URLSearchParams({ "queries[]": query })}`);
-        times.rest.push(performance.now() - began);
-        began = performance.now();
-        bare[list]!.search(typed.slice(0, length), { prefix: true, combineWith: "AND" }).slice(0, 60);
-        times.bare.push(performance.now() - began);
-      }
-    }
-    const [half, most] = figures(times.server);
-    const [restHalf, restMost] = figures(times.rest);
-    const [bareHalf, bareMost] = figures(times.bare);
+    const [bareHalf, bareMost] = await measure(({ list, text }) =>
+      bare[list]!.search(text, { prefix: true, combineWith: "AND" }).slice(0, 60),
+    );
     return {
-      queries: times.server.length,
+      queries: typed.length,
       "in the server, half, ms": half,
       "in the server, 99 of 100, ms": most,
       "whole REST answer, half, ms": restHalf,
