@@ -17,6 +17,7 @@ app.append(record, side);
 document.body.append(app);
 
 const page = openEditor(record);
+page.editor.setScrollContainer(record);
 Object.assign(window, { page });
 
 /** Stands in for the search bar. */

@@ -197,7 +197,7 @@ export class EditorMultiCtl implements RecordEditor {
     on("mouseover", ({ target }) => this.#showHint(target as Element));
     on("mouseout", ({ target }) => this.#hideHint(target as Element));
 
-    const scrolled = atMostEvery(SCROLL_PAUSE, () => this.handleScroll());
+    const scrolled = this.#whenScrolled(() => this.handleScroll());
     on("scroll", scrolled);
     window.addEventListener("scroll", scrolled, { signal });
   }
@@ -379,12 +379,20 @@ export class EditorMultiCtl implements RecordEditor {
     if (!node) return;
     this.scrollContainer = node;
     let lastOffset = 0;
-    const scrolled = atMostEvery(SCROLL_PAUSE, () => {
+    const scrolled = this.#whenScrolled(() => {
       if (node.scrollTop === lastOffset) return;
       lastOffset = node.scrollTop;
       this.handleScroll();
     });
     node.addEventListener("scroll", scrolled, { signal: this.#handlers.signal });
+  }
+
+  /** By the doctor: a field that is scrolled into sight has just opened its list. */
+  #whenScrolled(action: () => void): () => void {
+    const limited = atMostEvery(SCROLL_PAUSE, action);
+    return () => {
+      if (!this.moves.isScrolling) limited();
+    };
   }
 
   /** What hangs at a place of the text would stay behind. */

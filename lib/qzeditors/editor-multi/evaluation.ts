@@ -127,6 +127,18 @@ export class Evaluation {
     }
   }
 
+  /** As the sections stand now, whichever way they came there. */
+  membersOf(group: HTMLElement): HTMLElement[] {
+    this.evaluateGroups();
+    return membersOf(this.#editor.elEdit, group);
+  }
+
+  /** What goes wherever a folded group goes. Sections that were written behind it since are seen, and stay. */
+  foldedMembersOf(group: HTMLElement): HTMLElement[] {
+    if (!isCollapsedGroup(group)) return [];
+    return this.membersOf(group).filter((member) => member.classList.contains("hidden"));
+  }
+
   // Selecting whole sections
 
   selectSections(first: HTMLElement, last = first, addRange = true): Range {
@@ -204,7 +216,7 @@ export class Evaluation {
     const head = section.classList.contains("group-parent")
       ? section
       : sectionsOf(elEdit).find((other) => idOf(other) === section.getAttribute("data-parent"));
-    if (head) this.selectSections(head, membersOf(elEdit, head).at(-1));
+    if (head) this.selectSections(head, this.membersOf(head).at(-1));
     else this.selectNext(section);
   }
 

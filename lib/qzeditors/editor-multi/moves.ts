@@ -13,6 +13,8 @@ import {
 
 export class CaretMoves {
   readonly #editor: EditorMultiCtl;
+  /** The page hears of it with the next frame. */
+  isScrolling = false;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -112,6 +114,10 @@ export class CaretMoves {
     const top = box.top - view.top;
     if (box.height < height && (top < 0 || top + box.height > height)) {
       element.scrollIntoView({ block: "end", inline: "nearest" });
+      this.isScrolling = true;
+      requestAnimationFrame(() => {
+        this.isScrolling = false;
+      });
     }
   }
 }

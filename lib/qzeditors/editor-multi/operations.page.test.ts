@@ -123,6 +123,15 @@ describe("removing", () => {
   });
 });
 
+it("keeps what was written behind a folded group when the group is removed", async () => {
+  await start(group(1) + lv(2));
+  await run("focusSection", 1);
+  await run("collapseSection", 1);
+  await editor.press("Control+End").type("nové");
+  await run("removeSection", 1);
+  expect(await editor.lines()).toEqual(["t: nové"]);
+});
+
 describe("moving", () => {
   it.each([
     ["up past a folded group, before its head", 4, "moveSectionUp", [1, 4, 2, 3, 5]],

@@ -5,7 +5,7 @@ import { ADD_SECTION_CHAR } from "../fields/index.ts";
 import { SECTION_PRIORITIES, type Section, SectionText } from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { elementOf } from "./elements.ts";
-import { codeOf, isCollapsedGroup, membersOf, neighbourSection, sectionsOf } from "./record-dom.ts";
+import { codeOf, neighbourSection, sectionsOf } from "./record-dom.ts";
 
 export class SectionOperations {
   readonly #editor: EditorMultiCtl;
@@ -99,8 +99,7 @@ export class SectionOperations {
     const neighbour = next ?? neighbourSection(sections[0]!, -1);
     editor.undo.asOneStep(() => {
       const members = sections
-        .filter(isCollapsedGroup)
-        .flatMap((group) => membersOf(editor.elEdit, group))
+        .flatMap((group) => editor.evaluation.foldedMembersOf(group))
         .filter((member) => !sections.includes(member));
       for (const section of [...members, ...sections]) {
         editor.host.cleanMessages(section);
@@ -124,9 +123,8 @@ export class SectionOperations {
 
   /** Members of a folded group go wherever its head goes. */
   #withMembers(sections: HTMLElement[]): HTMLElement[] {
-    const all = sections.flatMap((section) =>
-      isCollapsedGroup(section) ? [section, ...membersOf(this.#editor.elEdit, section)] : [section],
-    );
+    const { evaluation } = this.#editor;
+    const all = sections.flatMap((section) => [section, ...evaluation.foldedMembersOf(section)]);
     return [...new Set(all)];
   }
 
@@ -152,7 +150,7 @@ export class SectionOperations {
     const selected = this.#editor.evaluation.getSelectedSections();
     const below = selected.length ? neighbourSection(selected.at(-1)!, 1) : undefined;
     if (!below || this.#editor.options.disableMoveSection) return;
-    const anchor = (isCollapsedGroup(below) && membersOf(this.#editor.elEdit, below).at(-1)) || below;
+    const anchor = this.#editor.evaluation.foldedMembersOf(below).at(-1) ?? below;
     this.#move((moved) => anchor.after(...moved), selected);
   }
 
@@ -163,7 +161,7 @@ export class SectionOperations {
     if (!section?.classList.contains("can-collapse")) return;
     section.classList.toggle("collapsed", collapsed);
     if (editor.kinds.of(section)?.groupSection) {
-      for (const member of membersOf(editor.elEdit, section)) member.classList.toggle("hidden", collapsed);
+      for (const member of editor.evaluation.membersOf(section)) member.classList.toggle("hidden", collapsed);
       return;
     }
     const next = section.nextElementSibling as HTMLElement | null;
