@@ -14,6 +14,7 @@ import { cuLoaded, type UserPrefs } from "../client/ui/reducers/current-user.ts"
 import { type RootState, rootReducer } from "../client/ui/reducers/index.ts";
 import { selMessagesItems } from "../client/ui/reducers/messages.ts";
 import { selSession } from "../client/ui/reducers/patient.ts";
+import { selReduxStoreChanges } from "../client/ui/reducers/redux-store-changes.ts";
 import { configureEndpoint } from "../client/ui/sagas/apis/endpoint.ts";
 import patientSagas from "../client/ui/sagas/patient-sagas.ts";
 import storeChangesSaga from "../client/ui/sagas/store-changes-saga.ts";
@@ -68,14 +69,17 @@ export class Workflows {
     Store.instance.dispatch(action);
   };
   readonly sent = (type: string) => this.actions.filter((action) => action.type === type);
+  /** Reference keys that wait for their post. */
+  readonly queue = () => [...selReduxStoreChanges(this.state).keys()];
   readonly messages = () => [...selMessagesItems(this.state).values()].map(({ text }) => text);
 
   readonly until = (check: () => boolean) =>
     vi.waitFor(() => expect(check()).toBe(true), { timeout: 5000, interval: 10 });
+  readonly isReady = () => selBusy(this.state).active === 0;
   /** A run begins a moment after it was asked for. */
   readonly ready = async () => {
     await new Promise((resolve) => setTimeout(resolve));
-    await this.until(() => selBusy(this.state).active === 0);
+    await this.until(this.isReady);
   };
 
   /** On the server. */

@@ -4,39 +4,54 @@ import { getOlvaSections } from "../../../../lib/qzeditors/olva-setup/index.ts";
 import { SECTION_PRIORITIES } from "../../../../lib/qzeditors/sections/priorities.ts";
 import type { SectionHistoryAction } from "../../../../lib/qzeditors/sections/section.ts";
 import { hrStates } from "../../../../shared/cs.ts";
+import { readyParts } from "../../configs/ready-parts.ts";
 import * as callbacks from "../../libs/callbacks.ts";
 import { type FormField, type PromptForm, prompt } from "../../libs/prompt.ts";
-import { redToggleSessionExpanded, sagaDevDeleteHrs } from "../../reducers/patient.ts";
+import { patientModes, redToggleSessionExpanded, sagaDevDeleteHrs } from "../../reducers/patient.ts";
 import type { ContextMenuEntry } from "../components/context-menu.ts";
 import { dispatch } from "../elements/use-store.ts";
+import { hotkeys } from "../hotkeys/hotkeys.ts";
 import type { HistoryEntry } from "./history-entries.ts";
 
-export const recordMenu = ({ _storeKey, slice }: HistoryEntry, patientId: string): ContextMenuEntry[] => [
-  ...(slice.state === hrStates.closed
-    ? []
-    : [
-        {
-          icon: "mode_edit",
-          label: "Upravovať dekurz",
-          callback: callbacks.createCbNavigateToEditDekurz(_storeKey),
-        },
-      ]),
-  {
-    icon: "delete",
-    label: "Zmazať dekurz",
-    callback: () => dispatch(sagaDevDeleteHrs({ hrIds: [_storeKey], redirectToHistory: true })),
-  },
-  {
-    icon: "expand_less",
-    label: "Rozbaliť všetko",
-    callback: () => dispatch(redToggleSessionExpanded({ patientId, sessionId: true })),
-  },
-  {
-    icon: "expand_more",
-    label: "Zabaliť všetko",
-    callback: () => dispatch(redToggleSessionExpanded({ patientId })),
-  },
-];
+export function recordMenu({ _storeKey, slice }: HistoryEntry, patientId: string): ContextMenuEntry[] {
+  const isClosed = slice.state === hrStates.closed;
+  const rows: (ContextMenuEntry & { isAvailable?: boolean })[] = [
+    {
+      icon: "print",
+      label: "Tlač",
+      isAvailable: readyParts.prints,
+      callback: () => hotkeys.executeAction("showPrintOutputs"),
+    },
+    {
+      icon: "mode_edit",
+      label: "Upravovať dekurz",
+      isAvailable: !isClosed,
+      callback: callbacks.createCbNavigateToEditDekurz(_storeKey),
+    },
+    {
+      icon: "account_balance",
+      label: "Upravovať výkazníctvo",
+      isAvailable: readyParts.reporting && isClosed,
+      callback: callbacks.createCbNavigateToReporting(_storeKey, patientModes.MODE_REPORTING_PROPER),
+    },
+    {
+      icon: "delete",
+      label: "Zmazať dekurz",
+      callback: () => dispatch(sagaDevDeleteHrs({ hrIds: [_storeKey], redirectToHistory: true })),
+    },
+    {
+      icon: "expand_less",
+      label: "Rozbaliť všetko",
+      callback: () => dispatch(redToggleSessionExpanded({ patientId, sessionId: true })),
+    },
+    {
+      icon: "expand_more",
+      label: "Zabaliť všetko",
+      callback: () => dispatch(redToggleSessionExpanded({ patientId })),
+    },
+  ];
+  return rows.filter(({ isAvailable = true }) => isAvailable);
+}
 
 type AnswerHandler = (values: { [name: string]: unknown }) => void;
 
@@ -98,8 +113,7 @@ export function sectionMenu({ slice }: HistoryEntry, section: HTMLElement): Cont
     ),
     ...definition
       .getHistoryActions()
-      // A prescription is cancelled by a section that nobody can append yet.
-      .filter(({ action }) => action !== callbacks.createCbInsertXR.name)
+      .filter(({ action }) => readyParts.cancelledPrescriptions || action !== "createCbInsertXR")
       .filter(({ isAvailable }) => !isAvailable || isAvailable(values, section))
       .map(ownEntry),
   ];

@@ -2,6 +2,7 @@
 import { JSONToDekurz } from "../../../../lib/qzeditors/data/index.ts";
 import { hrStates } from "../../../../shared/cs.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
+import { readyParts } from "../../configs/ready-parts.ts";
 import { userPermissions } from "../../configs/user-permissions.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import {
@@ -43,9 +44,6 @@ import { hotkeys } from "../hotkeys/hotkeys.ts";
 import type { HistoryEntry } from "./history-entries.ts";
 import { getHistoryView } from "./history-view.ts";
 import { getSessionView } from "./session-view.ts";
-
-/** What the program can't do yet: its rows are there, but are not offered. */
-const isReady = { prints: false, exports: false, reporting: false, templatesOfRecords: false };
 
 const state = () => Store.instance.getState();
 const dispatch = (action: { type: string }): void => {
@@ -165,7 +163,7 @@ export const patientActions = (): SpeedDialItem[] => [
     label: "Tlač",
     icon: "print",
     keyShortcut: hotkeyMap.sbActionPrint,
-    isAvailable: () => isReady.prints,
+    isAvailable: () => readyParts.prints,
     action: () => hotkeys.executeAction("showPrintOutputs"),
   },
   {
@@ -250,14 +248,14 @@ export const patientActions = (): SpeedDialItem[] => [
     icon: "import_export",
     keyShortcut: hotkeyMap.exportData,
     tags: "special",
-    isAvailable: () => isReady.exports && hasPatient(),
+    isAvailable: () => readyParts.exports && hasPatient(),
     action: exportData,
   },
   {
     label: "Upravovať výkazníctvo",
     icon: "account_balance",
     keyShortcut: hotkeyMap.pagePacientHistoryEditSessionReporting,
-    isAvailable: () => isReady.reporting && canHaveReporting() && Boolean(reportedRecord()),
+    isAvailable: () => readyParts.reporting && canHaveReporting() && Boolean(reportedRecord()),
     action: () => {
       const recordId = reportedRecord();
       if (recordId) createCbNavigateToReporting(recordId, MODE_REPORTING_PROPER)();
@@ -267,20 +265,21 @@ export const patientActions = (): SpeedDialItem[] => [
     label: "Prepíš výkazníctvo výkonmi z dekurzu",
     icon: "account_balance",
     keyShortcut: hotkeyMap.pagePacientHistoryEditSessionReporting,
-    isAvailable: () => isReady.reporting && canHaveReporting() && isInReporting(),
+    isAvailable: () => readyParts.reporting && canHaveReporting() && isInReporting(),
     action: () => void resetReporting(),
   },
   {
     label: "Zruš výkazníctvo (použi pôvodný dekurz)",
     icon: "account_balance",
     keyShortcut: hotkeyMap.pagePacientHistoryKillSessionReporting,
-    isAvailable: () => isReady.reporting && canHaveReporting() && isInReporting(),
+    isAvailable: () => readyParts.reporting && canHaveReporting() && isInReporting(),
     action: () => void killReporting(),
   },
   {
     label: "Vytvoriť vzor z dekurzu",
     icon: "picture_in_picture",
-    isAvailable: () => isReady.templatesOfRecords && isIn(MODE_SPLIT, MODE_HISTORY) && chosen().length === 1,
+    isAvailable: () =>
+      readyParts.templatesOfRecords && isIn(MODE_SPLIT, MODE_HISTORY) && chosen().length === 1,
     action: createTemplate,
   },
   {

@@ -1,0 +1,8 @@
+/** What the program can't do yet: the rows of its menus and tables are there, but are not offered. */
+export const readyParts = {
+  prints: false,
+  exports: false,
+  reporting: false,
+  templatesOfRecords: false,
+  cancelledPrescriptions: false,
+} as const satisfies { [part: string]: boolean };

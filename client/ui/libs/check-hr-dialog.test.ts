@@ -1,0 +1,62 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { Hr } from "../../../shared/types/record.ts";
+import { Workflows } from "../../../test/workflows.ts";
+import { cuUpdated, selCurrentUser } from "../reducers/current-user.ts";
+import { checkHrDialog } from "./check-hr-dialog.ts";
+import type { PromptModel } from "./prompt.ts";
+
+const asked = vi.hoisted(() => [] as PromptModel[]);
+vi.mock("./prompt.ts", () => ({
+  prompt: async (model: PromptModel) => {
+    asked.push(model);
+    return { wasCancelled: true };
+  },
+}));
+
+let ui: Workflows;
+/** The identity of the user, with its own validators when some are given. */
+const workAs = (specialization: string, validators?: object) => {
+  const user = selCurrentUser(ui.state)!;
+  const config = validators ? { _validators: { examination: validators } } : {};
+  const identity = { roles: [], info: { specialization, config } };
+  ui.dispatch(cuUpdated({ user: { ...user, identities: { [user.ci]: identity } } }));
+};
+const visit: Hr = { id: "h", type: "examination", billTo: "25", time: new Date().toISOString(), data: {} };
+const check = async (record: Hr = visit, isClosing = false) => {
+  const patient = { code: "7602161237", rc: "7602161237", billTo: "25" };
+  return checkHrDialog(patient, record, null, isClosing);
+};
+
+beforeEach(async () => {
+  asked.length = 0;
+  ui = await new Workflows().start();
+});
+afterEach(() => ui.stop());
+
+describe("checking a record", () => {
+  it("goes by the doctor's specialisation, and by the kind of record", async () => {
+    workAs("020");
+    const { errors } = await check();
+    expect(errors.map(({ text }) => text).join()).toContain("chýba vykázaný výkon");
+    expect(await check({ ...visit, type: "default" })).toEqual({ confirmed: true, errors: [] });
+    expect(ui.messages()).toEqual(["Záznam o vyšetrení je valídny."]);
+  });
+
+  it("uses the identity's own validators instead, those that exist and are on", async () => {
+    const off = { enabled: false };
+    workAs("020", { validateVvEmpty: off, neznamy: {}, toString: {} });
+    expect((await check()).errors).toEqual([]);
+    workAs("020", { validateVvEmpty: {} });
+    expect((await check()).errors).toHaveLength(1);
+  });
+
+  it("lets the user go back only from a closing", async () => {
+    workAs("020", { validateVvEmpty: { enabled: true } });
+    expect((await check(visit, true)).confirmed).toBe(false);
+    await check();
+    expect(asked.map(({ hasCancel, okText }) => [hasCancel, okText])).toEqual([
+      [true, "Pokračovať"],
+      [false, "Potvrdiť"],
+    ]);
+  });
+});
