@@ -5,6 +5,8 @@
 import type { DekurzJSON, Hr, SectionEntry } from "../../../shared/types/record.ts";
 
 const contents = new Map<string, DekurzJSON>();
+/** Content that was sent, and whose answer has not come. */
+const unanswered = new Map<string, DekurzJSON>();
 
 /** A record of the store is about to get unsaved content. */
 export function noteFirstChange({ id, data }: Hr): void {
@@ -19,9 +21,34 @@ export function noteSaved(id: string | undefined, data: Hr["data"]): void {
 /** This window has saved it. The store may not know that content yet: a form posts what is typed in it. */
 export function notePosted(id: string, data: Hr["data"]): void {
   contents.set(id, data ?? {});
+  unanswered.delete(id);
+}
+export function noteSent(id: string, data: Hr["data"]): void {
+  unanswered.set(id, data ?? {});
 }
 
 export const lastSavedContent = (id: string): DekurzJSON | undefined => contents.get(id);
+
+/** The server has just what was sent last: only the answer was lost. */
+export const hasArrived = (id: string, data: Hr["data"]): boolean =>
+  unanswered.has(id) && isSame(unanswered.get(id), data ?? {});
+
+/**
+ * The content that this window and the server last agreed on. Sections that were sent without an answer, and stand on
+ * the server, are no other window's: they would be written a second time.
+ */
+export function agreedContent(id: string, server: DekurzJSON): DekurzJSON | undefined {
+  const [saved, sent] = [contents.get(id), unanswered.get(id)];
+  if (!saved || !sent) return saved;
+  const [before, posted, stored] = [placesOf(saved), placesOf(sent), placesOf(server)];
+  for (const key of new Set([...before.keys(), ...posted.keys()])) {
+    const place = posted.get(key);
+    if (!isSame(place?.section, stored.get(key)?.section)) continue;
+    if (place) before.set(key, place);
+    else before.delete(key);
+  }
+  return contentWith(before, saved);
+}
 
 type Body = { readonly [member: string]: unknown };
 const patients = new Map<string, Body>();
@@ -50,7 +77,37 @@ function placesOf(content: DekurzJSON): Map<string, Place> {
   return places;
 }
 
+function contentWith(places: ReadonlyMap<string, Place>, { _ }: DekurzJSON): DekurzJSON {
+  const content: DekurzJSON = { ...(_ ? { _ } : {}) } as DekurzJSON;
+  for (const { code, section } of places.values()) {
+    content[code] ??= [];
+    content[code].push(section);
+  }
+  return content;
+}
+
 const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+
+/**
+ * Every window numbers new sections on from the last one that it knows. What the server has keeps its number, by which
+ * other windows know it; these sections from here need another one.
+ */
+export function takenIds(written: DekurzJSON, saved: DekurzJSON, server: DekurzJSON): Map<string, number> {
+  const idsOf = (content: DekurzJSON): string[] =>
+    [...placesOf(content).values()].map(({ section }) => String(section.id));
+  const [own, known, stored] = [idsOf(written), new Set(idsOf(saved)), new Set(idsOf(server))];
+  let lastId = Math.max(0, ...[...own, ...stored].map(Number).filter(Number.isFinite));
+  const isTaken = (id: string): boolean => stored.has(id) && !known.has(id);
+  return new Map(own.filter(isTaken).map((id) => [id, ++lastId]));
+}
+
+export function renumbered(content: DekurzJSON, ids: ReadonlyMap<string, number>): DekurzJSON {
+  const places = [...placesOf(content)].map(([key, { code, section }]): [string, Place] => [
+    key,
+    { code, section: { ...section, id: ids.get(String(section.id)) ?? section.id } },
+  ]);
+  return contentWith(new Map(places), content);
+}
 
 /** What is written here, with those members replaced that the server changed. */
 function mergeMembers<T extends object>(written: T, saved: T, server: T): T {
@@ -79,30 +136,14 @@ export function mergeSections(written: DekurzJSON, saved: DekurzJSON, server: De
   const changed = [...new Set([...before.keys(), ...after.keys()])].filter(
     (key) => !isSame(before.get(key)?.section, after.get(key)?.section),
   );
-  // Both sides number new sections on from the last one they know.
-  const taken = [...merged.values(), ...after.values()].map(({ section }) => Number(section.id));
-  let nextId = Math.max(0, ...taken.filter(Number.isFinite)) + 1;
-  const added = new Set(
-    changed.filter((key) => !before.has(key)).map((key) => String(after.get(key)?.section.id)),
-  );
-  for (const [key, { code, section }] of [...merged]) {
-    if (before.has(key) || !added.has(String(section.id))) continue;
-    merged.delete(key);
-    const id = nextId++;
-    merged.set(`${code}/${id}`, { code, section: { ...section, id } });
-  }
   for (const key of changed) {
     const [old, place, own] = [before.get(key), after.get(key), merged.get(key)];
-    if (!place) merged.delete(key);
-    else if (old && own) {
+    if (!place) {
+      // Words are kept rather than the wish to be rid of their section.
+      if (old && own && isSame({ ...own.section, order: old.section.order }, old.section)) merged.delete(key);
+    } else if (old && own) {
       merged.set(key, { ...place, section: mergeSection(own.section, old.section, place.section) });
     } else merged.set(key, place);
   }
-
-  const content: DekurzJSON = { ...(written._ ? { _: written._ } : {}) } as DekurzJSON;
-  for (const { code, section } of merged.values()) {
-    content[code] ??= [];
-    content[code].push(section);
-  }
-  return content;
+  return contentWith(merged, written);
 }

@@ -50,22 +50,27 @@ abstract class RecordModel extends FormModel<SessionFields, Hr> {
   /** What the content was last converted to: converting takes time, and the store may hold the result by now. */
   private converted: { content: DekurzHTML; data: DekurzJSON } | undefined;
 
-  private get isContentSaved(): boolean {
+  /** The store's record has the content that was written here. */
+  get isContentStored(): boolean {
     return this.converted?.content === this.values.content && this.converted?.data === this.slice?.data;
   }
 
   protected override changes(): Partial<SessionFields> {
     const { content, ...changes } = super.changes();
-    return typeof content === "string" && !this.isContentSaved ? { ...changes, content } : changes;
+    return typeof content === "string" && !this.isContentStored ? { ...changes, content } : changes;
   }
 
   protected override pull(slice: Hr, isSameBinding: boolean): boolean {
     // Other content than the one written here, and nothing typed since: the editor has to show the new one.
     const { converted } = this;
     const isForeign = slice.data !== this.lastData && slice.data !== converted?.data;
-    if (isSameBinding && isForeign && converted?.content === this.values.content) this.values.content = null;
+    const isReplaced = !isSameBinding || (isForeign && converted?.content === this.values.content);
+    const content = isReplaced ? null : this.values.content;
     this.lastData = slice.data;
-    return super.pull(slice, isSameBinding);
+    const hasChanged = super.pull(slice, isSameBinding);
+    // The editor still shows it when the store has taken it over: nothing has to be filled anew.
+    this.values.content = content;
+    return hasChanged;
   }
   private lastData: DekurzJSON | undefined;
 
@@ -91,8 +96,6 @@ class SessionDataModel extends RecordModel {
   _storeSessionId: string | null = null;
   /** The next post asks the server to save a closed record. */
   _grantSave = false;
-  /** The next post is a closing without questions. */
-  _isSilent = false;
 
   constructor() {
     super(empty);
@@ -125,7 +128,6 @@ class SessionDataModel extends RecordModel {
     super.destroy();
     this._storeSessionId = null;
     this._grantSave = false;
-    this._isSilent = false;
   }
 }
 

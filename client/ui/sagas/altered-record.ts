@@ -2,9 +2,9 @@
 import { put, select } from "typed-redux-saga";
 import type { Hr } from "../../../shared/types/record.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
-import { pushEditorsToModel } from "../libs/ui-helpers.ts";
+import { getVmRef, pushEditorsToModel, vmRegister } from "../libs/ui-helpers.ts";
 import { pushModelsToStore, sessionDataModel } from "../models/index.ts";
-import { lastSavedContent, mergeSections, noteSaved } from "../models/last-saved.ts";
+import { agreedContent, mergeSections, noteSaved, renumbered, takenIds } from "../models/last-saved.ts";
 import type { RootState } from "../reducers/index.ts";
 import { redSessionPartialUpdate, selSession } from "../reducers/patient.ts";
 import { selReduxStoreChanges } from "../reducers/redux-store-changes.ts";
@@ -26,10 +26,15 @@ export function* takeOverAltered(patientId: string, hr: Hr & { id: string }, isS
   const isTyped = isOpen && sessionDataModel.hasUnsavedEdits;
   if (isTyped) pushModelsToStore();
   const now = yield* state();
-  const written = selSession(now, patientId, sessionId)?.data ?? {};
-  const saved = lastSavedContent(sessionId) ?? written;
+  const stored = selSession(now, patientId, sessionId)?.data ?? {};
   const isQueued = selReduxStoreChanges(now).has(buildRefKey("session", patientId, sessionId));
   const server = record.data ?? {};
+  const saved = agreedContent(sessionId, server) ?? stored;
+  const ids = takenIds(stored, saved, server);
+  const written = ids.size > 0 ? renumbered(stored, ids) : stored;
+  // The caret stays in its section, whose words are on their way.
+  const view = isOpen && ids.size > 0 && getVmRef(vmRegister.session);
+  if (view) view["renumberSections"]?.(ids);
   let data: Partial<Hr> = record;
   if (isSaving) data = { data: mergeSections(server, saved, written) };
   else if (isTyped || isQueued) data = { data: mergeSections(written, saved, server) };

@@ -291,6 +291,17 @@ it("keeps what another window writes into the same record, also in the next save
   expect(sessionDataModel.content).toBe(null);
   stored().data = { _: {}, z: [text(1, "b"), text(2, "tlak 130/80")] } as never;
   await save("a3,tlak 120/80", "a3", "tlak 130/80");
+
+  // Both windows begin a section, and number it alike.
+  stored().data = { _: {}, z: [text(1, "a3"), text(2, "tlak 130/80"), text(3, "teplota 37")] } as never;
+  await save("a3,tlak 130/80,pulz 60", "a3", "tlak 130/80", "teplota 37", "pulz 60");
+  expect(stored().data?.["z"]?.map(({ id }) => id)).toEqual([1, 2, 3, 4]);
+
+  // What arrived without an answer is nobody else's.
+  server.writes = "cut after storing";
+  await save("a3,b,c,d,e", "a3", "b", "c", "d", "e");
+  server.writes = "normal";
+  await save("a3,b,c,d,e1", "a3", "b", "c", "d", "e1");
 });
 
 describe("two saves of one record", () => {

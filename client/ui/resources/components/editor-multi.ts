@@ -174,6 +174,15 @@ export class EditorMulti {
     if (this.pending) this.pending.refId = refId;
   }
 
+  /** Other ids for sections that stay where they are. */
+  renumberSections(ids: ReadonlyMap<string, number>): void {
+    const idFor = (id = ""): string => String(ids.get(id) ?? id);
+    for (const section of this.attached.elEdit.querySelectorAll<HTMLElement>("section[data-x-id]")) {
+      section.dataset["xId"] = idFor(section.dataset["xId"]);
+    }
+    if (this.caret) this.caret = { ...this.caret, section: idFor(this.caret.section) };
+  }
+
   /** Fails when the editor shows another record than the one that is asked for. */
   getValue(refId?: unknown): string | false {
     if (refId !== this.refId) {

@@ -81,6 +81,7 @@ export class SessionEditor implements SessionView {
   private scroller: HTMLElement | null = null;
   /** The record that the editor shows. */
   private armed: { sessionId: string; binding: number } | undefined;
+  /** The record of the store as the editor shows it; none while something else is written there. */
   private shownData: DekurzJSON | undefined;
   /** The editor's value as the model knows it. */
   private known = "";
@@ -194,7 +195,8 @@ export class SessionEditor implements SessionView {
     const isShown = this.armed?.binding === model.binding;
     if (!isShown) this.fill();
     else if (this.options.sections !== this.catalogue) this.fill();
-    else if (model.content === null && this.isNews(record.data)) this.refill();
+    else if (model.content !== null) this.shownData = model.isContentStored ? record.data : undefined;
+    else if (this.isNews(record.data)) this.refill();
   }
 
   /** A record that can't be shown here stays as it is, and can be read in the history. */
@@ -230,6 +232,12 @@ export class SessionEditor implements SessionView {
     const isSame = JSON.stringify(data ?? {}) === JSON.stringify(this.shownData ?? {});
     if (isSame) this.shownData = data;
     return !isSame;
+  }
+
+  renumberSections(ids: ReadonlyMap<string, number>): void {
+    if (this.armed?.binding !== this.model.binding) return;
+    this.wrapper.renumberSections(ids);
+    this.known = this.wrapper.getValue(this.armed.sessionId) || "";
   }
 
   private showNothing(): void {
@@ -312,6 +320,9 @@ export class SessionEditor implements SessionView {
     const sessionId = model._storeSessionId;
     if (!sessionId || !this.wrapper.editor || model.isFrozen()) return undefined;
     const isDisarmed = this.isOkWithModel() === false;
+    // It came while the model was frozen: read now, the editor would undo it.
+    const isShown = this.armed?.binding === model.binding;
+    if (isShown && model.content === null && this.isNews(model.slice?.data)) this.refill();
     let value: string | false;
     try {
       value = this.wrapper.getValue(sessionId);

@@ -25,7 +25,14 @@ import {
   sessionDataModel,
   sessionReportingDataModel,
 } from "../../models/index.ts";
-import { lastSavedContent, notePatient, notePosted, patientChanges } from "../../models/last-saved.ts";
+import {
+  hasArrived,
+  lastSavedContent,
+  notePatient,
+  notePosted,
+  noteSent,
+  patientChanges,
+} from "../../models/last-saved.ts";
 import type { RootState } from "../../reducers/index.ts";
 import { redAddUiMessage } from "../../reducers/messages.ts";
 import {
@@ -117,9 +124,7 @@ export function getHxModelHandler(state: RootState, ref: RefKey, model?: PostMod
   );
   const { instance, data } = handler;
   if (data && !(instance instanceof StoreModel)) {
-    const form = instance as SessionData;
-    if (form._isSilent) data["silent"] = 1;
-    if (form._grantSave) data["grantSave"] = 1;
+    if ((instance as SessionData)._grantSave) data["grantSave"] = 1;
   }
   return handler;
 }
@@ -284,7 +289,8 @@ function* takeOverOthers(ref: RefKey) {
   const path = ["patients", ref.primId, "hrs", ref.secId as string];
   // A failure shows again when the record is posted.
   const stored = yield* call(() => send("GET", path).catch(() => null));
-  const isNews = stored?.id && JSON.stringify((stored as Hr).data) !== JSON.stringify(known);
+  if (!stored?.id || hasArrived(stored.id, (stored as Hr).data)) return;
+  const isNews = JSON.stringify((stored as Hr).data) !== JSON.stringify(known);
   // What came by another way meanwhile is newer.
   if (isNews && savedContent((yield* select()) as RootState, ref) === known) {
     yield* call(takeOverAltered, ref.primId, stored as Hr & { id: string }, true);
@@ -313,7 +319,6 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
     const form = instance instanceof StoreModel ? undefined : instance;
     const saved = form?.beginSave();
     let savedId = id;
-    if (form && "_isSilent" in form) form._isSilent = false;
     if (id) {
       if (isRecord) {
         qzSafeNet("u", { modelData: body, trace: analyzeTrace(getStackTrace(postStoreModel, 20)) }, id);
@@ -322,6 +327,7 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
           restartStory();
         }
       }
+      if (isRecord) noteSent(id, data.data);
       yield* call(update, ref.type, below(api.url, id), id, body);
     } else {
       const key = buildRefKey(ref.type, ref.primId, ref.secId);
