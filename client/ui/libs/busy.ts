@@ -1,6 +1,6 @@
 import { Store } from "../features/store-adaptor.ts";
-import { redAppBusy, redAppReady } from "../reducers/app.ts";
-import { blurActiveElement } from "./focus.ts";
+import { redAppBusy, redAppReady, selBusy } from "../reducers/app.ts";
+import { blurActiveElement, regainFocus } from "./ui-helpers.ts";
 
 /**
  * The busy sign: a counter, and an overlay that holds back mouse and keys while it is above 0. What is typed while
@@ -17,5 +17,6 @@ export class Busy {
   /** With `force`, whoever else raised the sign does not count. */
   off(force = false): void {
     Store.instance.dispatch(redAppReady({ force }));
+    if (selBusy(Store.instance.getState()).active === 0) regainFocus();
   }
 }

@@ -1,4 +1,5 @@
 import { type Component, markRaw, shallowReactive } from "vue";
+import { focusedPlace } from "./focus.ts";
 
 /** What a dialog ends with: nothing when it was cancelled. */
 export interface DialogResult<T = unknown> {
@@ -36,7 +37,7 @@ export function openDialog<T = unknown>(
   model?: unknown,
   { isLocked = true } = {},
 ): Promise<DialogResult<T>> {
-  const opener = typeof document === "undefined" ? null : (document.activeElement as HTMLElement | null);
+  const opener = focusedPlace();
   return new Promise((resolve) => {
     const id = ++lastId;
     const close = (result: DialogResult<T>) => {

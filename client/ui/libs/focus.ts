@@ -1,9 +1,35 @@
 const active = (): HTMLElement | null =>
   typeof document === "undefined" ? null : (document.activeElement as HTMLElement | null);
 
-export function blurActiveElement(): void {
+const isFocused = (element: HTMLElement | null): element is HTMLElement =>
+  element !== null && element !== document.body;
+
+/** What lost the focus to the program, until something else has it. */
+let interrupted: HTMLElement | null = null;
+export const forgetFocus = (): void => {
+  interrupted = null;
+};
+
+/** True when something had the focus; `returnFocus` gives it back. */
+export function blurActiveElement(): boolean {
   const element = active();
-  if (element && element !== document.body) element.blur();
+  if (!isFocused(element)) return false;
+  interrupted = element;
+  document.addEventListener("focusin", forgetFocus, { once: true, capture: true });
+  element.blur();
+  return true;
+}
+
+/** Where the user is, also when the program has just taken the focus from there. */
+export function focusedPlace(): HTMLElement | null {
+  const element = active();
+  return isFocused(element) ? element : interrupted;
+}
+
+/** False when nothing has the focus: what had it has gone or is hidden. */
+export function returnFocus(): boolean {
+  if (!isFocused(active())) interrupted?.focus({ preventScroll: true });
+  return isFocused(active());
 }
 
 /**

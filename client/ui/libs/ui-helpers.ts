@@ -1,16 +1,17 @@
 /** What workflows and pages do with the page as a whole. */
 import { hotkeyMap } from "../configs/hotkey-map.ts";
 import { Store } from "../features/store-adaptor.ts";
-import { redSetSpeedDialTag, type SpeedDialItem, selSpeedDialTagFilter } from "../reducers/app.ts";
+import { redSetSpeedDialTag, type SpeedDialItem, selBusy, selSpeedDialTagFilter } from "../reducers/app.ts";
 import { redAddUiMessage, type UiMessage } from "../reducers/messages.ts";
 import { patientModes, sagaSwitchCurrentPatient } from "../reducers/patient.ts";
+import { selSearchIsOpen } from "../reducers/search.ts";
+import { dialogActive } from "./dialogs.ts";
 import { EVENT_SEARCH_BLUR, FOCUS_DEMOGRAPHICS_ADRESA, publish } from "./events.ts";
-import { blurActiveElement } from "./focus.ts";
+import { blurActiveElement, returnFocus } from "./focus.ts";
 import { matchesKey } from "./keys.ts";
 import { exclusiveTimeout } from "./texts.ts";
-import { getVmRef, type VmName, vmRegister } from "./ui-state.ts";
+import { actionDropdownActive, getVmRef, type VmName, vmRegister } from "./ui-state.ts";
 
-export { dialogActive } from "./dialogs.ts";
 export { blurActiveElement, focusElement, scrollIntoView } from "./focus.ts";
 export {
   copyToClipboard,
@@ -28,9 +29,25 @@ export {
   type ViewModel,
   vmRegister,
 } from "./ui-state.ts";
+export { dialogActive };
 
-/** Takes the focus away, so that the focused field hands over what is typed in it. */
-export const blurEditors = (): void => blurActiveElement();
+/**
+ * At the next turn the focus is where the user was, unless something takes it on purpose; when that place has gone, the
+ * page that is shown takes it. Without it, the next words would be typed into nothing.
+ */
+export function regainFocus(): void {
+  setTimeout(() => {
+    const state = Store.instance.getState();
+    // What runs or is open now gives it back at its own end.
+    if (selBusy(state).active > 0 || dialogActive() || actionDropdownActive()) return;
+    if (!returnFocus() && !selSearchIsOpen(state)) leaveSearch();
+  });
+}
+
+/** Takes the focus away for a moment, so that the focused field hands over what is typed in it. */
+export function blurEditors(): void {
+  if (blurActiveElement()) regainFocus();
+}
 
 const editors: readonly VmName[] = [vmRegister.demog, vmRegister.session, vmRegister.reporting];
 

@@ -12,6 +12,7 @@ import { stackEntryOf } from "../libs/callbacks.ts";
 import { allowEditClosed } from "../libs/edit-closed.ts";
 import { createError, extendError } from "../libs/errors.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
+import { forgetFocus } from "../libs/focus.ts";
 import { restartStory } from "../libs/journal.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { blurActiveElement, blurEditors, exclusiveTimeout } from "../libs/ui-helpers.ts";
@@ -240,7 +241,11 @@ export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGener
 
     if (request.dispose) yield* call(workSagaDisposePatientNow);
     const isLeft = request.dispose || isReplaced;
-    if (isLeft) for (const model of models) destroyModel(model);
+    if (isLeft) {
+      for (const model of models) destroyModel(model);
+      // The next words must not go on in the same field of somebody else.
+      forgetFocus();
+    }
     // Until the new patient is the current one, the views would bind them to the old one again.
     freeze();
     if (isLeft) yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: null }));

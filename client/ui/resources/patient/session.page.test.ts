@@ -75,6 +75,37 @@ describe("what is typed", () => {
     expect(await window.caret()).toBe("z:Bez zmi");
   });
 
+  it("goes on at the same place when the view that is open is asked for again", async () => {
+    const patient = nextPatient();
+    await window.open(patient);
+    const ask = async (...keys: string[]) => {
+      await window.press(...keys);
+      await window.settled();
+      await window.press().pause(50);
+    };
+    await window.type("Bolest").press("F1").type("hlavy").press("ArrowLeft", "ArrowLeft");
+    await ask("Alt+k", "Alt+v");
+    await window.type("X");
+    await ask("Alt+k", "Alt+r");
+    await window.type("Y");
+    await ask("Alt+k", "Alt+r");
+    expect(await window.caret()).toBe("t:hlaXY");
+    await window.press("Control+z");
+    expect(await window.lines()).toEqual(["t: Bolest", "t:"]);
+    const summary = page.getByLabel("Zhrnutie");
+    await summary.focus();
+    await window.type("ab").press("ArrowLeft");
+    await ask("Alt+k", "Alt+r");
+    await window.type("-");
+    expect(await summary.inputValue()).toBe("a-b");
+    await ask("Alt+k", "Alt+u");
+    const note = page.getByLabel("Poznámka", { exact: true });
+    await note.fill("cd");
+    await ask("Alt+k", "Alt+u");
+    await window.type("e");
+    expect(await note.inputValue()).toBe("cde");
+  });
+
   it("stays when somebody else comments the same section", async () => {
     const patient = nextPatient();
     await window.open(patient);

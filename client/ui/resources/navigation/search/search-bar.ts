@@ -11,6 +11,7 @@ import {
   EVENT_SEARCH_RESULT_SELECTED,
   publish,
 } from "../../../libs/events.ts";
+import { forgetFocus } from "../../../libs/focus.ts";
 import { matchesKey } from "../../../libs/keys.ts";
 import {
   actionDropdownActive,
@@ -216,6 +217,7 @@ export class SearchBar {
   private onClosed(): void {
     actionDropdown.closeDropdown();
     if (this.view.hasFocus()) this.view.editor.blur();
+    forgetFocus();
   }
 
   // The line
