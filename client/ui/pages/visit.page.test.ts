@@ -119,7 +119,7 @@ it("is written by keyboard alone, checked, refused, mended and closed, while oth
   }
 }, 120_000);
 
-it("leaves a record that another window closes", async () => {
+it("is left where another window closes it, and can be cancelled", async () => {
   const patient = nextPatient();
   const other = await practice.openWindow();
   await write(doctor, patient);
@@ -129,9 +129,19 @@ it("leaves a record that another window closes", async () => {
   await close(doctor);
   await isIn(other, "history");
   await isIn(doctor, "history");
+  expect(JSON.stringify(await newest(patient))).not.toContain("zbytocne");
+
+  await other.open(nextPatient());
+  await other.open(patient, "demographics");
+  await doctor.settled();
+  await doctor.press("Alt+Shift+a", "F2").pause(300);
+  await doctor.page.getByText("Stornovať dekurz").click();
+  await button(doctor, "Potvrdiť").waitFor();
+  await doctor.press("Enter");
+  await doctor.page.locator(".history-header.state-2").waitFor();
+  await expect.poll(async () => (await newest(patient)).state).toBe(2);
+  expect(await mode(other)).toBe("demographics");
   await other.page.context().close();
-  const [record] = await practice.records(patient);
-  expect(JSON.stringify(record)).not.toContain("zbytocne");
 });
 
 describe("when the network fails while a record closes", () => {
