@@ -32,6 +32,24 @@ export function returnFocus(): boolean {
   return isFocused(active());
 }
 
+/** Ends when no key has been pressed for a moment. */
+export function typingPause(milliseconds = 700): Promise<void> {
+  if (typeof document === "undefined") return Promise.resolve();
+  return new Promise((resolve) => {
+    const listening = new AbortController();
+    const end = (): void => {
+      listening.abort();
+      resolve();
+    };
+    let timer = setTimeout(end, milliseconds);
+    const wait = (): void => {
+      clearTimeout(timer);
+      timer = setTimeout(end, milliseconds);
+    };
+    document.addEventListener("keydown", wait, { capture: true, signal: listening.signal });
+  });
+}
+
 /**
  * Focuses the first control inside the element, else the element itself. Waits a moment, so that a dialog which
  * is just opening has drawn it.

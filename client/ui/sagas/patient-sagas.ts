@@ -7,6 +7,7 @@ import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../libs/busy.ts";
 import { createCbGotoPatient, stackEntryOf } from "../libs/callbacks.ts";
 import { createError } from "../libs/errors.ts";
+import { typingPause } from "../libs/focus.ts";
 import { type PromptModel, prompt } from "../libs/prompt.ts";
 import { buildRefKey, type RefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { renderHrList, renderPatientCard } from "../libs/render-for-dialogs.ts";
@@ -258,7 +259,7 @@ export function* workSagaDevDeleteHrs({ hrIds = [], redirectToHistory, silent }:
   if (hrIds.length === 0 || !patientId) return;
   if (!silent) {
     const question = "Ste si istý že chcete zmazať označené záznamy o vyšetrení?";
-    const body = `<table class="plain-table">${renderHrList(hrIds)}</table><p><b>${question}</b></p>`;
+    const body = `<table>${renderHrList(hrIds)}</table><p><b>${question}</b></p>`;
     const { wasCancelled } = yield* call(prompt, { header: "Zmazať vyšetrenie", body, focusCancel: true });
     if (wasCancelled) return;
   }
@@ -306,7 +307,7 @@ export function* workSagaDevDeletePatient({ patientId }: { patientId?: string })
     header: "Zmazať pacienta",
     focusCancel: true,
     body:
-      `<table class="plain-table">${renderPatientCard(patient)}</table><div class="error-text">` +
+      `<table>${renderPatientCard(patient)}</table><div class="error-text">` +
       "<p><b>Ste si istý že chcete zmazať tohto pacienta, aj všetky jeho záznamy?</b></p>" +
       `<p>Zadajte prosím kontrolné heslo "<b>${escapeHtml(lastName)}</b>".</p></div>`,
     form: { view: "simple-text-form", fields: { value: { label: "kontrolné heslo", value: "" } } },
@@ -411,18 +412,23 @@ interface OpenNewPatient {
   zp?: string;
 }
 
-/** A patient whom another program of the practice works with. Of several hits, only the very one is opened. */
+/**
+ * A patient whom another program of the practice works with. Of several hits, only the very one is opened. Whoever is
+ * typing is not interrupted: the rest of his sentence would stand in the record of somebody else.
+ */
 export function* workOpenNewPatient({ code, lastName, firstName, zp }: OpenNewPatient) {
   const wanted = String(code ?? "").replace(/"/g, "");
-  if (wanted) {
-    const { items = [] } = yield* call(searchOnHxMulti, [`@pacient  kod="${wanted}*" rc="${wanted}"`]);
-    const found =
-      items.length > 1 ? items.filter(({ payloadSlim }) => payloadSlim?.ids?.["code"] === wanted) : items;
-    const itemId = found.length === 1 ? found[0]?.itemId : undefined;
-    if (itemId) {
-      createCbGotoPatient(itemId, selPreferredPatientMode(yield* state()))();
-      return;
-    }
+  const pause = typingPause();
+  const { items = [] } = wanted
+    ? yield* call(searchOnHxMulti, [`@pacient  kod="${wanted}*" rc="${wanted}"`])
+    : {};
+  yield* call(() => pause);
+  const found =
+    items.length > 1 ? items.filter(({ payloadSlim }) => payloadSlim?.ids?.["code"] === wanted) : items;
+  const itemId = found.length === 1 ? found[0]?.itemId : undefined;
+  if (itemId) {
+    createCbGotoPatient(itemId, selPreferredPatientMode(yield* state()))();
+    return;
   }
   const words = [code, lastName, firstName, zp].filter(Boolean).join(" ");
   yield* put(sagaSearchEmit({ query: `${words}${endCharacter}`, isOpen: true, focusEditor: true }));

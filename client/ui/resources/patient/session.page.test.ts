@@ -106,6 +106,17 @@ describe("what is typed", () => {
     expect(await note.inputValue()).toBe("cde");
   });
 
+  it("is finished before a patient comes that another program asks for", async () => {
+    const [patient, pushed] = [nextPatient(), practice.patients.at(-1)!];
+    await window.open(patient);
+    await window.type("Bolest ");
+    const push = { type: "REMOTE_OPEN_NEW_PATIENT", payload: { code: pushed.code } };
+    await page.evaluate((action) => window.ui["Store"].instance.dispatch(action), push);
+    for (let place = 0; place < 20; place++) await window.type("hlavy ").pause(60);
+    await page.locator(".patient-header h2", { hasText: pushed.lastName! }).waitFor();
+    expect(text((await openRecord(patient))?.data)).toBe(`Bolest ${"hlavy ".repeat(20)}<br>`);
+  });
+
   it("stays when somebody else comments the same section", async () => {
     const patient = nextPatient();
     await window.open(patient);
