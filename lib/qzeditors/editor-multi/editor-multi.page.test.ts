@@ -66,12 +66,18 @@ describe("undo", () => {
   it("takes back a word with the blank before it, and ends where the editor was entered", async () => {
     const editor = await open();
     await editor.type("Bolesti hlavy");
-    const seen = [];
-    for (let step = 0; step < 4; step++) {
-      await editor.press("Control+z");
-      seen.push(...(await editor.lines()));
-    }
-    expect(seen).toEqual(["t: Bolesti", "t:", "t:", "t:"]);
+    const undo = async (steps: number) => {
+      const seen = [];
+      for (let step = 0; step < steps; step++) {
+        await editor.press("Control+z");
+        seen.push(...(await editor.lines()));
+      }
+      return seen;
+    };
+    expect(await undo(4)).toEqual(["t: Bolesti", "t:", "t:", "t:"]);
+    await editor.type("zfp.").type("150").press("Tab").type("90").press("Tab");
+    expect(await undo(2)).toEqual(["zfp: 150", "zfp:"]);
+    await editor.start();
     await editor.type("x").press("Control+Shift+Z");
     expect(await editor.lines()).toEqual(["t: x"]);
   });
@@ -235,6 +241,12 @@ describe("text", () => {
     expect(await editor.lines()).toEqual(["t: a", "td: 05.04.2025", "t: b"]);
     await editor.press("Control+End").type("zfp.").type("8*10").press("F2").type("90").press("Tab");
     expect((await editor.lines()).at(-1)).toBe("zfp: 90");
+  });
+
+  it("leaves the field where it is when it takes the place of all that stood there", async () => {
+    const editor = await open();
+    await editor.type("vv.").choose("60").press("Space").type("2");
+    expect(await editor.lines()).toEqual(["vv: [60] Komplexné vyšetrenie, 2"]);
   });
 
   it("stays as it is while the host has switched editing off", async () => {

@@ -2,13 +2,27 @@
  * The one gate for all that changes text: keys, spelling corrections, input methods, the browser's own menus.
  * Text goes into fields only, into one at a time, and only where the field takes it.
  */
-import { hasSelectedContent, setCaretAtStart } from "../caret.ts";
+import { hasSelectedContent, setCaret, setCaretAtStart } from "../caret.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 
 const FORMATS = new Set(["formatBold", "formatItalic", "formatUnderline"]);
 
 const fieldAround = (node: Node | undefined) =>
   (node instanceof Element ? node : node?.parentElement)?.closest<HTMLElement>("div[data-name]") ?? undefined;
+
+/** Left to the browser, an element may go with its last letter, and a field would be missing in the record. */
+function isWholeText(
+  element: HTMLElement,
+  { startContainer, startOffset, endContainer, endOffset }: AbstractRange,
+) {
+  const range = document.createRange();
+  range.setStart(startContainer, startOffset);
+  range.setEnd(endContainer, endOffset);
+  const { length } = element.textContent ?? "";
+  const isAll = length > 0 && range.toString().length === length;
+  const breaks = element.querySelectorAll("br").length - range.cloneContents().querySelectorAll("br").length;
+  return isAll && breaks <= 1;
+}
 
 export class InputGuard {
   readonly #editor: EditorMultiCtl;
@@ -59,10 +73,16 @@ export class InputGuard {
       event.preventDefault();
       field?.insertLineBreak();
     } else if (kind === "delete") {
-      this.#keepEmptied(event, element, range);
+      if (range.collapsed) event.preventDefault();
+      if (!isWholeText(element, range)) return;
+      event.preventDefault();
+      this.empty(element);
     } else if (event.data && field?.handleTyping(event.data)) {
       // A shortcut at the end of a text has inserted a section in place of the sign that ends it.
       event.preventDefault();
+    } else if (event.data && !event.isComposing && isWholeText(element, range)) {
+      event.preventDefault();
+      this.#replaceText(element, event.data);
     }
   }
 
@@ -75,28 +95,16 @@ export class InputGuard {
     );
   }
 
-  /** Left to the browser, an element whose last letter goes would go with it, or keep a line break. */
-  #keepEmptied(event: InputEvent, element: HTMLElement, range: AbstractRange): void {
-    const deleted = document.createRange();
-    deleted.setStart(range.startContainer, range.startOffset);
-    deleted.setEnd(range.endContainer, range.endOffset);
-    const text = element.textContent ?? "";
-    const isAll = text.length > 0 && deleted.toString().length === text.length;
-    const breaks =
-      element.querySelectorAll("br").length - deleted.cloneContents().querySelectorAll("br").length;
-    if (deleted.collapsed) event.preventDefault();
-    if (!isAll || breaks > 1) return;
-    event.preventDefault();
-    this.empty(element);
+  /** Counts as typing. The element stays, with the caret behind the text. */
+  #replaceText(element: HTMLElement, text: string): void {
+    element.replaceChildren(text);
+    if (element.classList.contains("FieldHtml")) element.append(document.createElement("br"));
+    setCaret(element, text ? 1 : 0);
+    this.#editor.triggerInput(element);
   }
 
-  /** The field stays, without its content and with the caret. Counts as typing. */
   empty(element: HTMLElement): void {
-    element.replaceChildren(
-      ...(element.classList.contains("FieldHtml") ? [document.createElement("br")] : []),
-    );
-    setCaretAtStart(element);
-    this.#editor.triggerInput(element);
+    this.#replaceText(element, "");
   }
 
   /** Ends what an input method wrote into a field that takes no text. */

@@ -19,6 +19,10 @@ interface Snapshot extends Command {
 
 const isSame = (a: string[], b: string[]) => a.length === b.length && a.every((text, at) => text === b[at]);
 
+const textOf = (html: string) => html.replace(/<[^>]*>/g, "");
+const readsTheSame = (a: string[], b: string[]) =>
+  a.length === b.length && a.every((html, at) => html === b[at] || textOf(html) === textOf(b[at]!));
+
 export class UndoHistory {
   readonly #editor: EditorMultiCtl;
   readonly manager = new UndoManager<Snapshot>();
@@ -53,22 +57,24 @@ export class UndoHistory {
     if (this.#isOneStep || this.manager.isExecuting) return;
     const html = this.#editor.markup.read();
     const present = this.manager.commands[this.manager.index];
-    const goesOn = !force && this.#isStepOpen && this.manager.index > 0;
+    const open = this.#isStepOpen && this.manager.index > 0 ? present : undefined;
     const isUnchanged = present && isSame(present.html, html);
     if (force || !isUnchanged) this.#isStepOpen = !force;
     if (isUnchanged) return;
+    // A typed value that is taken over and reads the same is no step of its own: undo would seem to do nothing.
+    const isTakenOver = force && open && this.#typing && readsTheSame(open.html, html);
+    const continued = !force || isTakenOver ? open : undefined;
     const snapshot: Snapshot = {
       html,
-      selection: this.#readSelection(),
-      selectionBefore:
-        selectionBefore ?? (goesOn ? present?.selectionBefore : force ? undefined : this.#typedFrom),
+      selection: isTakenOver ? open.selection : this.#readSelection(),
+      selectionBefore: continued ? continued.selectionBefore : force ? selectionBefore : this.#typedFrom,
       undo: () => {
         const before = this.manager.commands[this.manager.index - 1] ?? snapshot;
         this.#apply(before, snapshot.selectionBefore ?? before.selection);
       },
       redo: () => this.#apply(snapshot, snapshot.selection),
     };
-    this.manager.add(snapshot, goesOn);
+    this.manager.add(snapshot, continued !== undefined);
   }
 
   /** Takes it as soon as the browser has finished the current event. */
