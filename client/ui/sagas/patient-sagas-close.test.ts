@@ -228,6 +228,18 @@ describe("in another window", () => {
     expect(selReduxStoreChanges(ui.state).size).toBe(0);
   });
 
+  it("a save that came too late is told to whoever wrote it, also when he has gone on", async () => {
+    await openRecord();
+    sessionDataModel.summary = "neskoro";
+    ui.server.answers.set(`PUT patients/p1/hrs/${id}`, record({ state: 1, summary: "" }));
+    ui.dispatch(patient.sagaSwitchCurrentPatient({ patientId: "p2", changeMode: "history" }));
+    await ui.until(() => text("Všetky vaše zmeny budú zamietnuté!"));
+    await ui.ready();
+    expect(patient.selSession(ui.state, "p1", id)).toMatchObject({ state: 1, summary: "" });
+    expect(patient.selCurrentPatientId(ui.state)).toBe("p2");
+    expect(selReduxStoreChanges(ui.state).size).toBe(0);
+  });
+
   it("a refusal leaves it open, with what is being typed", async () => {
     await openRecord();
     sessionDataModel.summary = "písané";

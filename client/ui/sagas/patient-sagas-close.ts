@@ -339,13 +339,16 @@ export function* workSagaRemoteSessionClosedForeign(answer: StateAnswer) {
   const isOpen = holdsRecord(session) && selSeesSessionEditor(now);
   const isWritten =
     isOpen ||
+    answer.hasRefusedSave ||
     (holdsRecord(session) && sessionDataModel.hasUnsavedEdits) ||
     selReduxStoreChanges(now).has(sessionKey(patientId, id));
-  if (isWritten || selCurrentPatientId(now) === patientId) {
+  const isKnown = selSession(now, patientId, id)?.state === session.state;
+  if (isWritten || (selCurrentPatientId(now) === patientId && !isKnown)) {
     qzSafeNet("ws-closed-we", { modelHrId: sessionDataModel._storeSessionId, payloadHrId: id }, id, true);
     const text = foreignMessages[isWritten ? "written" : "shown"];
-    const message = { id: messageIdOf(id), text, severity: 10, patient: patientId, autoremove: 2000 };
-    yield* put(redAddUiMessage(message));
+    // Words that were sent are missed later than those still on the screen: that stays until it is read.
+    const duration = answer.hasRefusedSave ? {} : { patient: patientId, autoremove: 2000 };
+    yield* put(redAddUiMessage({ id: messageIdOf(id), text, severity: 10, ...duration }));
   }
   const follow = function* () {
     if (holdsRecord(session)) sessionDataModel.freeze();

@@ -33,6 +33,8 @@ export interface StateAnswer {
     session?: Hr;
   };
   wasSilent?: boolean;
+  /** This window has just heard of it: what it tried to save came too late. */
+  hasRefusedSave?: boolean;
   /** The connection of the window that asked. */
   emitterSparkId?: string;
 }

@@ -146,13 +146,24 @@ export function failChange(id: string): void {
 export const hasUnstoredAnswers = (id: string): boolean => answered.has(id);
 
 /**
- * A save that was sent while the plugins were still being asked knows nothing of their answer: it takes over the
- * state that the record came to. Only a cancel, and a forced close after a refusal, are decisions of their own.
+ * A second close that was sent while the plugins were still being asked shares their refusal. Only a forced one is a
+ * decision of its own.
  */
-export function takeOver<D extends Partial<Hr>>(data: D, { state }: RunningChange): D {
-  if (state === undefined || data.state === undefined || data.state === hrStates.canceled) return data;
-  const isForced = data.state === hrStates.closed && data["force"] && state === hrStates.open;
-  return isForced ? data : { ...data, state };
+export function shareRefusal<D extends Partial<Hr>>(data: D, { state }: RunningChange): D {
+  const isRepeated = data.state === hrStates.closed && !data["force"] && state === hrStates.open;
+  return isRepeated ? { ...data, state } : data;
+}
+
+/**
+ * True for a save of a window that has not heard yet that the record was closed or cancelled. It would open the record
+ * again, behind the back of the doctor who checked and closed it: the claims would miss it, and with the next close its
+ * prescriptions would go out once more. Whoever opens a closed record on purpose says so with `grantSave`; a cancelled
+ * one stays so.
+ */
+export function isOutdated(data: Partial<Hr>, stored: Hr | undefined): boolean {
+  if (data.state === undefined || data.state === stored?.state) return false;
+  if (stored?.state === hrStates.canceled) return true;
+  return stored?.state === hrStates.closed && data.state === hrStates.open && data["grantSave"] !== 1;
 }
 
 /** Tells plugins and windows of a close or a cancel that is stored. */

@@ -239,11 +239,9 @@ describe("while the insurer is being asked", () => {
     const hr = await openRecord();
     const answers = await Promise.all([
       put(own, hr, { state: 1 }),
-      wait(30).then(() => put(own, hr, { state: 1 })),
-      // Another window still holds the record open.
-      wait(40).then(() => put(other, hr, { summary: "kontrola" })),
+      wait(30).then(() => put(own, hr, { state: 1, summary: "kontrola" })),
     ]);
-    expect(answers.map(({ body }) => body.state)).toEqual([1, 1, 1]);
+    expect(answers.map(({ body }) => body.state)).toEqual([1, 1]);
     const saved = await stored(hr);
     expect(saved).toMatchObject({ state: 1, summary: "kontrola" });
     expect(field(saved, "barcode")).toEqual(["Bs1", "Bs2"]);
@@ -266,11 +264,24 @@ describe("while the insurer is being asked", () => {
     expect(closes()).toHaveLength(3);
   });
 
-  it("a save of a window that still holds a record as closed does not undo its cancel", async () => {
-    const hr = await openRecord({ state: 1, force: true });
-    await Promise.all([put(own, hr, { state: 2 }), wait(30).then(() => put(other, hr, { summary: "x" }))]);
-    expect(await stored(hr)).toMatchObject({ state: 2, summary: "x" });
-    expect(await told()).toEqual(["DATA_SESSION_CANCEL"]);
+  it("a save of a window that has not heard of a close or cancel undoes neither, during it or after", async () => {
+    const hr = await openRecord({ u: "sestra", summary: "kontrola" });
+    const late = { summary: "neskoro", data: content(r("Iné")) };
+    for (const [held, state] of [
+      [0, 1],
+      [1, 2],
+    ]) {
+      const changes = { ...late, state: held!, ...(held && { grantSave: 1 }) };
+      await Promise.all([
+        put(own, hr, { state: state!, u: "doktor" }),
+        wait(30).then(() => put(other, hr, changes)),
+      ]);
+      const saved = await stored(hr);
+      expect(saved).toMatchObject({ state, u: "doktor", summary: "kontrola" });
+      expect((await put(other, hr, changes)).body).toEqual(saved);
+      expect(await stored(hr)).toEqual(saved);
+    }
+    expect(await told()).toEqual(["DATA_SESSION_CLOSE", "DATA_SESSION_CLOSE_SUCCESS", "DATA_SESSION_CANCEL"]);
   });
 
   it("an alteration is kept, and a cancel follows", async () => {
@@ -308,7 +319,7 @@ describe("other saves", () => {
   it("ask and announce nothing when the state stays, opens or was there from the start", async () => {
     const hr = await openRecord({ state: 1 });
     await put(own, hr, { summary: "doplnené" });
-    await put(own, hr, { state: 0 });
+    expect((await put(own, hr, { state: 0, grantSave: 1 })).body.state).toBe(0);
     expect(await told()).toEqual([]);
     await own.settled();
     expect(own.frames).toEqual([]);

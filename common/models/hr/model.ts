@@ -13,7 +13,15 @@ import { runProcedure } from "../../../lib/tests/run.ts";
 import type { TestReport } from "../../../lib/tests/types.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { type AlterTask, alterRecord, alterRecords } from "./alter.ts";
-import { changeUnderWay, endChange, failChange, hasUnstoredAnswers, onChanged, takeOver } from "./close.ts";
+import {
+  changeUnderWay,
+  endChange,
+  failChange,
+  hasUnstoredAnswers,
+  isOutdated,
+  onChanged,
+  shareRefusal,
+} from "./close.ts";
 import { applyCmd, type HrCommand } from "./commands.ts";
 import { afterDelete, afterSave, beforeSave, isoTime } from "./hooks.ts";
 import * as methods from "./methods.ts";
@@ -101,14 +109,21 @@ async function insist<R>(id: string, write: () => Promise<R>): Promise<R> {
   }
 }
 
-/** Saves wait for a close or cancel that is under way, and then take over what it came to. */
+/** Saves wait for a close or cancel that is under way. One that it has overtaken gets the record as it is now. */
 function writesOfRecords(model: Model<Hr>, turns: OneAfterAnother) {
   const writes = writesInTurn(model, turns);
-  const save = <D extends Partial<Hr>>(id: string, data: D, write: (data: D) => Promise<Instance<Hr>>) => {
+  const save = <D extends Partial<Hr>>(
+    id: string,
+    data: D,
+    options: CallOptions | undefined,
+    write: (data: D) => Promise<Instance<Hr>>,
+  ) => {
     const change = changeUnderWay(id);
     return turns.run(id, async () => {
       try {
-        return await insist(id, () => write(change ? takeOver(data, change) : data));
+        const stored = options?.skipChanged ? undefined : await model.findById(id);
+        if (stored && isOutdated(data, stored)) return stored;
+        return await insist(id, () => write(change ? shareRefusal(data, change) : data));
       } catch (error) {
         failChange(id);
         throw error;
@@ -120,12 +135,12 @@ function writesOfRecords(model: Model<Hr>, turns: OneAfterAnother) {
   return {
     ...writes,
     updateAttributes: (id: string, data: Partial<Hr>, options?: CallOptions) =>
-      save(id, data, (merged) => writes.updateAttributes(id, merged, options)),
+      save(id, data, options, (merged) => writes.updateAttributes(id, merged, options)),
     replaceById: (id: string, data: Partial<Hr>, options?: CallOptions) =>
-      save(id, data, (merged) => writes.replaceById(id, merged, options)),
+      save(id, data, options, (merged) => writes.replaceById(id, merged, options)),
     upsert: (data: Partial<Hr>, options?: CallOptions) =>
       data.id === undefined
         ? writes.upsert(data, options)
-        : save(data.id, data, (merged) => writes.upsert(merged, options)),
+        : save(data.id, data, options, (merged) => writes.upsert(merged, options)),
   };
 }

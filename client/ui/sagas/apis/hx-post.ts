@@ -271,11 +271,15 @@ async function create(key: string, type: string, url: Path, body: Body): Promise
  * Another window may have changed the patient since he was loaded here: his new insurer must not give way to the old
  * one because somebody corrected an e-mail address. So of a patient, only what was changed here is sent.
  */
-async function update(type: string, path: string[], id: string, body: Body): Promise<void> {
+async function update(type: string, path: string[], id: string, body: Body): Promise<object | null> {
   const changes = type === "patient" ? patientChanges(id, body) : undefined;
-  if (!changes) await send("PUT", path, body);
-  else if (Object.keys(changes).length > 0) await send("PATCH", path, changes);
+  if (!changes) return send("PUT", path, body);
+  return Object.keys(changes).length > 0 ? send("PATCH", path, changes) : null;
 }
+
+/** The server keeps a record as it was closed or cancelled, whatever a window sends that hasn't heard of it. */
+const isRefused = (stored: Hr | null, sent: Hr): stored is Hr =>
+  stored?.state !== undefined && stored.state > (sent.state ?? stored.state);
 
 const savedContent = (state: RootState, { primId, secId }: RefKey): Hr["data"] => {
   const record = secId ? selSession(state, primId, secId) : undefined;
@@ -319,6 +323,7 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
     const form = instance instanceof StoreModel ? undefined : instance;
     const saved = form?.beginSave();
     let savedId = id;
+    let kept: Hr | undefined;
     if (id) {
       if (isRecord) {
         qzSafeNet("u", { modelData: body, trace: analyzeTrace(getStackTrace(postStoreModel, 20)) }, id);
@@ -328,7 +333,8 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
         }
       }
       if (isRecord) noteSent(id, data.data);
-      yield* call(update, ref.type, below(api.url, id), id, body);
+      const stored = (yield* call(update, ref.type, below(api.url, id), id, body)) as Hr | null;
+      if (isRecord && isRefused(stored, data)) kept = stored;
     } else {
       const key = buildRefKey(ref.type, ref.primId, ref.secId);
       const newId = yield* call(create, key, ref.type, api.url, body);
@@ -337,11 +343,15 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
       api.afterCreated(newId);
       savedId = newId;
     }
-    if (isRecord && savedId) notePosted(savedId, data.data);
+    if (isRecord && savedId) notePosted(savedId, (kept ?? data).data);
     if (ref.type === "patient" && savedId) notePatient(savedId, body);
     if (form && "_grantSave" in form) form._grantSave = false;
     saved?.();
     posts.set(ref.primId, postsOfPatient(ref.primId) + 1);
+    if (kept) {
+      const payload = { dataForAfterSave: { session: kept }, hasRefusedSave: true };
+      yield* put({ type: "REMOTE_SAGA_SESSION_CLOSED", payload });
+    }
     return true;
   } catch (err) {
     return { err };
