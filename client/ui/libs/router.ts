@@ -121,12 +121,14 @@ class Router {
   private async show(address: string): Promise<void> {
     const turn = ++this.running;
     const { config, params } = resolveRoute(address);
+    // First, so that nothing has changed on the old page when the new one can't be loaded.
+    const { default: component } = await config.page();
+    if (turn !== this.running) return;
     for (const step of [...this.steps]) {
       const answer = await step({ config, params, previous: this.current.value });
       if (typeof answer === "object") return this.navigate(answer.route, answer.params);
       if (answer === false) throw new NavigationRefused(`navigation to "${config.name}" was refused`);
     }
-    const { default: component } = await config.page();
     if (turn !== this.running) return;
     const route: ActiveRoute = {
       name: config.name,

@@ -1,5 +1,6 @@
 /** Navigation, hotkey actions, and what the window functions and the speed dial ask for. */
 import { call, put } from "typed-redux-saga";
+import { forHotkeyHelp } from "../configs/hotkey-config.ts";
 import { Busy } from "../libs/busy.ts";
 import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
@@ -66,7 +67,6 @@ export function* workSagaHotkeyAction({ payload: { action } }: { payload: { acti
   if (action === 1) {
     blurActiveElement();
     const { default: dialog } = yield* call(() => import("../resources/hotkeys/hotkey-help-dialog.vue"));
-    const { forHotkeyHelp } = yield* call(() => import("../configs/hotkey-config.ts"));
     yield* call(openDialog, dialog, forHotkeyHelp(), { isLocked: false });
   }
   if (action === 4 && hasDialog("barcode-scanner")) {
