@@ -114,6 +114,23 @@ describe("closing", () => {
     expect(posts(1).map(({ body }) => (body as Hr)["force"])).toEqual([true, false]);
   });
 
+  it("keeps what another window wrote into the record while this one asked", async () => {
+    await openRecord();
+    answers.whenAsked = () => {
+      const { data, ...others } = stored();
+      ui.server.collections.set("patients/p1/hrs", [
+        { ...others, data: { ...data, s: [textSection(2, "120/80")] } },
+      ] as never);
+    };
+    close();
+    await isWaiting();
+    expect(posts(1)[0]?.body).toMatchObject({
+      data: { t: [{ id: 1 }], s: [{ value: { t: { value: "120/80" } } }] },
+    });
+    announce(stored());
+    await ui.ready();
+  });
+
   it.each([
     ["the user thinks better of it", () => (answers.wasCancelled = true), []],
     [

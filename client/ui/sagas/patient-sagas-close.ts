@@ -2,7 +2,7 @@
  * Closing and cancelling a record. The window only asks: the server lets its plugins send the prescriptions, stores
  * what came of it and tells every window.
  */
-import { call, put, select } from "typed-redux-saga";
+import { call, delay, put, race, select } from "typed-redux-saga";
 import { hrStates } from "../../../shared/cs.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../libs/busy.ts";
@@ -11,7 +11,7 @@ import { createError, normalizeError } from "../libs/errors.ts";
 import { logStory, qzSafeNet } from "../libs/journal.ts";
 import { prompt } from "../libs/prompt.ts";
 import { isRecordLocked } from "../libs/record-locks.ts";
-import { buildRefKey } from "../libs/ref-key.ts";
+import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { blurActiveElement } from "../libs/ui-helpers.ts";
 import { destroyModel, patientDataModel, sessionDataModel } from "../models/index.ts";
 import { noteSaved } from "../models/last-saved.ts";
@@ -36,7 +36,7 @@ import { redStoreDismissChange, selReduxStoreChanges } from "../reducers/redux-s
 import { redStackAddPatient, redStackMoveToList } from "../reducers/stack.ts";
 import { getSessionView } from "../resources/patient/session-view.ts";
 import { apiToValues, hasErr } from "./apis/api-helpers.ts";
-import { postToHx } from "./apis/hx-post.ts";
+import { postToHx, takeOverOthers } from "./apis/hx-post.ts";
 import { workSagaNavigateTo } from "./app-sagas.ts";
 import {
   inTurn,
@@ -45,8 +45,13 @@ import {
   workPushSessionModelToHx,
   workSagaSwitchCurrentPatient,
 } from "./patient-switching.ts";
-import { messageIdOf, postState, type StateAnswer, takeAnswer } from "./record-outcome.ts";
-import { handlePostToHxErrorResponse, logSaga, workPushEditorsToModel } from "./saga-helpers.ts";
+import { messageIdOf, postState, readTimeout, type StateAnswer, takeAnswer } from "./record-outcome.ts";
+import {
+  dispatchErrorMessage2Ui,
+  handlePostToHxErrorResponse,
+  logSaga,
+  workPushEditorsToModel,
+} from "./saga-helpers.ts";
 import { workCleanPatientStore } from "./store-changes-saga.ts";
 
 const state = function* () {
@@ -124,11 +129,22 @@ function* saveOpenRecord() {
   if (!refKey) return false;
   const result = yield* call(postToHx, refKey, sessionDataModel);
   yield* call(workPushModelsToStore);
-  if (!hasErr(result)) return true;
+  if (!hasErr(result)) {
+    yield* call(dispatchErrorMessage2Ui, refKey);
+    return true;
+  }
   // Otherwise an empty new record is passed over in silence; here the user waits for it to close.
   const { message, details } = yield* call(normalizeError, result.err);
   yield* call(handlePostToHxErrorResponse, refKey, createError(message, { ...details, mute: false }));
   return false;
+}
+
+/** What another window wrote into the record while this one asked must not be lost with the close. */
+function* takeOverLatest() {
+  const { refKey } = sessionDataModel;
+  if (!refKey) return;
+  const ref = reduxChangeKeyToRef(refKey);
+  yield* race({ read: call(takeOverOthers, ref), late: delay(readTimeout) });
 }
 
 /** True when the record may be closed as it is. */
@@ -187,16 +203,18 @@ export function* workSagaSessionClose({ force, silent = false }: CloseRequest = 
     }
     if (!silent && !(yield* call(confirmClose))) return;
 
-    // Another window may have closed it while this one asked.
-    const now = yield* state();
-    const sessionId = sessionDataModel._storeSessionId;
-    const record = selSession(now, patientId, sessionId);
-    const isCurrent = selCurrentPatientId(now) === patientId && selCurrentPatientSessionId(now) === sessionId;
-    if (!record?.id || !isCurrent || record.state !== hrStates.open) return;
-    const ids = { modelHrId: sessionDataModel.id, storeHrId: sessionId, payloadHrId: record.id };
-    qzSafeNet("ws-close", ids, record.id, true);
     yield* call(whileBusy<void>, function* close() {
       patientDataModel.freeze();
+      if (!silent) yield* call(takeOverLatest);
+      // Another window may have closed it while this one asked.
+      const now = yield* state();
+      const sessionId = sessionDataModel._storeSessionId;
+      const record = selSession(now, patientId, sessionId);
+      const isCurrent =
+        selCurrentPatientId(now) === patientId && selCurrentPatientSessionId(now) === sessionId;
+      if (!record?.id || !isCurrent || record.state !== hrStates.open) return;
+      const ids = { modelHrId: sessionDataModel.id, storeHrId: sessionId, payloadHrId: record.id };
+      qzSafeNet("ws-close", ids, record.id, true);
       const closed = closedRecord(record, selCurrentUserName(now), force === true, silent);
       const outcome = yield* call(postState, closed, record.state, inTurn(endLateClose));
       if (!outcome) return;

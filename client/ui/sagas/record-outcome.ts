@@ -23,7 +23,7 @@ import type { Worker } from "./saga-helpers.ts";
 const patience = 40_000;
 /** The answer to the post and the announcement take different ways. */
 const announcementDelay = 3000;
-const readTimeout = 10_000;
+export const readTimeout = 10_000;
 
 /** What the server announces of a record that was closed or cancelled, or was to be. */
 export interface StateAnswer {

@@ -5,9 +5,15 @@ import { SECTION_PRIORITIES } from "../../../../lib/qzeditors/sections/prioritie
 import type { SectionHistoryAction } from "../../../../lib/qzeditors/sections/section.ts";
 import { hrStates } from "../../../../shared/cs.ts";
 import { readyParts } from "../../configs/ready-parts.ts";
+import { Store } from "../../features/store-adaptor.ts";
 import * as callbacks from "../../libs/callbacks.ts";
 import { type FormField, type PromptForm, prompt } from "../../libs/prompt.ts";
-import { patientModes, redToggleSessionExpanded, sagaDevDeleteHrs } from "../../reducers/patient.ts";
+import {
+  patientModes,
+  redToggleSessionExpanded,
+  sagaDevDeleteHrs,
+  selCurrentPatientId,
+} from "../../reducers/patient.ts";
 import type { ContextMenuEntry } from "../components/context-menu.ts";
 import { dispatch } from "../elements/use-store.ts";
 import { hotkeys } from "../hotkeys/hotkeys.ts";
@@ -62,8 +68,10 @@ async function ask(
   onAnswer: AnswerHandler,
 ) {
   const form = { view: view as PromptForm["view"], fields };
+  const patientId = selCurrentPatientId(Store.instance.getState());
   const { output } = await prompt({ header, form });
-  if (output) onAnswer(output.data);
+  // The question was about the patient who was open then.
+  if (output && patientId === selCurrentPatientId(Store.instance.getState())) onAnswer(output.data);
 }
 
 type Factory = (payload: unknown, recordId: string, sectionId: string) => () => unknown;

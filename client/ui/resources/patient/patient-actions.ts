@@ -40,6 +40,7 @@ import {
   selSession,
 } from "../../reducers/patient.ts";
 import { sagaSearchEmit } from "../../reducers/search.ts";
+import { currentKey } from "../../sagas/apis/hx-post.ts";
 import { hotkeys } from "../hotkeys/hotkeys.ts";
 import type { HistoryEntry } from "./history-entries.ts";
 import { getHistoryView } from "./history-view.ts";
@@ -84,10 +85,17 @@ async function closeRecord(event?: Event): Promise<void> {
     return;
   }
   const isForced = (event as KeyboardEvent | undefined)?.shiftKey === true;
+  if (!isForced) {
+    dispatch(sagaSessionClose());
+    return;
+  }
+  const { refKey } = sessionDataModel;
   const question = "Chcete skutočne uzatvoriť dekurz aj keď externé systémy hlásia chyby?";
-  if (!isForced) dispatch(sagaSessionClose());
-  else if (await isConfirmed(question)) dispatch(sagaSessionClose({ force: true }));
-  else getSessionView()?.focusEditor();
+  const isSure = await isConfirmed(question);
+  // Another record may have been opened meanwhile.
+  if (isSure && refKey && currentKey(refKey) === sessionDataModel.refKey) {
+    dispatch(sagaSessionClose({ force: true }));
+  } else getSessionView()?.focusEditor();
 }
 
 async function cancelRecord(): Promise<void> {

@@ -287,7 +287,7 @@ const savedContent = (state: RootState, { primId, secId }: RefKey): Hr["data"] =
 };
 
 /** Another window may have written into the record since: its sections go into this one's text first. */
-function* takeOverOthers(ref: RefKey) {
+export function* takeOverOthers(ref: RefKey) {
   const known = savedContent((yield* select()) as RootState, ref);
   if (!known) return;
   const path = ["patients", ref.primId, "hrs", ref.secId as string];
