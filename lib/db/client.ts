@@ -1,3 +1,4 @@
+import { type AllDocsResult, pagesOf } from "./pages.ts";
 import { type Database, type OpenDatabase, remoteDatabases } from "./pouch.ts";
 import type { BulkResult, StoredDoc, ViewOptions, ViewResult } from "./types.ts";
 import { gated } from "./view-gate.ts";
@@ -9,7 +10,7 @@ import { gated } from "./view-gate.ts";
 
 export type Callback<T = void> = (error: Error | null, result?: T) => void;
 export type AllDocsRow = AllDocsResult["rows"][number];
-export type AllDocsResult = ViewResult<StoredDoc, { rev: string; deleted?: boolean }>;
+export type { AllDocsResult };
 
 export const defaultRemote = "http://127.0.0.1:5984";
 
@@ -91,25 +92,13 @@ export async function allDocsByChunks(
     await onPage(null, page);
     return page.rows.length;
   }
-  const size = options.limit ?? chunkSize;
   let count = 0;
-  let last: string | undefined;
-  for (;;) {
-    // Each page starts at the last id of the one before. That document may be gone by now, so it is
-    // recognised by its id instead of being skipped by its place.
-    const page = await pAllDocs(
-      dbName,
-      last === undefined ? options : { ...options, skip: 0, startkey: last, limit: size + 1 },
-    );
-    const asked = last === undefined ? size : size + 1;
-    const full = page.rows.length >= asked;
-    if (last !== undefined && page.rows[0]?.id === last) page.rows.shift();
-    page.rows.length = Math.min(page.rows.length, size);
+  const pages = pagesOf(openDatabase(dbName), { ...given(options), limit: options.limit ?? chunkSize });
+  for await (const page of pages) {
     count += page.rows.length;
-    last = page.rows.at(-1)?.id ?? last;
     await onPage(null, page);
-    if (!full || page.rows.length === 0) return count;
   }
+  return count;
 }
 
 /** Documents by id, each written over its current revision. Ends with an error that names the refused ones. */

@@ -33,10 +33,9 @@ export function guard(serve: RequestListener, open: OpenDatabase): RequestListen
     const target = targetOf(req.url ?? "/");
     const admission = isOwnCaller(req) ? Promise.resolve(true) : admit(req, res, target, open);
     const checked = admission.then((admitted) => admitted && checkBody(req, res, target));
-    checked.then(
-      (admitted) => admitted && serve(req, res),
-      (error) => refuse(res, statusOf(error) ?? 500, "error", String((error as Error).message)),
-    );
+    checked
+      .then((admitted) => admitted && serve(req, res))
+      .catch((error) => refuse(res, statusOf(error) ?? 500, "error", String((error as Error).message)));
   };
 }
 
@@ -64,7 +63,7 @@ async function admit(
     ([verbs, route]) => verbs.split(" ").includes(req.method!) && route.test(path),
   );
   // Filters and views are code of the server.
-  if (!isOpen || query.has("filter") || query.has("view"))
+  if (!isOpen || [...query.keys()].some((name) => /^(filter|view)\b/.test(name)))
     return refuse(res, 403, "forbidden", "Only for replication.");
   if (path !== "_bulk_docs") return true;
   await receiveDocuments(req, res, open);

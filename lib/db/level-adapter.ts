@@ -1,4 +1,6 @@
 import LevelDbAdapter from "pouchdb-adapter-leveldb";
+import { readFailure } from "./level.ts";
+import { refuseMalformed, type StorageAdapter } from "./malformed.ts";
 import { closeWithIndexes } from "./map-reduce.ts";
 import type { StoredDoc } from "./types.ts";
 
@@ -28,7 +30,7 @@ interface AllDocsResult {
 
 type Callback<T> = (error: unknown, result?: T) => void;
 
-interface Adapter {
+interface Adapter extends StorageAdapter {
   _allDocs(options: AllDocsOptions, callback: Callback<AllDocsResult>): unknown;
   _get(id: string, options: object, callback: Callback<{ doc: StoredDoc }>): void;
   _close(callback: (error?: unknown) => void): void;
@@ -50,8 +52,10 @@ export function levelAdapter(Pouch: {
     ) {
       function FastLevelPouch(this: Adapter, options: object, callback: unknown): void {
         Base.call(this, options, callback);
+        tellFailures(this);
         readTogether(this);
         closeWithIndexes(this);
+        refuseMalformed(this);
       }
       Pouch.adapter(
         name,
@@ -60,6 +64,13 @@ export function levelAdapter(Pouch: {
       );
     },
   });
+}
+
+/** A document that can't be read is no missing one: whoever asks would go on without it. */
+function tellFailures(db: Adapter): void {
+  const { _get: get } = db;
+  db._get = (id, options, callback) =>
+    get.call(db, id, options, (error, result) => callback(error && (readFailure() ?? error), result));
 }
 
 /**
@@ -115,10 +126,11 @@ function readTogether(db: Adapter): void {
   const byRange = async (options: AllDocsOptions): Promise<AllDocsResult> => {
     const result = await stock({ ...options, include_docs: false });
     const docs = await readAll(result.rows.map((row) => row.id!));
-    const rows = result.rows.flatMap((row, index): Row[] => {
-      const doc = docs[index];
-      // Removed since the ids were read.
-      return doc ? [{ ...row, value: { rev: doc._rev! }, doc: withStubs(doc) }] : [];
+    // One was removed since the ids were read. Left out it would shorten the page, and a short page is the last.
+    if (!docs.every(Boolean)) return byRange(options);
+    const rows = result.rows.map((row, index): Row => {
+      const doc = docs[index]!;
+      return { ...row, value: { rev: doc._rev! }, doc: withStubs(doc) };
     });
     return { ...result, rows };
   };

@@ -43,6 +43,29 @@ export function level(location: string): Level {
 level.destroy = leveldown.destroy;
 level.repair = leveldown.repair;
 
+let failure: Error | undefined;
+
+/**
+ * Why the read failed whose callback runs at this moment. The layers between take every failure for a document that
+ * doesn't exist.
+ */
+export function readFailure(): Error | undefined {
+  return failure;
+}
+
+function answer(callback: Callback<Value>, error: Error | null | undefined, value: Value): void {
+  if (!error && value !== undefined) {
+    callback(null, value);
+    return;
+  }
+  failure = error && !/notfound/i.test(error.message) ? error : undefined;
+  try {
+    callback(error ?? notFound());
+  } finally {
+    failure = undefined;
+  }
+}
+
 /** The library asks for the documents of a patient one by one; together they take a fraction of the time. */
 function gatherGets(store: Level): void {
   const getOne = store._get;
@@ -53,14 +76,15 @@ function gatherGets(store: Level): void {
     pending = [];
     for (const asBuffer of [true, false]) {
       const gets = all.filter((get) => get.asBuffer === asBuffer);
-      if (gets.length === 1) getOne.call(store, gets[0]!.key, { asBuffer }, gets[0]!.callback);
+      if (gets.length === 1) {
+        const { key, callback } = gets[0]!;
+        getOne.call(store, key, { asBuffer }, (error, value) => answer(callback, error, value));
+      }
       if (gets.length < 2) continue;
       const keys = gets.map((get) => get.key);
       store._getMany(keys, { asBuffer }, (error, values) => {
         gets.forEach(({ callback }, index) => {
-          const value = values?.[index];
-          if (error || value === undefined) callback(error ?? notFound());
-          else callback(null, value);
+          answer(callback, error, values?.[index]);
         });
       });
     }

@@ -52,7 +52,7 @@ export interface EmittedRow {
   value?: unknown;
 }
 
-/** What a map function emits for a document; nothing when it fails on it. */
+/** What a map function emits for a document; when it fails on it, what it emitted before, as in the library. */
 export function rowsOf(mapSource: string, doc: object): EmittedRow[] {
   const rows: EmittedRow[] = [];
   const { map, setEmit } = compileMap(mapSource);
@@ -61,10 +61,8 @@ export function rowsOf(mapSource: string, doc: object): EmittedRow[] {
   });
   try {
     map(doc);
-    return rows;
-  } catch {
-    return [];
-  }
+  } catch {}
+  return rows;
 }
 
 function sum(values: unknown[]): number {

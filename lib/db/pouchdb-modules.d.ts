@@ -14,3 +14,7 @@ declare module "pouchdb-collate" {
   /** A text that sorts as the key does. */
   export function toIndexableString(key: unknown): string;
 }
+
+declare module "pouchdb-merge" {
+  export function revExists(tree: unknown, rev: string): boolean;
+}

@@ -186,6 +186,23 @@ describe("this computer", () => {
     expect(uncaught).toEqual([]);
   });
 
+  // The library would throw on each of them while it writes, and never write again.
+  const malformed: [number, string, string, unknown?][] = [
+    [400, "POST", "/ambdata/_bulk_docs", { docs: [{ _id: "x", _attachments: { a: { data: 5 } } }] }],
+    [
+      400,
+      "POST",
+      "/ambdata/_bulk_docs",
+      { docs: [{ _id: "x", _rev: "1-a", _revisions: 5 }], new_edits: false },
+    ],
+    [200, "GET", '/ambdata/p1?latest=true&open_revs=["1-unknown"]'],
+  ];
+  it.each(malformed)("can still write after %i to %s %s %j", async (status, method, path, body) => {
+    expect((await ask(method, encodeURI(path), {}, body)).status).toBe(status);
+    const { _id, _rev } = await new Storage("ambdata").get("p1");
+    await new Storage("ambdata").put({ _id, _rev, code: "NovakJ1" });
+  });
+
   it("finds by the same connector over HTTP", async () => {
     const store = createConnector(remoteDatabases(`http://127.0.0.1:${port}`));
     const hr = { name: "hr", tag: "hr", database: "fresh" };

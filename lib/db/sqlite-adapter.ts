@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import BetterSqlite from "better-sqlite3";
 import WebSqlPouch from "pouchdb-adapter-websql-core";
 import customOpenDatabase from "websql/custom/index.js";
+import { refuseMalformed, type StorageAdapter } from "./malformed.ts";
 import { closeWithIndexes } from "./map-reduce.ts";
 
 interface Query {
@@ -110,7 +111,7 @@ const openSqlite = customOpenDatabase(SqliteFile);
 
 type Done = (error?: unknown, result?: unknown) => void;
 
-interface Adapter {
+interface Adapter extends StorageAdapter {
   _close(callback: Done): void;
   _destroy(options: object, callback: Done): void;
 }
@@ -127,6 +128,7 @@ function SqlitePouch(this: Adapter, options: { name: string }, callback: unknown
       done(...outcome);
     });
   closeWithIndexes(this);
+  refuseMalformed(this);
   this._destroy = (opts, done) =>
     destroy.call(this, opts, (...outcome) => {
       // After the transaction that dropped the tables has ended.

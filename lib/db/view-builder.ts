@@ -4,6 +4,7 @@ import { collate, normalizeKey, toIndexableString } from "pouchdb-collate";
 import { createLogger } from "../logger.ts";
 import { storeDesign } from "./design-docs.ts";
 import { rowsOf } from "./map-reduce.ts";
+import { pagesOf } from "./pages.ts";
 import type { Database, OpenDatabase } from "./pouch.ts";
 import { statusOf } from "./store-error.ts";
 import type { DesignDoc, StoredDoc } from "./types.ts";
@@ -41,7 +42,8 @@ export async function quickViewBuilder(db: Database, selection: true | DesignDoc
 
   const indexes = await Promise.all(views.map((view) => openIndex(db, view)));
   const { update_seq } = await db.info();
-  for await (const docs of documentsOf(db)) {
+  for await (const { rows } of pagesOf(db, { limit: DOCS_AT_A_TIME, include_docs: true })) {
+    const docs = rows.flatMap(({ id, doc }) => (doc && !id.startsWith("_design/") ? doc : []));
     await Promise.all(
       views.map(({ map }, index) =>
         indexes[index]!.db.bulkDocs(docs.flatMap((doc) => indexEntries(map, doc))),
@@ -67,16 +69,6 @@ function indexEntries(map: string, doc: StoredDoc): object[] {
     return value === null ? { _id } : { _id, value };
   });
   return [...entries, { _id: `_local/doc_${doc._id}`, keys: entries.map((entry) => entry._id) }];
-}
-
-async function* documentsOf(db: Database): AsyncGenerator<StoredDoc[]> {
-  let after: { startkey?: string; skip?: number } = {};
-  for (;;) {
-    const { rows } = await db.allDocs({ ...after, limit: DOCS_AT_A_TIME, include_docs: true });
-    yield rows.flatMap(({ id, doc }) => (doc && !id.startsWith("_design/") ? doc : []));
-    if (rows.length < DOCS_AT_A_TIME) return;
-    after = { startkey: rows.at(-1)!.id, skip: 1 };
-  }
 }
 
 async function storedViews(db: Database): Promise<StoredView[]> {

@@ -1,0 +1,36 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import leveldown from "leveldown";
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { createConnector } from "./connector.ts";
+import { createStorage, type Database } from "./pouch.ts";
+
+let folder: string;
+let db: Database;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "olva-level-"));
+  const Storage = createStorage(folder, "leveldb");
+  db = new Storage("ambdata");
+  await db.bulkDocs(["a", "b", "c", "d"].map((_id) => ({ _id })));
+});
+afterEach(() => vi.restoreAllMocks());
+afterAll(() => rm(folder, { recursive: true, force: true }));
+
+it("takes no document for missing that can't be read", async () => {
+  const broken = (...args: unknown[]) =>
+    (args.at(-1) as (error: Error) => void)(new Error("IO error: Too many open files"));
+  vi.spyOn(leveldown.prototype, "_getMany").mockImplementation(broken);
+  await expect(db.allDocs({ keys: ["a", "b"] })).rejects.toThrow("Too many open files");
+  await expect(db.allDocs({ include_docs: true })).rejects.toThrow("Too many open files");
+  const store = createConnector(() => db);
+  const both = ["a", "b"].map((id) => store.findById({ name: "hr", database: "ambdata" }, id));
+  await expect(Promise.all(both)).rejects.toThrow("Too many open files");
+});
+
+it("gives a whole page though a document on it is removed while it is read", async () => {
+  const { _rev = "" } = await db.get("b");
+  const [page] = await Promise.all([db.allDocs({ limit: 2, include_docs: true }), db.remove("b", _rev)]);
+  expect(page.rows.map((row) => row.doc?._id)).toEqual(["a", "c"]);
+});
