@@ -154,6 +154,7 @@ const misunderstood: [ModelName, unknown][] = [
   ["month", "[object Object]"],
   ["hr", { month: "March" }],
   ["appointment", { start: "soon" }],
+  ["appointment", { start: undefined }],
 ];
 
 describe.each<StorageKind>(["leveldb", "sqlite"])("connector over %s", (kind) => {

@@ -4,15 +4,7 @@ import { designDocsOf, designIsActual, storeDesign } from "./design-docs.ts";
 import { lookupDesign, lookupView } from "./lookups.ts";
 import { createIfMissing, type Database, type OpenDatabase } from "./pouch.ts";
 import { StoreError, statusOf } from "./store-error.ts";
-import type {
-  BulkResult,
-  Connector,
-  FindOptions,
-  ModelSource,
-  StoredDoc,
-  ViewOptions,
-  ViewResult,
-} from "./types.ts";
+import type { Connector, FindOptions, ModelSource, StoredDoc, ViewOptions, ViewResult } from "./types.ts";
 import { whileUnchanged } from "./unchanged.ts";
 import { bestLookup, matches, parseWhere, type Query } from "./where.ts";
 
@@ -139,19 +131,18 @@ export function createConnector(open: OpenDatabase = openDatabase): Connector {
       if (where && Object.keys(where).length === 0) {
         throw new StoreError(400, "BadWhere", `an empty where would remove every ${model.name}`);
       }
-      const docs = await find(model, { where });
-      const results = await open(model.database).bulkDocs(
-        docs.map(({ _id, _rev }) => ({ _id, _rev, _deleted: true })),
-      );
-      const refused: BulkResult[] = [];
-      let count = docs.length;
-      for (const result of results.filter((one) => one.error)) {
-        // Written to in the meantime: it goes all the same. Removed in the meantime: nothing to do.
-        if (result.status !== 409) refused.push(result);
-        else if (!(await this.remove(model, result.id))) count--;
+      let count = 0;
+      for (let tries = 1; ; tries++) {
+        const docs = await find(model, { where });
+        const results = await open(model.database).bulkDocs(
+          docs.map(({ _id, _rev }) => ({ _id, _rev, _deleted: true })),
+        );
+        const refused = results.filter((result) => result.error);
+        count += docs.length - refused.length;
+        if (refused.length === 0) return count;
+        // Written to in the meantime: what is still meant goes with the next try.
+        if (tries >= TRIES) throw new RefusedDocuments(model.database, refused);
       }
-      if (refused.length > 0) throw new RefusedDocuments(model.database, refused);
-      return count;
     },
 
     async autoupdate(models) {

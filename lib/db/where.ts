@@ -119,9 +119,10 @@ function monthRange(value: unknown): Range {
   };
 }
 
-function calendarRange({ start, end }: Where): Range {
-  const from = start === undefined ? -MAX_INSTANT : instant(start, 0);
-  const until = end === undefined ? MAX_INSTANT : instant(end, 1);
+function calendarRange(where: Where): Range {
+  // A bound that is there without a value must not open the range.
+  const from = "start" in where ? instant(where["start"], 0) : -MAX_INSTANT;
+  const until = "end" in where ? instant(where["end"], 1) : MAX_INSTANT;
   // The same instant twice asks for what goes on at that moment.
   return { from, until: until === from ? until + 1 : until };
 }
