@@ -9,6 +9,7 @@ import { type Arg, type Args, readArgs } from "./args.ts";
 import { errorAnswer, RestError } from "./errors.ts";
 import { FileAnswer, sendFile } from "./file-answer.ts";
 import { genericMethods, relationMethods } from "./generic.ts";
+import { jsonBytes } from "./json.ts";
 import { addModel } from "./model.ts";
 import { parseQuery } from "./query.ts";
 import type { AnyModelDefinition, CallOptions, Model, RemoteMethod, Request, ServerApp } from "./types.ts";
@@ -179,10 +180,10 @@ export function createRestApp(app: ServerApp, { connector, models, ...options }:
     } else {
       const { hidden } = model;
       // Lists of records are long: they are written once, without a second walk through them.
-      const text = hidden?.length
-        ? JSON.stringify(result, (key, value) => ((hidden as string[]).includes(key) ? undefined : value))
-        : JSON.stringify(result);
-      await reply.type("application/json; charset=utf-8").send(text);
+      const json = hidden?.length
+        ? jsonBytes(result, (key, value) => ((hidden as string[]).includes(key) ? undefined : value))
+        : jsonBytes(result);
+      await reply.type("application/json; charset=utf-8").send(json);
     }
   }
 

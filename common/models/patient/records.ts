@@ -3,6 +3,7 @@ import type { ServerApp } from "../../../lib/application.ts";
 import { readRecords } from "../../../lib/info/load.ts";
 import { relationMethods } from "../../../lib/rest/generic.ts";
 import { arg, type Call, FileAnswer, method } from "../../../lib/rest/index.ts";
+import { itemsAsJson } from "../../../lib/rest/json.ts";
 import { hrTypes } from "../../../shared/cs.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 
@@ -34,10 +35,10 @@ async function* asJson(app: ServerApp, patientId: string, isVisible: (record: Hr
   let separator = "";
   yield "[";
   for await (const page of readRecords(app, [patientId])) {
-    const records = page.filter(isVisible);
-    if (records.length === 0) continue;
-    yield separator + JSON.stringify(records).slice(1, -1);
-    separator = ",";
+    for (const piece of itemsAsJson(page.filter(isVisible))) {
+      yield separator + piece;
+      separator = ",";
+    }
   }
   yield "]";
 }
