@@ -64,7 +64,8 @@ export interface PouchConstructor {
   plugin(plugin: unknown): PouchConstructor;
   /** Names of the stored databases. */
   allDbs?(): Promise<string[]>;
-  replicate(source: Database, target: Database, options?: object): Promise<unknown>;
+  /** Databases, their names or their addresses. */
+  replicate(source: string | Database, target: string | Database, options?: object): Promise<unknown>;
 }
 
 const Pouch = (PouchCore as unknown as PouchConstructor)
@@ -108,6 +109,12 @@ export function createStorage(folder: string, kind: StorageKind): PouchConstruct
   });
   // Each open database listens for its removal.
   Storage.setMaxListeners(0);
+  // Its own way would take the address of another server for the name of a folder.
+  const openAny = (place: string | Database) => {
+    if (typeof place !== "string") return place;
+    return /^https?:/.test(place) ? new Pouch(place, { adapter: "http" }) : new Storage(place);
+  };
+  Storage.replicate = (source, target, options) => Pouch.replicate(openAny(source), openAny(target), options);
   // The folder itself says which databases there are: restored ones need no registration.
   Storage.allDbs = async () => {
     const entries = await readdir(folder, { withFileTypes: true });

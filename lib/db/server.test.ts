@@ -203,6 +203,13 @@ describe("this computer", () => {
     await new Storage("ambdata").put({ _id, _rev, code: "NovakJ1" });
   });
 
+  it("copies a database to another server", async () => {
+    const target = `http://127.0.0.1:${port}/copy`;
+    const answer = await ask("POST", "/_replicate", {}, { source: "ambdata", target });
+    expect([answer.status, JSON.parse(answer.body).ok]).toEqual([200, true]);
+    expect(await new Storage("copy").get("p1")).toMatchObject({ code: "NovakJ1" });
+  });
+
   it("finds by the same connector over HTTP", async () => {
     const store = createConnector(remoteDatabases(`http://127.0.0.1:${port}`));
     const hr = { name: "hr", tag: "hr", database: "fresh" };
