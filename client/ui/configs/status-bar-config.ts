@@ -41,7 +41,7 @@ const hints: { readonly [tag: string]: readonly Hint[] } = {
     },
     { selector: ".demographics-mode", text: toSession },
   ],
-  LI: [{ selector: '[data-hint="history"]', text: "záznam histórie", context: "history" }],
+  HEADER: [{ selector: ".history-header", text: "záznam histórie", context: "history" }],
 };
 
 /** [message, focus context] of a focused element; false for elements that have no hints. */

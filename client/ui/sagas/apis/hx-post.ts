@@ -239,9 +239,11 @@ async function findCreated(type: string, url: Path, sent: readonly Body[]): Prom
 
 /** A network that swallows a request must not hold the queue for ever. Closing a record may take 40 s. */
 const postTimeout = 90_000;
+const readTimeout = 10_000;
 
 async function send(method: string, path: Path, body?: unknown): Promise<{ id?: string } | null> {
-  return apiS.call(method, path, { body, signal: AbortSignal.timeout(postTimeout) });
+  const signal = AbortSignal.timeout(method === "GET" ? readTimeout : postTimeout);
+  return apiS.call(method, path, { body, signal });
 }
 
 const below = (url: Path, id: string): string[] => [...(typeof url === "string" ? [url] : url), id];

@@ -59,6 +59,8 @@ export class RealtimeChannel {
   connect(): void {
     if (this.isEnded) return;
     clearTimeout(this.timer);
+    // After a new login the old connection may still stand.
+    this.drop();
     const url = new URL(`${endpointUrl()}${realtimePath}`, globalThis.location?.href);
     url.protocol = url.protocol === "https:" ? "wss:" : "ws:";
     url.searchParams.set("token", accessToken() ?? "");
@@ -109,12 +111,15 @@ export class RealtimeChannel {
   private watchSilence(): void {
     clearTimeout(this.silence);
     this.silence = setTimeout(() => {
-      const { socket } = this;
-      if (!socket) return;
-      socket.onclose = null;
-      socket.close();
+      this.drop();
       this.closed(1006);
     }, silenceLimit * 1000);
+  }
+
+  private drop(): void {
+    const { socket } = this;
+    this.socket = undefined;
+    socket?.close();
   }
 
   private closed(code: number): void {
