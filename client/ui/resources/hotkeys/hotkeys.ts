@@ -1,4 +1,5 @@
 import type { HotkeyEntry, HotkeyTable } from "../../configs/hotkey-config.ts";
+import { environment } from "../../environment.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { dialogActive } from "../../libs/dialogs.ts";
 import { KeySequence, matchesKey } from "../../libs/keys.ts";
@@ -86,10 +87,9 @@ class Hotkeys {
     }
     const id =
       completed ?? Object.keys(this.table).find((name) => matchesKey(event, this.table[name]?.comb ?? []));
-    if (!id) return;
-    if (this.isEnabled()) this.executeAction(id, event);
-    // Under a dialog, F5 would load the page anew, and F7 ask about a text cursor.
-    else event.preventDefault();
+    if (id && this.isEnabled()) this.executeAction(id, event);
+    // Where they do nothing here, the browser must not do something else: F5 would load the page anew, F1 open another.
+    if (id || (!environment.debug && /^F[1-9]$/.test(event.key))) event.preventDefault();
   };
 }
 
