@@ -191,6 +191,8 @@ async function openRemote({ protocol, hostname }: URL): Promise<PouchDB.Database
   return new PouchDb<TemplateRecord>(`${protocol}//${hostname}:${port}/${database}`, {
     skip_setup: true,
     fetch: (url, options = {}) => {
+      // The library asks who the server is; only its templates answer pages of another origin.
+      if (new URL(String(url)).pathname === "/") return Promise.resolve(Response.json({}));
       const headers = new Headers(options.headers as HeadersInit);
       headers.set("Authorization", accessToken() ?? "");
       return fetch(url as string, { ...(options as RequestInit), headers, credentials: "omit" });
