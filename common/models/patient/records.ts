@@ -3,7 +3,7 @@ import type { ServerApp } from "../../../lib/application.ts";
 import { readRecords } from "../../../lib/info/load.ts";
 import { relationMethods } from "../../../lib/rest/generic.ts";
 import { arg, type Call, FileAnswer, method } from "../../../lib/rest/index.ts";
-import { itemsAsJson } from "../../../lib/rest/json.ts";
+import { jsonBytes } from "../../../lib/rest/json.ts";
 import { hrTypes } from "../../../shared/cs.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 
@@ -32,15 +32,15 @@ export const getRecords = method({
 
 /** A portion at a time: thousands of records in one piece would hold up every other window. */
 async function* asJson(app: ServerApp, patientId: string, isVisible: (record: Hr) => boolean) {
-  let separator = "";
-  yield "[";
+  let separator = "[";
   for await (const page of readRecords(app, [patientId])) {
-    for (const piece of itemsAsJson(page.filter(isVisible))) {
-      yield separator + piece;
-      separator = ",";
-    }
+    const records = page.filter(isVisible);
+    if (records.length === 0) continue;
+    yield separator;
+    yield jsonBytes(records).subarray(1, -1);
+    separator = ",";
   }
-  yield "]";
+  yield separator === "[" ? "[]" : "]";
 }
 
 async function maySeeAccounting({ app, options }: Call): Promise<boolean> {
