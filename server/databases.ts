@@ -1,5 +1,6 @@
 import { request as httpRequest, type RequestListener } from "node:http";
 import { request as httpsRequest } from "node:https";
+import { hostname } from "node:os";
 import type { ServerApp } from "../lib/application.ts";
 import { isOwnHost } from "../lib/db/callers.ts";
 import { openToWorkstations } from "../lib/db/guard.ts";
@@ -34,7 +35,8 @@ export function foreignRemote(port: number): string | undefined {
   if (!remote) return undefined;
   const url = new URL(remote);
   const remotePort = Number(url.port || (url.protocol === "https:" ? 443 : 80));
-  return isOwnHost(url.hostname) && remotePort === port ? undefined : remote;
+  const isOwn = isOwnHost(url.hostname) || url.hostname === hostname().toLowerCase();
+  return isOwn && remotePort === port ? undefined : remote;
 }
 
 /** Hands what workstations replicate on to the server that keeps the data, with that server's login. */

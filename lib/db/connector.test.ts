@@ -153,7 +153,7 @@ const misunderstood: [ModelName, unknown][] = [
   ["month", {}],
   ["month", "[object Object]"],
   ["hr", { month: "March" }],
-  ["appointment", { start: "soon" }],
+  ["appointment", { start: "room 5" }],
   ["appointment", { start: undefined }],
 ];
 

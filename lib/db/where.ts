@@ -131,6 +131,8 @@ function calendarRange(where: Where): Range {
 function instant(value: unknown, dayOffset: 0 | 1): number {
   const text = value instanceof Date ? value.toISOString() : String(value);
   const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)$/.exec(text) ?? [];
+  // Any text that ends with a number is a date to the runtime.
+  if (!/^\d{4}-\d\d/.test(text)) throw bad("needs dates or times", value);
   // A plus sign that wasn't escaped in a query arrives as a blank.
   const time = year
     ? new Date(Number(year), Number(month) - 1, Number(day) + dayOffset).getTime()
