@@ -24,7 +24,6 @@ const sent = () => {
 };
 const newest = async (patientId: string) =>
   (await practice.records(patientId)).sort((a, b) => String(b.time).localeCompare(String(a.time)))[0]!;
-const heading = (window: PracticeWindow) => window.page.locator(".top-bar h1").textContent();
 const mode = (window: PracticeWindow) =>
   window.page.evaluate(() => {
     const { Store, selCurrentPatientMode } = window.ui;
@@ -99,7 +98,9 @@ it("is written by keyboard alone, checked, refused, mended and closed, while oth
   expect((await doctor.lines()).join()).toContain("chýba odporúčanie");
   expect(await mode(doctor)).toBe("session");
 
-  await doctor.press("Control+End").type("Opravene");
+  // In the empty line in which he was before.
+  await doctor.type("Opravene");
+  expect((await doctor.lines()).at(-1)).toBe("t: Opravene");
   insurer({});
   await close(doctor);
   await isIn(doctor, "history");

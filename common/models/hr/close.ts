@@ -160,10 +160,9 @@ export function shareRefusal<D extends Partial<Hr>>(data: D, { state }: RunningC
  * prescriptions would go out once more. Whoever opens a closed record on purpose says so with `grantSave`; a cancelled
  * one stays so.
  */
-export function isOutdated(data: Partial<Hr>, stored: Hr | undefined): boolean {
-  if (data.state === undefined || data.state === stored?.state) return false;
-  if (stored?.state === hrStates.canceled) return true;
-  return stored?.state === hrStates.closed && data.state === hrStates.open && data["grantSave"] !== 1;
+export function isOutdated(data: Partial<Hr>, stored: Hr): boolean {
+  if (stored.state === hrStates.canceled) return data.state !== hrStates.canceled;
+  return stored.state === hrStates.closed && data.state === hrStates.open && data["grantSave"] !== 1;
 }
 
 /** Tells plugins and windows of a close or a cancel that is stored. */

@@ -121,7 +121,8 @@ function writesOfRecords(model: Model<Hr>, turns: OneAfterAnother) {
     const change = changeUnderWay(id);
     return turns.run(id, async () => {
       try {
-        const stored = options?.skipChanged ? undefined : await model.findById(id);
+        const mayUndo = data.state !== undefined && !options?.skipChanged;
+        const stored = mayUndo ? await model.findById(id) : undefined;
         if (stored && isOutdated(data, stored)) return stored;
         return await insist(id, () => write(change ? shareRefusal(data, change) : data));
       } catch (error) {

@@ -64,8 +64,10 @@ function readCaret(root: HTMLElement): CaretPlace | undefined {
 }
 
 function setCaret(editor: EditorMultiCtl, { section, field: name, within }: CaretPlace): void {
-  const selector = `section[data-x-id="${CSS.escape(section)}"] div[data-name="${CSS.escape(name)}"]`;
-  const field = editor.elEdit.querySelector<HTMLElement>(selector);
+  const home = editor.elEdit.querySelector(`section[data-x-id="${CSS.escape(section)}"]`);
+  // Empty lines are not saved: whoever was about to write into one goes on behind the rest.
+  if (!home && !editor.isEmpty()) editor.insertEmptySectionAtEnd();
+  const field = home?.querySelector<HTMLElement>(`div[data-name="${CSS.escape(name)}"]`);
   const place = field && findPlace(field, within);
   if (!field) return;
   if (editor.getContext() !== field) editor.focusEditable(field, true);

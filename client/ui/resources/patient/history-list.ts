@@ -11,7 +11,7 @@ import { dispatch, useSelector } from "../elements/use-store.ts";
 import { HistoryEntries, type HistoryEntry } from "./history-entries.ts";
 
 /** The newest lines are there at once; a long list grows behind them, frame by frame. */
-const firstLines = 60;
+const firstLines = 40;
 const moreLines = 150;
 
 /** While the list is hidden, or another patient is being opened, it costs nothing. */
