@@ -262,6 +262,16 @@ describe("text", () => {
     expect(await editor.lines()).toEqual(["td: áno"]);
   });
 
+  it("is refused across sections from an input method too, as an accent is that waits for its letter", async () => {
+    const editor = await open(three);
+    const session = await editor.page.context().newCDPSession(editor.page);
+    await editor.press("Control+a");
+    await session.send("Input.imeSetComposition", { text: "´", selectionStart: 1, selectionEnd: 1 });
+    await session.send("Input.insertText", { text: "ó" });
+    await editor.press("Escape");
+    expect(await editor.lines()).toEqual(["t: prvý", "t: druhý", "t: tretí"]);
+  });
+
   it("is refused by a locked field from an input method too", async () => {
     const editor = await open();
     await editor.press("Control+2");

@@ -152,14 +152,18 @@ export class EditorMultiCtl implements RecordEditor {
     const cancel = (event: Event) => event.preventDefault();
 
     // Keys may come faster than the timers below, and after the window had lost the focus.
-    const catchUp = () => {
+    const catchUp = ({ isComposing }: KeyboardEvent) => {
+      if (!isComposing) this.input.takeBack();
       this.undo.flush();
       this.context.update(undefined, !this.context.element);
     };
     on("keydown", catchUp, true);
     on("beforeinput", (event) => this.input.beforeInput(event));
-    on("compositionend", () => this.input.compositionEnd());
-    on("input", ({ isTrusted }) => isTrusted && this.#handleInput(this.context.element));
+    on("compositionstart", () => this.input.compositionStart());
+    on("compositionend", () => later(() => this.input.takeBack()));
+    on("input", ({ isTrusted }) => {
+      if (isTrusted && !this.input.isRefusing) this.#handleInput(this.context.element);
+    });
     on("paste", (event) => this.paste(event));
     on("copy", (event) => this.copy(event));
     on("cut", (event) => this.copy(event));

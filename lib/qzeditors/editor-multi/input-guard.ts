@@ -2,7 +2,7 @@
  * The one gate for all that changes text: keys, spelling corrections, input methods, the browser's own menus.
  * Text goes into fields only, into one at a time, and only where the field takes it.
  */
-import { hasSelectedContent, setCaret, setCaretAtStart } from "../caret.ts";
+import { hasSelectedContent, selectedRange, setCaret } from "../caret.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 
 const FORMATS = new Set(["formatBold", "formatItalic", "formatUnderline"]);
@@ -10,7 +10,7 @@ const FORMATS = new Set(["formatBold", "formatItalic", "formatUnderline"]);
 const fieldAround = (node: Node | undefined) =>
   (node instanceof Element ? node : node?.parentElement)?.closest<HTMLElement>("div[data-name]") ?? undefined;
 
-/** Left to the browser, an element may go with its last letter, and a field would be missing in the record. */
+/** Left to the browser, an element may go with all that it holds, and a field would be missing in the record. */
 function isWholeText(
   element: HTMLElement,
   { startContainer, startOffset, endContainer, endOffset }: AbstractRange,
@@ -18,16 +18,13 @@ function isWholeText(
   const range = document.createRange();
   range.setStart(startContainer, startOffset);
   range.setEnd(endContainer, endOffset);
-  const { length } = element.textContent ?? "";
-  const isAll = length > 0 && range.toString().length === length;
   const breaks = element.querySelectorAll("br").length - range.cloneContents().querySelectorAll("br").length;
-  return isAll && breaks <= 1;
+  return !range.collapsed && range.toString() === element.textContent && breaks <= 1;
 }
 
 export class InputGuard {
   readonly #editor: EditorMultiCtl;
-  /** What an input method must leave as it was: its input can't be refused. */
-  #refused: { element: HTMLElement; html: string } | undefined;
+  #restore: (() => void) | undefined;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -55,12 +52,9 @@ export class InputGuard {
       return;
     }
     const range = this.#rangeOf(event);
-    const element = fieldAround(range?.startContainer);
-    const isOneField =
-      element && this.#editor.elEdit.contains(element) && element === fieldAround(range?.endContainer);
-    if (!range || !isOneField || !this.takesText(element) || !this.#isFitting(type, element)) {
+    const element = this.#fieldAt(range);
+    if (!range || !element || !this.#isFitting(type, element)) {
       event.preventDefault();
-      if (event.isComposing && element) this.#refused ??= { element, html: element.innerHTML };
       return;
     }
     const isLineBreak = type === "insertParagraph" || type === "insertLineBreak";
@@ -86,6 +80,15 @@ export class InputGuard {
     }
   }
 
+  /** The one field that holds the range, if it takes text. */
+  #fieldAt(range: AbstractRange | undefined): HTMLElement | undefined {
+    const element = fieldAround(range?.startContainer);
+    const isOneField = element && element === fieldAround(range?.endContainer);
+    return isOneField && this.#editor.elEdit.contains(element) && this.takesText(element)
+      ? element
+      : undefined;
+  }
+
   #isFitting(type: string, element: HTMLElement): boolean {
     const isText = element.classList.contains("FieldHtml");
     if (type.startsWith("format")) return isText && FORMATS.has(type);
@@ -107,13 +110,22 @@ export class InputGuard {
     this.#replaceText(element, "");
   }
 
-  /** Ends what an input method wrote into a field that takes no text. */
-  compositionEnd(): void {
-    const refused = this.#refused;
-    this.#refused = undefined;
-    if (refused && refused.element.innerHTML !== refused.html) {
-      refused.element.innerHTML = refused.html;
-      setCaretAtStart(refused.element);
-    }
+  // Accents that wait for their letter, and other input methods: their text can't be refused, only taken back.
+
+  get isRefusing(): boolean {
+    return this.#restore !== undefined;
+  }
+
+  compositionStart(): void {
+    if (this.#fieldAt(selectedRange())) return;
+    this.#restore = this.#editor.undo.remember();
+    // Whole sections would be gone until then.
+    if (hasSelectedContent()) getSelection()?.collapseToStart();
+  }
+
+  /** Not before the composition is over: the browser may still write then. */
+  takeBack(): void {
+    this.#restore?.();
+    this.#restore = undefined;
   }
 }

@@ -152,6 +152,14 @@ describe("moving", () => {
 });
 
 describe("undo", () => {
+  it("brings sections back to where they were moved from, and there again", async () => {
+    await start(text(1, "a") + text(2, "b"));
+    await editor.press("Control+ArrowDown", "Control+z");
+    expect(await ids()).toEqual([1, 2]);
+    await editor.press("Control+Shift+Z");
+    expect(await ids()).toEqual([2, 1]);
+  });
+
   it("tells the calendar of appointments that it takes away or brings back, and of no other section", async () => {
     await start(text(1, "a") + appointment(2, "x"));
     await run("focusSection", 2);

@@ -70,9 +70,9 @@ export class UndoHistory {
       selectionBefore: continued ? continued.selectionBefore : force ? selectionBefore : this.#typedFrom,
       undo: () => {
         const before = this.manager.commands[this.manager.index - 1] ?? snapshot;
-        this.#apply(before, snapshot.selectionBefore ?? before.selection);
+        this.#apply(before.html, snapshot.selectionBefore ?? before.selection);
       },
-      redo: () => this.#apply(snapshot, snapshot.selection),
+      redo: () => this.#apply(html, snapshot.selection),
     };
     this.manager.add(snapshot, continued !== undefined);
   }
@@ -115,6 +115,14 @@ export class UndoHistory {
     else this.add(true, selectionBefore);
   }
 
+  /** Gives what brings the record back as it is now. */
+  remember(): () => void {
+    this.flush();
+    const html = this.#editor.markup.read();
+    const selection = this.#readSelection();
+    return () => this.#apply(html, selection);
+  }
+
   /** Forgets all steps. Undo ends at the record as it is now. */
   restart(): void {
     this.#pending = undefined;
@@ -124,6 +132,9 @@ export class UndoHistory {
 
   undo(): void {
     this.flush();
+    // Moved sections and priorities are no steps until here; without one, nothing would bring them back.
+    const present = this.manager.commands[this.manager.index];
+    if (present && !readsTheSame(present.html, this.#editor.markup.read())) this.add(true);
     this.manager.undo();
     this.#goOn();
   }
@@ -140,7 +151,7 @@ export class UndoHistory {
     this.#typing = undefined;
   }
 
-  #apply({ html }: Snapshot, selection: SelectionPlace): void {
+  #apply(html: string[], selection: SelectionPlace): void {
     const editor = this.#editor;
     const before = this.#appointments();
     editor.context.drop();
