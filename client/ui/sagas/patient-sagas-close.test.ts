@@ -250,8 +250,9 @@ describe("in another window", () => {
     sessionDataModel.summary = "neskoro";
     ui.server.answers.set(`PUT patients/p1/hrs/${id}`, record({ state: 1, summary: "" }));
     ui.dispatch(patient.sagaSwitchCurrentPatient({ patientId: "p2", changeMode: "history" }));
-    await ui.until(() => text("Všetky vaše zmeny budú zamietnuté!"));
+    await ui.until(() => patient.selCurrentPatientMode(ui.state) === "history");
     await ui.ready();
+    await ui.until(() => text("Všetky vaše zmeny budú zamietnuté!"));
     expect(patient.selSession(ui.state, "p1", id)).toMatchObject({ state: 1, summary: "" });
     expect(patient.selCurrentPatientId(ui.state)).toBe("p2");
     expect(selReduxStoreChanges(ui.state).size).toBe(0);

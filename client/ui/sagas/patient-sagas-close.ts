@@ -2,7 +2,7 @@
  * Closing and cancelling a record. The window only asks: the server lets its plugins send the prescriptions, stores
  * what came of it and tells every window.
  */
-import { call, delay, put, race, select } from "typed-redux-saga";
+import { call, delay, put, race, select, spawn } from "typed-redux-saga";
 import { hrStates } from "../../../shared/cs.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../libs/busy.ts";
@@ -364,9 +364,11 @@ export function* workSagaRemoteSessionClosedForeign(answer: StateAnswer) {
   if (isWritten || (selCurrentPatientId(now) === patientId && !isKnown)) {
     qzSafeNet("ws-closed-we", { modelHrId: sessionDataModel._storeSessionId, payloadHrId: id }, id, true);
     const text = foreignMessages[isWritten ? "written" : "shown"];
-    // Words that were sent are missed later than those still on the screen: that stays until it is read.
-    const duration = answer.hasRefusedSave ? {} : { patient: patientId, autoremove: 2000 };
-    yield* put(redAddUiMessage({ id: messageIdOf(id), text, severity: 10, ...duration }));
+    const message = { id: messageIdOf(id), text, severity: 10 };
+    // Words that were sent are missed later than those still on the screen. So that stays until it is read, and comes
+    // after a switch to another patient, which takes all messages away.
+    if (answer.hasRefusedSave) yield* spawn(inTurn(() => put(redAddUiMessage(message))));
+    else yield* put(redAddUiMessage({ ...message, patient: patientId, autoremove: 2000 }));
   }
   const follow = function* () {
     if (holdsRecord(session)) sessionDataModel.freeze();
