@@ -80,6 +80,7 @@ describe("undo", () => {
     await editor.start();
     await editor.type("x").press("Control+Shift+Z");
     expect(await editor.lines()).toEqual(["t: x"]);
+    expect(await undo(1)).toEqual(["t:"]);
   });
 
   it("brings back what was deleted right after it was typed, with the caret, and takes lines back one by one", async () => {

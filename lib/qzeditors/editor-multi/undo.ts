@@ -135,7 +135,8 @@ export class UndoHistory {
     // Moved sections and priorities are no steps until here; without one, nothing would bring them back.
     const present = this.manager.commands[this.manager.index];
     if (present && !readsTheSame(present.html, this.#editor.markup.read())) this.add(true);
-    this.manager.undo();
+    // The first state stays, or what is written next could not be undone.
+    if (this.manager.index > 0) this.manager.undo();
     this.#goOn();
   }
 
