@@ -168,13 +168,13 @@ export function selectedHtml(): string | undefined {
 export function selectedText(): string {
   const content = selectedContent();
   if (!content) return "";
-  for (const unseen of content.querySelectorAll(".hidden, ._noval, aside")) unseen.remove();
+  for (const unseen of content.querySelectorAll(".hidden, .invisible, ._noval, aside")) unseen.remove();
   for (const closing of content.querySelectorAll("div.FieldHtml > br:last-child")) closing.remove();
   for (const lineBreak of content.querySelectorAll("br")) lineBreak.replaceWith("\n");
   const parts = content.querySelectorAll("label, div, section");
   for (const part of parts) part.append(part.tagName === "SECTION" ? "\n" : " ");
   const text = (content.textContent ?? "").replaceAll("\u200b", "");
-  return parts.length ? text.replace(/ +$/gm, "").trimEnd() : text;
+  return parts.length ? text.replace(/^ +| +$/gm, "").trimEnd() : text;
 }
 
 /** Where a range without content stands when the browser gives it no box of its own, as beside a line break. */

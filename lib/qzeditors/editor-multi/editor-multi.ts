@@ -54,6 +54,7 @@ import {
   sectionAt,
   sectionsOf,
 } from "./record-dom.ts";
+import { trimSelection } from "./trim-selection.ts";
 import type {
   EditorMultiOptions,
   EditorServices,
@@ -154,6 +155,7 @@ export class EditorMultiCtl implements RecordEditor {
     // Keys may come faster than the timers below, and after the window had lost the focus.
     const catchUp = ({ isComposing }: KeyboardEvent) => {
       if (!isComposing) this.input.takeBack();
+      if (this.#isPressed) trimSelection();
       this.undo.flush();
       this.context.update(undefined, !this.context.element);
     };

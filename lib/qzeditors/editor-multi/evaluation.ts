@@ -80,6 +80,7 @@ export class Evaluation {
       if (!field) continue;
       field.node = element;
       field.setValue(field.evalExpr(expression!), true);
+      this.markFilled(field);
       if (isBound) {
         element.removeAttribute("data-bound-var");
         element.removeAttribute("data-expr");
