@@ -217,6 +217,7 @@ export class EditorMultiCtl implements RecordEditor {
   setValue(html: string, skipFocus = false, recordKey: unknown = Symbol("unnamed record")): void {
     if (!this.elEdit?.isConnected) return;
     this.recordKey = recordKey;
+    this.input.forget();
     this.context.drop();
     this.closeOpenDropdown();
     this.elEdit.innerHTML = cleanHtml(html);

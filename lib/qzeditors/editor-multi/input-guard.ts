@@ -123,6 +123,11 @@ export class InputGuard {
     if (hasSelectedContent()) getSelection()?.collapseToStart();
   }
 
+  /** The record is another one: what stood there must not come back. */
+  forget(): void {
+    this.#restore = undefined;
+  }
+
   /** Not before the composition is over: the browser may still write then. */
   takeBack(): void {
     this.#restore?.();
