@@ -97,12 +97,16 @@ it("opens the context menu at the pointer, inside the window", async () => {
 });
 
 describe("questions", () => {
+  const ask = async () => {
+    await page.getByText("Otázka").click();
+    await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] button"));
+  };
+
   it("confirm by the focused button, and Escape cancels", async () => {
-    await page.getByText("Otázka").click();
-    await page.getByRole("dialog").waitFor();
-    await press("Enter");
+    await ask();
+    await press("Escape");
     await expect.poll(chosen).toBe("zrušené");
-    await page.getByText("Otázka").click();
+    await ask();
     await press("Tab", "Enter");
     await expect.poll(chosen).toBe("null");
   });
