@@ -55,12 +55,7 @@ export class EditingContext {
   update(event?: Event, fromOutside = false): void {
     const element = this.#isEnabled() ? this.read() : undefined;
     if (!element) return;
-    if (
-      event instanceof KeyboardEvent &&
-      event.type === "keyup" &&
-      !isField(element) &&
-      !hasSelectedContent()
-    ) {
+    if (event instanceof KeyboardEvent && !isField(element) && !hasSelectedContent()) {
       this.#leaveForField(element, event.key);
       return;
     }

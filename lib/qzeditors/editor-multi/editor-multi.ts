@@ -153,11 +153,13 @@ export class EditorMultiCtl implements RecordEditor {
     const cancel = (event: Event) => event.preventDefault();
 
     // Keys may come faster than the timers below, and after the window had lost the focus.
-    const catchUp = ({ isComposing }: KeyboardEvent) => {
-      if (!isComposing) this.input.takeBack();
+    let lastKey: KeyboardEvent | undefined;
+    const catchUp = (event: KeyboardEvent) => {
+      if (!event.isComposing) this.input.takeBack();
       if (this.#isPressed) trimSelection();
       this.undo.flush();
-      this.context.update(undefined, !this.context.element);
+      this.context.update(lastKey, !this.context.element);
+      lastKey = event;
     };
     on("keydown", catchUp, true);
     on("beforeinput", (event) => this.input.beforeInput(event));
@@ -174,6 +176,7 @@ export class EditorMultiCtl implements RecordEditor {
     on("dragstart", cancel);
     on("drop", cancel);
     const press = ({ button, target }: MouseEvent) => {
+      lastKey = undefined;
       this.#isPressed = true;
       // What can't be selected would leave the selection where it was, and the click without effect.
       const isLabel = button === 0 && (target as Element).closest("label");
@@ -185,7 +188,12 @@ export class EditorMultiCtl implements RecordEditor {
     };
     window.addEventListener("mouseup", () => later(release), { signal });
     on("mouseup", ({ target }) => later(() => this.context.watchSelection(target as Element)));
-    on("keyup", (event) => later(() => this.context.update(event)));
+    on("keyup", (event) =>
+      later(() => {
+        this.context.update(event);
+        lastKey = undefined;
+      }),
+    );
     on("click", (event) => later(() => this.context.update(event)));
     on("focusout", (event) => {
       // The selection may still stand in a record that the doctor has left.

@@ -79,6 +79,16 @@ describe("deleting", () => {
   });
 });
 
+it("loses no letter that follows a move of the caret at once", async () => {
+  await editor.start(text(1, "a"));
+  const { keyboard } = editor.page;
+  for (const letter of "edcb") {
+    await keyboard.press("Control+Home");
+    await keyboard.type(letter);
+  }
+  expect(await editor.lines()).toEqual(["t: bcdea"]);
+});
+
 it("goes from field to field with the arrows at the ends of a text", async () => {
   await editor.start(text(1, "ab<br>cd") + text(2, "ef"));
   await editor.press("ArrowDown", "ArrowDown");
