@@ -53,7 +53,8 @@ export function numbering(model: Model<Sequence>): SequenceOperations {
 
     const own = findInPractice(app, pzsId, name, pattern);
     if (own) {
-      const make = { pzsId: company, name: own.id, pattern: buildSequenceDef({ name: own.id, pattern }) };
+      const definition = buildSequenceDef({ name: own.id, pattern: pattern || own.pattern });
+      const make = { pzsId: company, name: own.id, pattern: definition };
       return {
         where: { pzsId: company, name: own.id },
         make: { ...make, start: first || own.start || 0 },

@@ -50,6 +50,12 @@ describe("an invoice number", () => {
     ]);
   });
 
+  it("is known by its id alone before the first one was issued", async () => {
+    const { body } = await rest.get(`/sequences/sequence?${query({ sequenceName: "fa0", date })}`);
+    expect(body).toBe("20260000");
+    expect(await draw("{RRRR}{NNNN}")).toEqual(["20260000"]);
+  });
+
   it("goes on from the counters of older versions, and of before it stood in the settings", async () => {
     const { sequence } = rest.models;
     const older = [
