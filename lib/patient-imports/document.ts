@@ -51,24 +51,30 @@ export function checkRelated(app: ServerApp, { hrs, appointments }: ImportedPati
   const { hr, hrReporting, appointment } = app.models;
   for (const [index, record] of listOf(hrs, "hrs").entries()) {
     const definition = isReporting(record) ? hrReporting.definition : hr.definition;
-    checkRequired(definition, record, index);
+    checkDocument(definition, record, index);
     if (!isReporting(record) && Number.isNaN(toDate(record.time).getTime())) {
       throw makeHxError(`hr ${index + 1}: "${record.time}" is not a time`);
     }
   }
   for (const [index, one] of listOf(appointments, "appointments").entries()) {
-    checkRequired(appointment.definition, one, index);
+    checkDocument(appointment.definition, one, index);
   }
 }
 
 /** The list under a key of the related data; nothing at all means that there are none. */
 export function listOf<T>(holder: { data?: T[] } | null | undefined, name: string): T[] {
   const list = holder?.data ?? [];
-  if (!Array.isArray(list)) throw makeHxError(`"${name}" of the patient data is not a list`);
+  const isHolder = typeof (holder ?? {}) === "object" && !Array.isArray(holder);
+  if (!isHolder || !Array.isArray(list)) {
+    throw makeHxError(`"${name}" of the patient data has no list under "data"`);
+  }
   return list;
 }
 
-function checkRequired(
+/** The database refuses all other names that begin so; answers of queries have some. */
+const specialKeys = ["_id", "_rev", "_attachments", "_reportings"];
+
+function checkDocument(
   { name, required = [] }: { name: string; required?: string[] },
   document: object,
   index: number,
@@ -76,4 +82,6 @@ function checkRequired(
   const given = document as { [key: string]: unknown } | null;
   const missing = required.filter((key) => (given?.[key] ?? "") === "");
   if (missing.length > 0) throw makeHxError(`${name} ${index + 1}: ${missing.join(", ")} is missing`);
+  const refused = Object.keys(document).find((key) => key.startsWith("_") && !specialKeys.includes(key));
+  if (refused) throw makeHxError(`${name} ${index + 1}: ${refused} can't be stored`);
 }

@@ -100,6 +100,16 @@ describe("one patient as a document", () => {
     ["with a record that has no time", withRecords(record(second), record("")), "hr 2: time is missing"],
     ["with a record of no real time", withRecords(record("vlani")), 'hr 1: "vlani" is not a time'],
     [
+      "with a record out of the visit book",
+      withRecords({ ...record(second), _patient: person }),
+      "hr 1: _patient can't be stored",
+    ],
+    [
+      "with records in the wrong place",
+      { ...person, __: { hrs: [record(second)] } },
+      '"hrs" of the patient data has no list under "data"',
+    ],
+    [
       "with half an appointment",
       { ...person, __: { appointments: { data: [{ title: "x" }] } } },
       "appointment 1: type, start, end is missing",
