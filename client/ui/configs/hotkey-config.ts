@@ -21,6 +21,7 @@ import {
 import { endCharacter, sagaSearchEmit, selSearchState } from "../reducers/search.ts";
 import { type EditorHotkey, multiEditHotkeyHelp } from "./editor-hotkeys.ts";
 import { type HotkeyName, hotkeyMap, kbdFull } from "./hotkey-map.ts";
+import { readyParts } from "./ready-parts.ts";
 import { onlyForAdmin } from "./user-permissions.ts";
 
 export interface HotkeyEntry {
@@ -187,7 +188,8 @@ export const globalHotkeyHelp: HotkeyTable = {
   pagePacientDemographics: mode("pagePacientDemographics", patientModes.MODE_DEMOGRAPHICS, "Údaje"),
   pagePacientReporting: {
     ...mode("pagePacientReporting", patientModes.MODE_REPORTING_PROPER, "Výkazníctvo"),
-    isEnabled: (event, store) => hasPatient(event, store) && selCanDoReporting(store.getState()),
+    isEnabled: (event, store) =>
+      readyParts.reporting && hasPatient(event, store) && selCanDoReporting(store.getState()),
   },
   toggleMaskPanel: {
     comb: comb(hotkeyMap.maskPanel),
@@ -214,6 +216,7 @@ export const globalHotkeyHelp: HotkeyTable = {
     comb: comb(hotkeyMap.exportData),
     caption: "Export dát pacienta",
     category: categories.patient,
+    isEnabled: () => readyParts.exports,
     exec: (_, store) => {
       const search = selSearchState(store.getState());
       const patientId = selCurrentPatientId(store.getState());

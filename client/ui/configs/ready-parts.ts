@@ -3,6 +3,9 @@ export const readyParts = {
   prints: false,
   exports: false,
   reporting: false,
+  templates: false,
+  masks: false,
+  calendar: false,
   templatesOfRecords: false,
   cancelledPrescriptions: false,
 } as const satisfies { [part: string]: boolean };

@@ -45,6 +45,7 @@ import {
 } from "../reducers/search.ts";
 import { sagaStackStartNew, selPastPatientsCount, selPatientsCount } from "../reducers/stack.ts";
 import { hotkeyMap } from "./hotkey-map.ts";
+import { readyParts } from "./ready-parts.ts";
 import { sessionTypeConfig } from "./session-type-config.ts";
 
 // Scopes
@@ -447,6 +448,7 @@ const actionsTable: { readonly [classId: string]: readonly ResultAction[] } = {
         store.dispatch(redChangeDefaultPatient({ id: idOf(item), code, patient }));
         createCbNavigateTo("calendar")();
       },
+      available: () => readyParts.calendar,
     },
     {
       id: "add-to-stack",
@@ -500,6 +502,7 @@ const actionsTable: { readonly [classId: string]: readonly ResultAction[] } = {
       label: "upraviť",
       icon: "mode_edit",
       callback: (_store, _index, item) => createCbNavigateTo("template", { id: idOf(item) })(),
+      available: () => readyParts.templates,
     },
     {
       id: "continue_with_vzor",
@@ -523,6 +526,7 @@ const actionsTable: { readonly [classId: string]: readonly ResultAction[] } = {
       label: "upraviť",
       icon: "mode_edit",
       callback: (_store, _index, item) => createCbNavigateTo("mask", { id: idOf(item) })(),
+      available: () => readyParts.masks,
     },
     {
       id: "mask-panel-load",
@@ -578,14 +582,14 @@ const actionsTable: { readonly [classId: string]: readonly ResultAction[] } = {
       label: "Upravovať termín",
       icon: "mode_edit",
       callback: (_store, _index, item) => createCbAppoEdit(item)(),
-      available: (_, item) => !isEcasenka(item),
+      available: (_, item) => readyParts.calendar && !isEcasenka(item),
     },
     {
       id: "cal-item-edit",
       label: "Vytvoriť objednávku",
       icon: "add",
       callback: (_store, _index, item) => createCbAppoCreate(item)(),
-      available: (_, item) => isEcasenka(item),
+      available: (_, item) => readyParts.calendar && isEcasenka(item),
     },
     {
       id: "cal-item-delete",
@@ -593,7 +597,7 @@ const actionsTable: { readonly [classId: string]: readonly ResultAction[] } = {
       icon: "delete",
       keyShortcut: hotkeyMap.delete,
       callback: (_store, _index, item) => createCbAppoDelete(item)(),
-      available: (_, item) => !isEcasenka(item),
+      available: (_, item) => readyParts.calendar && !isEcasenka(item),
     },
   ],
   liek: [detail, drugPortal("1")],
@@ -634,7 +638,8 @@ const defaults: { readonly [classId: string]: (store: Store) => string | undefin
     const isGrid = selSearchContext(state) === "grid-view-patient" && selSearchContextParams(state);
     if (isGrid) return "open-session";
     const opensPatient = selCurrentUser(state)?.prefs.calendar_prefs?.["gotoOnPatientOpen"] === "patient";
-    return selRouteName(state) === "calendar" && !opensPatient ? "add-to-calendar" : "initCurrentPatient";
+    const isPlanning = readyParts.calendar && selRouteName(state) === "calendar" && !opensPatient;
+    return isPlanning ? "add-to-calendar" : "initCurrentPatient";
   },
   vzor: () => "edit-template",
   maska: (store) =>
@@ -690,6 +695,7 @@ export function getBulkActionsFor(
         label: "exportovať",
         icon: "import_export",
         keyShortcut: hotkeyMap.sbActionExport,
+        isAvailable: () => readyParts.exports,
         action: () => store.dispatch(sagaExportVzor({ data: items })),
       },
       {
@@ -785,6 +791,7 @@ const addable: { readonly [scope: string]: readonly AddableAction[] } = {
     {
       label: "Nový vzor",
       icon: "assignment",
+      isAvailable: () => readyParts.templates,
       fnCreate: (query) => dispatch(sagaCreateVzor({ data: { title: textOf(query) } })),
     },
   ],
@@ -792,6 +799,7 @@ const addable: { readonly [scope: string]: readonly AddableAction[] } = {
     {
       label: "Nová maska histórie",
       icon: "filter_list",
+      isAvailable: () => readyParts.masks,
       fnCreate: (query) => createCbNavigateTo("mask", { id: "new", title: textOf(query) })(),
     },
   ],
