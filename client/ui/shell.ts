@@ -49,6 +49,18 @@ function guardClosing(): void {
   });
 }
 
+/** Messages and records hold links of others: followed here, one would take the program and its open record away. */
+function keepPage(): void {
+  document.addEventListener("click", (event) => {
+    const link = (event.target as Element).closest<HTMLAnchorElement>("a[href]");
+    if (!link || event.defaultPrevented || link.isContentEditable || link.target === "_blank") return;
+    const isOwn = link.href.split("#")[0] === location.href.split("#")[0];
+    if (isOwn || !/^https?:$/.test(link.protocol)) return;
+    event.preventDefault();
+    window.open(link.href, "_blank", "noopener");
+  });
+}
+
 /** The login has run out while somebody works: he logs in again, and what waits for saving is saved. */
 function askForLogin(): void {
   let isAsking = false;
@@ -97,6 +109,7 @@ export async function startShell(login: Login): Promise<Component> {
   hotkeys.init(globalHotkeyHelp);
   installWindowFunctions();
   guardClosing();
+  keepPage();
   askForLogin();
   // Also a link in the menu or the browser's back key leaves a page.
   router.addStep(() => {

@@ -145,6 +145,20 @@ describe("two windows", () => {
     await other.close();
   });
 
+  it("stay where they are when a link in a message is followed", async () => {
+    const before = window.url();
+    await window.evaluate(() => {
+      const { qzDispatchUiMessage } = globalThis as unknown as Ui;
+      qzDispatchUiMessage({ text: "chyba", html: '<p>Služba <a href="stav.html">nefunguje</a></p>' });
+    });
+    await window.locator(".messages").getByText("chyba", { exact: true }).dblclick();
+    const opened = context.waitForEvent("page");
+    await window.getByRole("dialog").getByRole("link").click();
+    await (await opened).close();
+    expect(window.url()).toBe(before);
+    await window.keyboard.press("Escape");
+  });
+
   it("keep what is typed while the server is away, say so, and save it once when it is back", async () => {
     const patientId = await window.evaluate(async () => {
       const { Store, sessionDataModel, ...ui } = (globalThis as unknown as { ui: Ui }).ui;
