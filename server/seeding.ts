@@ -21,6 +21,8 @@ export interface SeedList {
   findByView: string;
   findBy: string;
   data: SeedItem[];
+  /** What a new record gets where its item says nothing. */
+  defaults?: Values;
 }
 
 const log = createLogger("dbserver");
@@ -106,7 +108,7 @@ export async function importEntries(app: ServerApp, modelName: string, seedList:
       if (__update) await updateRecord(model, id, values);
     } else {
       try {
-        const made = await model.create(values);
+        const made = await model.create({ ...seedList.defaults, ...values });
         if (related) void createRelated(app, model, made.id, related);
       } catch (error) {
         log.error({ err: error }, `${modelName}=${key}`);

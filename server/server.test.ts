@@ -75,7 +75,11 @@ describe("a server over an empty data folder", () => {
     await expect(server.login("sestra")).rejects.toThrow("401");
     const { id, userId } = await server.login("doktor");
     const own = await fetch(`${server.url}/api/accounts/${userId}?access_token=${id}`);
-    expect(await own.json()).toMatchObject({ username: "doktor", display: "Nové meno" });
+    expect(await own.json()).toMatchObject({
+      username: "doktor",
+      display: "Nové meno",
+      prefs: { hr_close_confirm: 1 },
+    });
     expect(JSON.parse(readFileSync(file, "utf8")).slice(-2)).toEqual([
       { username: "sestra", __delete: 0 },
       { username: "doktor", email: "doktor@example.com", display: "Nové meno" },

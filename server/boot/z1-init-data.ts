@@ -45,6 +45,8 @@ export default async function (app: ServerApp): Promise<void> {
       findByView: "byUsername",
       findBy: "username",
       data: [...(listed ?? builtinAccounts(app)), systemAccountItem(password)],
+      // The settings page shows it as switched on while nothing is stored, so it has to be.
+      defaults: { prefs: { hr_close_confirm: 1 } },
     },
     Role: { findByView: "byName", findBy: "name", data: builtinUsers.map((name) => ({ name })) },
   };
