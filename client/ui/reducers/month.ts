@@ -1,3 +1,4 @@
+import { derived } from "../libs/derived.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
@@ -57,11 +58,13 @@ export function selIsMonthClosed(state: RootState, time: string | Date, _kind?: 
   return closed !== undefined && monthId(time) <= closed;
 }
 
-export const selLastMonths = (state: RootState, count: number): string[] =>
+const lastMonths = derived((months: MonthState, count: number): string[] =>
   count > 0
-    ? state
-        .get("month")
+    ? months
         .map(({ id }) => id)
         .reverse()
         .slice(-count)
-    : [];
+    : [],
+);
+export const selLastMonths = (state: RootState, count: number): string[] =>
+  lastMonths(state.get("month"), count);
