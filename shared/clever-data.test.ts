@@ -59,6 +59,11 @@ describe("search line", () => {
 describe("new patient", () => {
   it.each([
     ["nováková", { rc: null, code: null, billTo: "0", lastName: "Nováková", firstName: "" }],
+    [
+      "novák ján +421 905 123456 25",
+      { rc: null, code: null, billTo: "25", telephone: "+421905123456", firstName: "Ján" },
+    ],
+    ["novák +421 905123456 7602161237", { rc: "760216/1237", telephone: "+421905123456", firstName: "" }],
     ["novák ján 25", { rc: null, billTo: "25", lastName: "Novák", firstName: "Ján" }],
     ["7602161237 NOVÁK ján", { rc: "760216/1237", code: "7602161237", lastName: "Novák", firstName: "Ján" }],
     ["novák rc=760216/1237", { rc: "760216/1237", code: "7602161237", gender: "male" }],

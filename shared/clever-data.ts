@@ -75,11 +75,15 @@ export interface NewPatient extends Partial<Omit<RcFields, "code" | "rc">> {
 
 const isTelephone = (word: string) => /^\+\d/.test(word);
 const isEmail = (word: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(word);
+/** The groups of a Slovak or Czech number written with blanks would pass for a birth number. */
+const joinTelephone = (line: string) =>
+  line.replace(/\+42[01](?:\s*\d){9}(?!\d)/g, (number) => number.replace(/\s/g, ""));
 const looksLikeRc = (word: string) => rxPossibleRC.test(word.replace(/^p/i, ""));
 const capitalise = (word: string) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
 
 /** A new patient from what was typed into the search line: `novák ján 760216/1237 25 +421905123456`. */
-export function prepareNewPatient(line: string | null = ""): NewPatient {
+export function prepareNewPatient(typed: string | null = ""): NewPatient {
+  const line = joinTelephone(typed ?? "");
   const { words, hints }: Pick<ParsedSearchQuery, "words" | "hints"> = parseSearchQuery(
     line,
     [],
