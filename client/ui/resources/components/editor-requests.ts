@@ -1,6 +1,7 @@
 /** What a record editor asks of the page: a search, a dialog, a message, and how the answer finds its field again. */
 import type { FieldPlace } from "../../../../lib/qzeditors/editor-interface.ts";
 import type { EditorMultiCtl, SectionEventDetail } from "../../../../lib/qzeditors/editor-multi/index.ts";
+import { sectionAt } from "../../../../lib/qzeditors/editor-multi/record-dom.ts";
 import type {
   Field,
   FieldFiles,
@@ -185,15 +186,18 @@ class EditorRequests {
   }
 
   async editComment({ instance, node }: SectionEventDetail): Promise<void> {
+    const field = node.querySelector<HTMLElement>("[data-name]");
+    const place = field && this.editor.placeOf(field);
     const value = node.dataset["comment"] ?? "";
     const { wasCancelled, output } = await prompt({
       header: "Upraviť komentár",
       form: { view: "simple-text-form", fields: { value: { label: "komentár", value } } },
     });
-    // Another record may have come, or the section have gone.
-    if (!node.isConnected) return;
-    if (!wasCancelled) instance?.setComment(String(output?.data["value"] ?? ""), node as never);
-    this.editor.focusSection(node);
+    // Another record may have come, or the section have gone. The same record may have been written anew.
+    const section = node.isConnected ? node : sectionAt(place?.find() as HTMLElement | undefined);
+    if (!section) return;
+    if (!wasCancelled) instance?.setComment(String(output?.data["value"] ?? ""), section as never);
+    this.editor.focusSection(section);
   }
 
   // The rest
@@ -203,8 +207,8 @@ class EditorRequests {
     const { name, pattern } = (value.props ?? {}) as { name?: string; pattern?: string };
     dispatch(
       sagaSequenceChangeVars({
-        sequenceName: field._prefix ?? name ?? "",
-        pattern: field._pattern ?? pattern ?? "",
+        sequenceName: field._prefix || name || "",
+        pattern: field._pattern || pattern || "",
         sequenceResult: htmlToText(value.value),
         field: {
           setValue: (result, isDefault) => {

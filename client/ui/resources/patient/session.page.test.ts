@@ -195,6 +195,21 @@ describe("the page answers the editor", () => {
     await window.inEditor();
   });
 
+  it("with a comment, also when somebody else changes the record while it is typed", async () => {
+    const patient = nextPatient();
+    await window.open(patient);
+    await window.type("z.").type("Zaver").press("F1").type("Text");
+    await window.saved();
+    const { id: hrId, data } = (await openRecord(patient))!;
+    await window.press("Control+m").pause(300);
+    const sectionId = data?.["z"]?.[0]?.id;
+    const bulkPayload = [{ action: "sectionComment", hrId, sectionId, payload: { text: "od sestry" } }];
+    await practice.call("POST", "/hrs/alter", { bulkPayload, speakToUi: true });
+    await expect.poll(comments).toEqual(["od sestry", ""]);
+    await window.type("volat").press("Enter").pause(300);
+    expect(await comments()).toEqual(["od sestry", "volat"]);
+  });
+
   it("with templates, whose code-list values are those of today", async () => {
     const section = (type: string, order: number, value: SectionEntry["value"]) => [
       { id: order + 1, order, props: { type }, value },
@@ -306,6 +321,28 @@ it("keeps the appointment that a section describes", async () => {
   await expect.poll(times).toEqual([]);
   await window.press("Control+z");
   await expect.poll(times).toEqual(["2031-01-05"]);
+});
+
+it("never takes another patient's appointment over with content that is pasted as JSON", async () => {
+  const objId = () => page.locator('.session section[data-type="obj"]').getAttribute("data-obj-id");
+  const paste = (id: string) =>
+    page.locator("#jsonPaste").evaluate(
+      (input, json) => {
+        const clipboardData = new DataTransfer();
+        clipboardData.setData("text/plain", json);
+        input.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+      },
+      JSON.stringify({ obj: [{ id: 1, order: 0, props: { type: "obj", objId: id }, value: {} }] }),
+    );
+  await page.evaluate(() => localStorage.setItem("showSessionData", "1"));
+  await window.open(nextPatient());
+  await paste("cudzi");
+  const own = await objId();
+  expect(own).toMatch(/./);
+  expect(own).not.toBe("cudzi");
+  await paste(own!);
+  expect(await objId()).toBe(own);
+  await page.evaluate(() => localStorage.removeItem("showSessionData"));
 });
 
 describe("the bar below", () => {
