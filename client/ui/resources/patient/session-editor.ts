@@ -470,6 +470,9 @@ export class SessionEditor implements SessionView {
 
   /** Replaces what is written. */
   paste(content: DekurzJSON): void {
+    // The calendar finds appointments by this id alone: one from another record would move to this patient.
+    const own = new Set(this.toJSON()["obj"]?.map(({ props }) => props.objId));
+    for (const { props } of content["obj"] ?? []) if (!own.has(props?.objId)) delete props?.objId;
     const html = JSONToDekurz(content, this.sections);
     this.wrapper.setValue(html, this.armed?.sessionId, { recordKey: this.model.binding, skipFocus: true });
     this.signalPushModelToHX();

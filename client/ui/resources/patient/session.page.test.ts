@@ -334,15 +334,16 @@ it("never takes another patient's appointment over with content that is pasted a
       },
       JSON.stringify({ obj: [{ id: 1, order: 0, props: { type: "obj", objId: id }, value: {} }] }),
     );
-  await page.evaluate(() => localStorage.setItem("showSessionData", "1"));
   await window.open(nextPatient());
+  const togglePanel = () => window.dispatch("sagaHotkeyAction", { action: 3 });
+  await togglePanel();
   await paste("cudzi");
   const own = await objId();
   expect(own).toMatch(/./);
   expect(own).not.toBe("cudzi");
   await paste(own!);
   expect(await objId()).toBe(own);
-  await page.evaluate(() => localStorage.removeItem("showSessionData"));
+  await togglePanel();
 });
 
 describe("the bar below", () => {
