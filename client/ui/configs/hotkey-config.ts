@@ -203,6 +203,7 @@ export const globalHotkeyHelp: HotkeyTable = {
     comb: comb(hotkeyMap.maskWizard),
     caption: "Upraviť masku sekcií",
     category: categories.patient,
+    isEnabled: () => readyParts.masks,
     exec: hotkeyActions.SHOW_MASK_WIZARD,
   },
   openPatientOverview: {
