@@ -51,6 +51,18 @@ describe("the context menu", () => {
     expect(await editor.lines()).toEqual(["vv: 1"]);
   });
 
+  it("belongs to the clicked section, also when it opens under the pressed pointer", async () => {
+    await editor.start();
+    await editor.press("Control+3", "Control+2");
+    const { mouse } = editor.page;
+    await editor.page.getByText("Vykázaný výkon:").hover();
+    await mouse.down({ button: "right" });
+    await mouse.move(1, 1);
+    await mouse.up({ button: "right" });
+    await choose("Vymaž celú sekciu");
+    expect((await editor.lines()).map((line) => line.split(":")[0])).toEqual(["r"]);
+  });
+
   it("adds a field's own entries, opened at its label and by its key", async () => {
     await editor.start();
     await editor.press("Control+3");
