@@ -38,7 +38,7 @@ it("settings and number books outlive a power cut", async () => {
     };
     return [telephone, prefs, identities[ci]?.info.pzs.name];
   };
-  const saved = ["0900 111", { patientMode: "history" }, "Lipa & syn"];
+  const saved = ["0900 111", { hr_close_confirm: 1, patientMode: "history" }, "Lipa & syn"];
   expect(await readBy(await server.openWindow("doktor"))).toEqual(saved);
 
   // As a document asks for a number, and as the closing does.
