@@ -1,3 +1,5 @@
+export { formatDay as slovakDay } from "../shared/date-math.ts";
+
 const two = (value: number) => String(value).padStart(2, "0");
 
 /** The day so many days from another, at midnight. */
@@ -16,10 +18,6 @@ export const at = (day: Date, hours: number, minutes = 0): Date =>
 /** "2024-03-05" */
 export const isoDay = (day: Date): string =>
   `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`;
-
-/** "05.03.2024" */
-export const slovakDay = (day: Date): string =>
-  `${two(day.getDate())}.${two(day.getMonth() + 1)}.${day.getFullYear()}`;
 
 /**
  * A birth number with a right check digit (none for people born before 1954). The serial is moved on where the

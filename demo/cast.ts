@@ -1,3 +1,4 @@
+import { hrStates } from "../shared/cs.ts";
 import { localIso } from "../shared/time-helper.ts";
 import { addDays, at, birthNumber, isoDay, workday } from "./calendar.ts";
 import {
@@ -19,13 +20,11 @@ import {
 } from "./records.ts";
 import { type Doctor, doctors } from "./staff.ts";
 
-const states = { open: 0, closed: 1, cancelled: 2 } as const;
-
 interface Visit {
   /** Days before today. */
   ago: number;
   doctor?: Doctor;
-  state?: keyof typeof states;
+  state?: keyof typeof hrStates;
   type?: string;
   /** Where another insurer paid than the one of today. */
   billTo?: string;
@@ -512,7 +511,7 @@ function people(today: Date): Person[] {
       billTo: "27",
       doctor: "adults",
       visits: [
-        { ago: 21, state: "cancelled", sections: [note("s", "Omylom založené, patrí inej pacientke.")] },
+        { ago: 21, state: "canceled", sections: [note("s", "Omylom založené, patrí inej pacientke.")] },
         { ago: 20, sections: control("Bez nálezu.", diagnosis("Z00.0", "Všeobecné lekárske vyšetrenie")) },
       ],
     },
@@ -629,7 +628,7 @@ function buildPatient(today: Date, person: Person, place: number, born: Date): D
       ...doctors[visit.doctor ?? doctor],
       time: time.toISOString(),
       type: visit.type ?? "examination",
-      state: states[visit.state ?? "closed"],
+      state: hrStates[visit.state ?? "closed"],
       billTo: visit.billTo ?? person.billTo,
       data: content(visit.sections),
     };

@@ -1,6 +1,7 @@
+import { formatDay } from "./date-math.ts";
 import { HrHelper, type SectionHelper } from "./hr-helper.ts";
 import { asText } from "./scalar.ts";
-import { toDate } from "./time-helper.ts";
+import { secondsToHM, toDate } from "./time-helper.ts";
 import type { DekurzJSON } from "./types/record.ts";
 
 /** The part of a parsed element that is read; elements of a page have it, and others made to serve Node. */
@@ -49,12 +50,8 @@ export interface LabConfig {
 const sectionsOf = (content: DekurzJSON, code: string): SectionHelper[] =>
   new HrHelper({ data: content }).getSectionsByType(code) || [];
 
-const twoDigits = (value: number) => String(value).padStart(2, "0");
-
-function formatBatchTime(date: Date): string {
-  const day = `${twoDigits(date.getDate())}.${twoDigits(date.getMonth() + 1)}.${date.getFullYear()}`;
-  return `${day} ${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
-}
+const formatBatchTime = (date: Date): string =>
+  `${formatDay(date)} ${secondsToHM(date.getHours() * 3600 + date.getMinutes() * 60)}`;
 
 /** The result, marked when the laboratory ranked it out of range. */
 const resultOf = (lv: SectionHelper): string =>

@@ -1,6 +1,7 @@
 import { openBrowser } from "../../test/browser.ts";
 import { content, r, section, td, vd, vv } from "../../test/builders.ts";
 import { servePage } from "../../test/page-site.ts";
+import { percentile } from "./tools.ts";
 
 declare const helpers: typeof import("../../client/ui/libs/worker-helpers.ts");
 
@@ -19,9 +20,6 @@ const record = (i: number) =>
     section("lv", { id: "[GLU] glukóza", val: "5,4" }),
     section("z", { z: "Pokračovať v liečbe.<br>" }),
   );
-
-const percentile = (sorted: number[], share: number) =>
-  sorted[Math.floor(sorted.length * share)] ?? Number.NaN;
 
 /**
  * Renders 2,000 records of 10 sections in the worker while somebody types in the page. How long a key press takes

@@ -1,4 +1,5 @@
 import { editorSite } from "../../test/editor-driver.ts";
+import { percentile } from "./tools.ts";
 
 const SECTIONS = 300;
 const TURNS = 40;
@@ -10,9 +11,6 @@ const result = (id: number) =>
   `&#8203;<label data-for="rank">hodnotenie</label><div class="Field" data-name="rank">N</div>` +
   `&#8203;<label data-for="date">dátum</label><div class="FieldDate hasActions _noval" data-name="date">01.02.2026</div>` +
   `&#8203;<label data-for="comment">poznámka:</label><div class="FieldHtml" data-name="comment">v norme</div></section>`;
-
-const percentile = (sorted: number[], share: number) =>
-  sorted[Math.floor(sorted.length * share)] ?? Number.NaN;
 
 const drawn = () => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done)));
 
