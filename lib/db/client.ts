@@ -1,3 +1,4 @@
+import { answerTo } from "../callback.ts";
 import { type AllDocsResult, pagesOf } from "./pages.ts";
 import { type Database, type OpenDatabase, remoteDatabases } from "./pouch.ts";
 import type { BulkResult, StoredDoc, ViewOptions, ViewResult } from "./types.ts";
@@ -53,13 +54,13 @@ export function queryView(
 ): Promise<ViewResult> | undefined {
   const result = openDatabase(dbName).query(`${modelName}/${viewName}`, given(options));
   if (!cb) return result;
-  answer(result, cb);
+  void answerTo(cb, result);
   return undefined;
 }
 
 /** The all-documents list; long key lists are read in parts, in the order of the keys. */
 export function allDocs(dbName: string, options: ViewOptions, cb: Callback<AllDocsResult>): void {
-  answer(pAllDocs(dbName, options), cb);
+  void answerTo(cb, pAllDocs(dbName, options));
 }
 
 export async function pAllDocs(dbName: string, options: ViewOptions = {}): Promise<AllDocsResult> {
@@ -103,7 +104,7 @@ export async function allDocsByChunks(
 
 /** Documents by id, each written over its current revision. Ends with an error that names the refused ones. */
 export function bulkUpsert(dbName: string, docsMap: { [id: string]: object }, cb: Callback): void {
-  answer(pBulkUpsert(dbName, docsMap), cb);
+  void answerTo(cb, pBulkUpsert(dbName, docsMap));
 }
 
 export async function pBulkUpsert(dbName: string, docsMap: { [id: string]: object }): Promise<void> {
@@ -152,12 +153,4 @@ function* slices<T>(list: T[], size: number): Generator<T[]> {
 /** The library takes a present but undefined option for a given one. */
 function given(options: ViewOptions): ViewOptions {
   return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined));
-}
-
-function answer<T>(promise: Promise<T>, cb: Callback<T>): void {
-  // Outside the promise, so that an error thrown by the callback stays the callback's own.
-  promise.then(
-    (result) => setImmediate(cb, null, result),
-    (error) => setImmediate(cb, error),
-  );
 }

@@ -134,10 +134,13 @@ interface Known {
 /** For each open database, what was known of a view when it was last asked. */
 const indexed = new WeakMap<Queried, Map<string, Known>>();
 
+/** The name under which the library keeps the index of a view open in `_cachedViews`. */
+export const signatureOf = ({ map, reduce }: { map?: string; reduce?: string }): string =>
+  `${map}${reduce || "undefined"}undefined`;
+
 /** The index that the library keeps open for a view; none after it was removed. */
 function openIndex(database: Queried, view: string, design: Known["design"]): unknown {
-  const { map, reduce } = design.views[view.split("/").at(-1)!] ?? {};
-  return database._cachedViews?.[`${map}${reduce || "undefined"}undefined`];
+  return database._cachedViews?.[signatureOf(design.views[view.split("/").at(-1)!] ?? {})];
 }
 
 /**

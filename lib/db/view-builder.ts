@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { collate, normalizeKey, toIndexableString } from "pouchdb-collate";
 import { createLogger } from "../logger.ts";
 import { storeDesign } from "./design-docs.ts";
-import { rowsOf } from "./map-reduce.ts";
+import { rowsOf, signatureOf } from "./map-reduce.ts";
 import { pagesOf } from "./pages.ts";
 import type { Database, OpenDatabase } from "./pouch.ts";
 import { statusOf } from "./store-error.ts";
@@ -88,10 +88,10 @@ export async function viewsOf(db: Database): Promise<string[]> {
   return (await storedViews(db)).map((view) => view.name);
 }
 
-async function openIndex(db: Database, { name, map, reduce }: StoredView): Promise<OpenIndex> {
-  await db.query(name, { limit: 0, stale: "ok" });
+async function openIndex(db: Database, view: StoredView): Promise<OpenIndex> {
+  await db.query(view.name, { limit: 0, stale: "ok" });
   const open = (db as unknown as { _cachedViews: { [signature: string]: Promise<OpenIndex> } })._cachedViews;
-  return (await open[`${map}${reduce || "undefined"}undefined`])!;
+  return (await open[signatureOf(view)])!;
 }
 
 async function dropIndexes(db: Database, views: StoredView[]): Promise<void> {
