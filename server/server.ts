@@ -41,7 +41,7 @@ export async function loadServer({ listen = false, overrides }: LoadOptions = {}
 }
 
 async function boot(app: Application, listen: boolean): Promise<Server | undefined> {
-  // Loaded late: the database client looks at its address when it is loaded.
+  // Loaded late: they bring the compiled components along, which have to be checked first.
   const { runBootSequence } = await import("./boot-sequence.ts");
   const { setUpRest } = await import("./rest.ts");
   setUpRest(app);
