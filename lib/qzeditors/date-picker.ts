@@ -2,7 +2,7 @@
  * A calendar at a field. The field keeps focus and caret: arrows, Page Up and Page Down move the chosen day, Enter
  * takes it, Escape closes, and whatever else is typed goes into the field.
  */
-import { addDuration, startOfDay } from "./date-time.ts";
+import { addDuration, startOfDay, YEARS_AHEAD } from "./date-time.ts";
 
 export interface DatePickerOptions {
   /** The day shown at first; today when none. */
@@ -28,7 +28,6 @@ const MONTHS = [
 ];
 const WEEKDAYS = ["Po", "Ut", "St", "Št", "Pi", "So", "Ne"];
 const WEEKDAY_NAMES = ["pondelok", "utorok", "streda", "štvrtok", "piatok", "sobota", "nedeľa"];
-const YEARS_AHEAD = 10;
 const YEARS_SHOWN = 120;
 
 const addDays = (date: Date, days: number) => addDuration(date, { days });

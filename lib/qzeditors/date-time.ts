@@ -1,4 +1,8 @@
 /** Calendar arithmetic in local time, as fields, date expressions and duration words need it. */
+export { startOfDay } from "../../shared/date-math.ts";
+
+/** A two-digit year lies at most this far ahead, and the date picker reaches as far. */
+export const YEARS_AHEAD = 10;
 
 export interface Duration {
   years: number;
@@ -39,10 +43,6 @@ export function addDuration(date: Date, duration: Partial<Duration>): Date {
   result.setDate(Math.min(dayOfMonth, lastDay) + 7 * weeks + days);
   result.setTime(result.getTime() + ((hours * 60 + minutes) * 60 + seconds) * 1000);
   return result;
-}
-
-export function startOfDay(date: Date): Date {
-  return new Date(date.getFullYear(), date.getMonth(), date.getDate());
 }
 
 /** "DD.MM.YYYY HH:mm" or a part of it. */

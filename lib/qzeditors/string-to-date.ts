@@ -1,11 +1,8 @@
 /** Reads the short forms in which dates and times are typed: "150324", "1.2.24 8:30", "0830", "+3", "2 dni". */
-import { addDuration, formatDateTime, isValidDate } from "./date-time.ts";
+import { addDuration, formatDateTime, isValidDate, YEARS_AHEAD } from "./date-time.ts";
 import { registerDurationFromString } from "./stringtoduration.ts";
 
 const dateTime = registerDurationFromString({ addDuration });
-
-/** A two-digit year lies at most this far ahead, else in the last century; the date picker reaches as far. */
-const YEARS_AHEAD = 10;
 
 function fullYear(digits: string, now: Date): number {
   if (/^[12]\d{3}$/.test(digits)) return Number(digits);

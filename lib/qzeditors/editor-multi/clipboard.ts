@@ -3,13 +3,14 @@ import { cleanHtml } from "../../../shared/clean-html.ts";
 import { textToValue } from "../../../shared/html-text.ts";
 import { pasteHtmlAtCaret, selectedHtml, selectedRange, selectedText } from "../caret.ts";
 import { base64Decode, base64Encode, PASTE_PREFIX } from "../clipboard-text.ts";
-import { dekurzToJSON, JSONToDekurz } from "../data/index.ts";
+import { dekurzToJSON } from "../data/index.ts";
 import type { EditorTemplate, InsertPosition } from "../editor-interface.ts";
 import { ADD_TEMPLATE_CHAR, FieldHtml } from "../fields/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { nodesOf } from "./elements.ts";
 import { giveNewIds, prepareHtml } from "./inserted-html.ts";
 import { containsHtml, findSectionById, idOf, isField } from "./record-dom.ts";
+import { storedHtmlOf } from "./templates.ts";
 
 const FORMATS = new Set(["B", "I", "U", "SPAN"]);
 const BLOCKS =
@@ -254,10 +255,8 @@ export class SectionClipboard {
     const field = editor.getCurrentField();
     const element = field?.node as HTMLElement | undefined;
     if (!(field instanceof FieldHtml) || !element || !editor.input.takesText(element)) return;
-    const html = template.data
-      ? JSONToDekurz(template.data, editor.options.sections)
-      : (template.content ?? "");
-    const container = new DOMParser().parseFromString(cleanHtml(html), "text/html");
+    const html = cleanHtml(storedHtmlOf(template, editor));
+    const container = new DOMParser().parseFromString(html, "text/html");
     const text = [...container.querySelectorAll("div.FieldHtml:not(.hidden)")]
       .filter(({ textContent }) => textContent?.trim())
       .map(({ innerHTML }) => innerHTML)

@@ -88,13 +88,10 @@ export class EditingContext {
     editor.moves.scrollIntoView(element);
     editor.pickers.closeTextPickers();
 
-    this.section = sectionAt(element);
-    let hasChanged = false;
-    if (this.section !== leftSection) {
-      hasChanged =
-        leftSection !== undefined &&
-        editor.elEdit.contains(leftSection) &&
-        leftSection.textContent !== this.#textOnEntry;
+    const section = sectionAt(element);
+    const hasChanged = section !== leftSection && this.sectionChanged();
+    this.section = section;
+    if (section !== leftSection) {
       this.noteText();
       editor.evaluation.evaluateGroups();
       if (leftSection) this.updateMinorFields(leftSection);

@@ -1,11 +1,11 @@
 /** What follows when the doctor moves on from the last field of the record. */
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
-import { JSONToDekurz } from "../data/index.ts";
 import { elementsIn, parseHtml } from "../dom.ts";
 import type { EditorTemplate } from "../editor-interface.ts";
 import { ContinueWithSectionBuilder, type Section } from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
+import { storedHtmlOf } from "./templates.ts";
 
 /** One section of the template that is being walked through. */
 interface WalkStep {
@@ -77,10 +77,8 @@ export class ContinueWith {
     if (this._continueWithVzor) this.#endWalk();
     if (!template) return;
     if (this._continueWithSection) this.toggleContinueWithSectionMode();
-    const html = template.data
-      ? JSONToDekurz(template.data, this.#editor.options.sections)
-      : (template.content ?? "");
-    this._continueWithVzor = elementsIn(parseHtml(cleanHtml(html)), "section").map((section) => ({
+    const html = cleanHtml(storedHtmlOf(template, this.#editor));
+    this._continueWithVzor = elementsIn(parseHtml(html), "section").map((section) => ({
       type: section.getAttribute("data-type") ?? "",
       html: section.outerHTML,
     }));

@@ -11,7 +11,7 @@ import type { EditorTemplate, InsertPosition } from "../editor-interface.ts";
 import { Field, FieldHtml, FieldSearchTemplate } from "../fields/index.ts";
 import { type Section, type SectionAction, SectionText } from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
-import { codeOf, idOf, sectionsOf } from "./record-dom.ts";
+import { codeOf, findSectionById, sectionsOf } from "./record-dom.ts";
 import { type Snippet, snippets } from "./snippets.ts";
 import { loadTemplates } from "./templates.ts";
 
@@ -229,7 +229,7 @@ export class Pickers {
     const { elEdit, kinds } = this.#editor;
     const current = this.#editor.getCurrentSection();
     const parent = current?.classList.contains("group-child") && current.getAttribute("data-parent");
-    const group = parent ? sectionsOf(elEdit).find((section) => idOf(section) === parent) : current;
+    const group = parent ? findSectionById(elEdit, parent) : current;
     return kinds.of(group)?.getPreferredSections() ?? false;
   }
 

@@ -1,4 +1,5 @@
 /** The templates that the host offers. */
+import { JSONToDekurz } from "../data/index.ts";
 import type { EditorTemplate } from "../editor-interface.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 
@@ -7,4 +8,9 @@ export async function loadTemplates(editor: EditorMultiCtl): Promise<EditorTempl
   const rows: { doc: EditorTemplate }[] | null | undefined = await editor.getAppData("templates")();
   const templates = rows?.map(({ doc }) => doc);
   return templates?.sort((a, b) => Number(Boolean(a["source"])) - Number(Boolean(b["source"])));
+}
+
+/** The template as it is stored, its expressions not expanded. */
+export function storedHtmlOf({ data, content }: EditorTemplate, editor: EditorMultiCtl): string {
+  return data ? JSONToDekurz(data, editor.options.sections) : (content ?? "");
 }
