@@ -16,7 +16,8 @@ import {
   selCanDoReporting,
   selCurrentPatient,
   selCurrentPatientId,
-  selCurrentPatientMode,
+  selSeesHistory,
+  selSeesSessionEditor,
 } from "../reducers/patient.ts";
 import { endCharacter, sagaSearchEmit, selSearchState } from "../reducers/search.ts";
 import { type EditorHotkey, multiEditHotkeyHelp } from "./editor-hotkeys.ts";
@@ -57,11 +58,6 @@ const categories = {
 const comb = (keys: string): string => (environment.debug ? keys.replace("/f5", "") : keys);
 
 const hasPatient = (_event: unknown, store: Store): boolean => selCurrentPatientId(store.getState()) !== null;
-const seesHistory = (store: Store): boolean => {
-  const mode = selCurrentPatientMode(store.getState());
-  const isHistory = mode === patientModes.MODE_HISTORY || mode === patientModes.MODE_SPLIT;
-  return selRouteName(store.getState()) === "patient" && isHistory;
-};
 
 const page = (key: HotkeyName, route: string, caption: string): HotkeyEntry => ({
   comb: comb(hotkeyMap[key]),
@@ -196,7 +192,7 @@ export const globalHotkeyHelp: HotkeyTable = {
     caption: "Filtrovať históriu",
     category: categories.patient,
     exec: (_, store) => {
-      if (seesHistory(store)) store.dispatch(toggleMaskPanel());
+      if (selSeesHistory(store.getState())) store.dispatch(toggleMaskPanel());
     },
   },
   showMaskWizard: {
@@ -257,11 +253,7 @@ export const globalHotkeyHelp: HotkeyTable = {
   ),
   devicesGetData: {
     ...documents("Načítať dáta zo zariadenia...", "alt+shift+z", () => desktop()?.send("devices-get-data")),
-    isEnabled: (_, store) => {
-      const shown: readonly (string | null)[] = [patientModes.MODE_SESSION, patientModes.MODE_SPLIT];
-      const isWriting = shown.includes(selCurrentPatientMode(store.getState()));
-      return desktop() !== undefined && selRouteName(store.getState()) === "patient" && isWriting;
-    },
+    isEnabled: (_, store) => desktop() !== undefined && selSeesSessionEditor(store.getState()),
   },
 
   globalEscape: {

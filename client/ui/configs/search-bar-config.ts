@@ -494,7 +494,7 @@ const actionsTable: { readonly [classId: string]: readonly ResultAction[] } = {
       icon: "toc",
       callback: openPatient(patientModes.MODE_HISTORY),
     },
-    { ...detail, label: "Informácie" },
+    detail,
   ],
   vzor: [
     {

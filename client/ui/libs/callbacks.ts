@@ -7,7 +7,6 @@ import {
   type NavigateToPayload,
   sagaNavigateTo,
   sagaSafeFlushModels,
-  selRouteName,
   showMaskPanel,
   toggleMaskPanelModes,
 } from "../reducers/app.ts";
@@ -36,6 +35,7 @@ import {
   selCurrentPatientMode,
   selCurrentPatientSessionId,
   selCurrentPatientSummary,
+  selSeesHistory,
   selSeesReportingEditor,
   selSeesSessionEditor,
   serHrAlterOnHx,
@@ -117,9 +117,7 @@ export const createCbNavigateToHistoryAndApplyMask =
     dispatch(redDetailChangeMask(mask));
     const patientId = selCurrentPatientId(state());
     if (expand && patientId) dispatch(redToggleSessionExpanded({ patientId, sessionId: true }));
-    const shown: readonly (string | null)[] = [patientModes.MODE_HISTORY, patientModes.MODE_SPLIT];
-    const isShown = selRouteName(state()) === "patient" && shown.includes(selCurrentPatientMode(state()));
-    if (!isShown) createCbGotoPatient(null, mode)();
+    if (!selSeesHistory(state())) createCbGotoPatient(null, mode)();
   };
 
 export const createCbNavigateTo =

@@ -23,3 +23,13 @@ export async function handleErrorFromApi(
   }
   return normalized;
 }
+
+/** The answer; a failure is reported under the scope and gives nothing back. */
+export async function orReport<T>(scope: string, request: () => Promise<T>): Promise<T | undefined> {
+  try {
+    return await request();
+  } catch (error) {
+    await handleErrorFromApi(scope, error);
+    return undefined;
+  }
+}

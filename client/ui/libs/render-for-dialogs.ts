@@ -1,11 +1,9 @@
 /** Tables that questions show, so that the user sees whom and what they concern. */
+import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { type StorePatient, selCurrentPatientSessionsCollection } from "../reducers/patient.ts";
 
-const two = (value: number): string => String(value).padStart(2, "0");
-const day = (date: Date): string =>
-  `${two(date.getDate())}.${two(date.getMonth() + 1)}.${date.getFullYear()}`;
 const row = (cells: readonly unknown[], tag: "td" | "th" = "td"): string =>
   `<tr>${cells.map((cell) => `<${tag}>${escapeHtml(cell)}</${tag}>`).join("")}</tr>`;
 
@@ -15,8 +13,7 @@ export function renderHrList(recordIds: readonly string[]): string {
   const rows = recordIds.flatMap((id) => {
     const record = items[id];
     if (!record) return [];
-    const time = new Date(record.time ?? "");
-    return row([`${day(time)} ${two(time.getHours())}:${two(time.getMinutes())}`, record.summary]);
+    return row([formatDateTime(new Date(record.time ?? ""), "DD.MM.YYYY HH:mm"), record.summary]);
   });
   return row(["Čas", "Zhrnutie"], "th") + rows.join("");
 }
@@ -28,6 +25,6 @@ export function renderPatientCard(patient: StorePatient): string {
     row(["Priezvisko", lastName]),
     row(["Rodné číslo", rc]),
     row(["Identifikátor pacienta/IČP", code]),
-    row(["Dátum narodenia", birthDate ? day(new Date(birthDate)) : ""]),
+    row(["Dátum narodenia", birthDate ? formatDateTime(new Date(birthDate), "DD.MM.YYYY") : ""]),
   ].join("");
 }

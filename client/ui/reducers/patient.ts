@@ -568,6 +568,8 @@ export const findCurrentSessionReportingKeyByMode = (state: RootState, mode: str
 const isOnPatientPage = (state: RootState): boolean => selRouteName(state) === "patient";
 export const selSeesSessionEditor = (state: RootState): boolean =>
   isOnPatientPage(state) && ["session", "split"].includes(selCurrentPatientMode(state) ?? "");
+export const selSeesHistory = (state: RootState): boolean =>
+  isOnPatientPage(state) && ["history", "split"].includes(selCurrentPatientMode(state) ?? "");
 export const selSeesReportingEditor = (state: RootState): boolean =>
   isOnPatientPage(state) && isReportingMode(selCurrentPatientMode(state));
 

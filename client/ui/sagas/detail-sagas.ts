@@ -1,6 +1,5 @@
 /** The detail of a code-list item; of several requests, the latest one counts. */
-import type { Task } from "redux-saga";
-import { call, cancel, fork, put, take } from "typed-redux-saga";
+import { call, put } from "typed-redux-saga";
 import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
 import { dialogActive } from "../libs/dialogs.ts";
 import { redDetailSet, sagaDetailGetEmit } from "../reducers/detail.ts";
@@ -8,7 +7,7 @@ import { sagaShowPatientInfo } from "../reducers/patient.ts";
 import { redSearchSaveUi, type SearchItem, sagaSearchPopupDetail } from "../reducers/search.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { hxFetchCodeSystemDetail } from "./apis/hx-codesystem.ts";
-import { guarded, handleErrorFromSaga, takeEvery } from "./saga-helpers.ts";
+import { debounceWorkerLeading, handleErrorFromSaga, takeEvery } from "./saga-helpers.ts";
 
 export function* workSagaDetailGetEmit({ payload }: { payload: { sourceId: string; itemId: string } }) {
   const { sourceId, itemId } = payload;
@@ -42,12 +41,5 @@ export function* workSagaSearchPopupDetail({
 
 export default function* detailSagas() {
   yield* takeEvery(sagaSearchPopupDetail, workSagaSearchPopupDetail);
-  yield* fork(function* () {
-    let task: Task | undefined;
-    while (true) {
-      const action = yield* take(sagaDetailGetEmit.type);
-      if (task) yield* cancel(task);
-      task = yield* fork(guarded, workSagaDetailGetEmit, action);
-    }
-  });
+  yield* debounceWorkerLeading(sagaDetailGetEmit, workSagaDetailGetEmit, null, 0);
 }

@@ -28,7 +28,6 @@ import {
   redSetPageHistoryFocusSessionId,
   redSetPageHistoryShowYears,
   sagaNavigateTo,
-  selRouteName,
 } from "../reducers/app.ts";
 import type { RootState } from "../reducers/index.ts";
 import { redAddUiMessage, redCleanMessages } from "../reducers/messages.ts";
@@ -57,6 +56,7 @@ import {
   selCurrentPatientSession,
   selOncePerPatient,
   selPatient,
+  selSeesHistory,
   selSeesReportingEditor,
   selSeesSessionEditor,
 } from "../reducers/patient.ts";
@@ -403,8 +403,7 @@ export function* workHistoryExpandSessions(choice: { sessionId: string } | { aut
 export function* workSagaNavigateToHR({ sessionId, forceMode }: { sessionId: string; forceMode?: string }) {
   yield* call(workHistoryExpandSessions, { sessionId });
   const now = yield* state();
-  const shown: readonly (string | null)[] = [patientModes.MODE_HISTORY, patientModes.MODE_SPLIT];
-  if (!forceMode && selRouteName(now) === "patient" && shown.includes(selCurrentPatientMode(now))) return;
+  if (!forceMode && selSeesHistory(now)) return;
   yield* put(
     sagaSwitchCurrentPatient({
       patientId: selCurrentPatientId(now),

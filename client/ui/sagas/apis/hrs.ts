@@ -65,8 +65,7 @@ const textOf = (section: SectionEntry): string => {
 };
 
 /** "05.03.26" */
-const dayOf = ({ time }: Hr): string =>
-  time ? formatDateTime(new Date(time), "DD.MM.YYYY").replace(/\d\d(?=\d\d$)/, "") : "";
+const dayOf = ({ time }: Hr): string => (time ? formatDateTime(new Date(time), "DD.MM.YY") : "");
 
 const fieldText = (section: SectionEntry, field: string): string =>
   htmlToText(section.value[field]?.value ?? "");

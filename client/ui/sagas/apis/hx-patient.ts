@@ -1,6 +1,6 @@
 import { isTempSessionId, prepareDummyPatient } from "../../../../shared/clever-data.ts";
 import type { Hr, HrReporting } from "../../../../shared/types/record.ts";
-import { handleErrorFromApi } from "../../libs/errors.ts";
+import { orReport } from "../../libs/errors.ts";
 import type { HrAlteration, PatientSummary, StorePatient } from "../../reducers/patient-actions.ts";
 import { apiToValues, orErr, valuesToApi } from "./api-helpers.ts";
 import { apiS, type Query } from "./endpoint.ts";
@@ -13,16 +13,6 @@ type Failable<T> = Promise<T | { err: unknown }>;
 function toRecord<T extends Hr>(document: T): T {
   const { content: _, ...record } = apiToValues(document);
   return record as T;
-}
-
-/** Reports a failure under the scope and gives nothing back. */
-async function orReport<T>(scope: string, request: () => Promise<T>): Promise<T | undefined> {
-  try {
-    return await request();
-  } catch (error) {
-    await handleErrorFromApi(scope, error);
-    return undefined;
-  }
 }
 
 export interface FetchedPatient {

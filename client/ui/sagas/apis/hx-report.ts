@@ -1,15 +1,8 @@
-import { handleErrorFromApi } from "../../libs/errors.ts";
+import { orReport } from "../../libs/errors.ts";
 import { orErr } from "./api-helpers.ts";
 import { apiS, type Query } from "./endpoint.ts";
-
-async function orReport<T>(scope: string, request: () => Promise<T>): Promise<T | undefined> {
-  try {
-    return await request();
-  } catch (error) {
-    await handleErrorFromApi(scope, error);
-    return undefined;
-  }
-}
+import { hxRebuildInfo } from "./hx-admin.ts";
+import { fetchCodeSystemItems } from "./hx-codesystem.ts";
 
 const closing = "uzavierka";
 
@@ -73,7 +66,7 @@ export const fetchCodesystemBulk = (
 ): Promise<{ [codeSystem: string]: { [code: string]: unknown } } | undefined> =>
   orReport(closing, async () => {
     const entity = [...new Set(entities)];
-    return entity.length ? apiS.get(["terminology", "codesystem", "entities"], { entity }) : {};
+    return entity.length ? fetchCodeSystemItems(entity) : {};
   });
 
 export const fetchAmbulantnaKniha = (query: Query) => {
@@ -95,8 +88,7 @@ export const fetchAmbulantnaKniha = (query: Query) => {
 export const fetchPrehladyAmbulancie = (query: Query) =>
   orReport("fetchPrehladyAmbulancie", () => apiS.get(["dashboard", "xlsx-report"], query));
 
-export const hxBuildPatientInfo = () =>
-  orErr(() => apiS.post(["patientInfos", "build-all"], { speakToUi: true }));
+export const hxBuildPatientInfo = () => orErr(hxRebuildInfo);
 
 export const hxPatchSequenceChangeVars = (sequenceName: string, pattern: string, sequenceResult: string) =>
   orErr(() =>
