@@ -1,9 +1,10 @@
+import { mkdir } from "node:fs/promises";
 import { basename } from "node:path";
 import { fixCode, verifyRC } from "../../shared/clever-utils.ts";
 import type { ServerApp } from "../application.ts";
-import type { Reporter } from "../notifier.ts";
-import type { CallOptions } from "../rest/index.ts";
-import { makeHxError } from "../utils.ts";
+import { Notifier, Reporter } from "../notifier.ts";
+import type { Call, CallOptions } from "../rest/index.ts";
+import { deliverTo, makeHxError } from "../utils.ts";
 import { type Cell, type ColumnDef, readHeader, readRow, type SheetPatient } from "./columns.ts";
 import { importPatient } from "./import.ts";
 import { rebuildPatientIndex } from "./import-fast.ts";
@@ -17,6 +18,21 @@ export interface ReimportParams {
 }
 
 const modes = { handlePatient: 2, handleHr: 2, handleAppo: 1 };
+
+/** The window that asked follows it by its messages; refused rows also go into a file. */
+export async function reimportForWindow(
+  { app, options, req }: Call,
+  path: string,
+  params: ReimportParams,
+): Promise<void> {
+  const reporter = new Reporter({ notifier: new Notifier(app, "reimport", req, deliverTo.onlyForEmitter) });
+  try {
+    await reimportPatients(app, path, params, reporter, options);
+  } finally {
+    await mkdir(app.olvaPath("tmp"), { recursive: true });
+    reporter.dumpToFile(app.olvaPath("tmp", "patient-import-errors.json"));
+  }
+}
 
 /** Updates patients from a spreadsheet, one in a row. Refused rows are reported, the others go on. */
 export async function reimportPatients(

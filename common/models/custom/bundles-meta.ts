@@ -1,6 +1,7 @@
 import type { ServerApp } from "../../../lib/application.ts";
 import { pAllDocs } from "../../../lib/db/client.ts";
 import { statusOf } from "../../../lib/db/store-error.ts";
+import { metaPrefix } from "../../../lib/sources/code-list.ts";
 
 export interface BundleMeta {
   type: string;
@@ -10,7 +11,7 @@ export interface BundleMeta {
 }
 
 /** Each imported code list notes its bundle at the very end of its database. */
-const notes = { startkey: "\uffffmeta/", endkey: "\uffffmeta/\uffff", include_docs: true };
+const notes = { startkey: metaPrefix, endkey: `${metaPrefix}\uffff`, include_docs: true };
 
 /** What is known of the imported code lists, by source. */
 export async function readBundlesMeta(app: ServerApp): Promise<{ [sourceId: string]: BundleMeta }> {

@@ -1,8 +1,6 @@
-import { mkdir } from "node:fs/promises";
-import { Notifier, Reporter } from "../../../lib/notifier.ts";
-import { type ReimportParams, reimportPatients } from "../../../lib/patient-imports/reimport.ts";
+import { reimportForWindow } from "../../../lib/patient-imports/reimport.ts";
 import type { Call, UploadedFile } from "../../../lib/rest/index.ts";
-import { deliverTo, makeHxError } from "../../../lib/utils.ts";
+import { makeHxError } from "../../../lib/utils.ts";
 
 type Params = { [name: string]: unknown };
 type Importer = (file: UploadedFile, params: Params | undefined, call: Call) => Promise<unknown>;
@@ -10,18 +8,9 @@ type Importer = (file: UploadedFile, params: Params | undefined, call: Call) => 
 const importers: { [type: string]: Importer } = {
   ical: (file, params, { app }) => app.models.appointment.importIcal(file.path, params),
 
-  async "xlsx-patients"({ path, name }, params, { app, options, req }) {
-    const notifier = new Notifier(app, "reimport", req, deliverTo.onlyForEmitter);
-    const reporter = new Reporter({ notifier });
-    try {
-      // An upload has no name on the disk, and the name tells how to read it.
-      const named: ReimportParams = { ...params, fileName: name };
-      await reimportPatients(app, path, named, reporter, options);
-    } finally {
-      await mkdir(app.olvaPath("tmp"), { recursive: true });
-      reporter.dumpToFile(app.olvaPath("tmp", "patient-import-errors.json"));
-    }
-  },
+  // An upload has no name on the disk, and the name tells how to read it.
+  "xlsx-patients": ({ path, name }, params, call) =>
+    reimportForWindow(call, path, { ...params, fileName: name }),
 };
 
 export async function importData(

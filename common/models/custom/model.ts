@@ -55,13 +55,7 @@ export const custom = defineModel<CustomRecord, CustomOperations>({
   }),
 });
 
-interface PatientSource {
-  rebuildAllIndexesOn(ids: string[]): Promise<unknown>;
-  rebuild(): Promise<unknown>;
-}
-
 function rebuildPatientIndex({ app }: Model<CustomRecord>, docIds: string[] | undefined) {
-  const sources = app.get("qzSources") as { getSourceCtlBySourceId(id: string): PatientSource };
-  const patients = sources.getSourceCtlBySourceId("pacient");
+  const patients = app.get("qzSources").getSourceCtlBySourceId("pacient");
   return docIds ? patients.rebuildAllIndexesOn(docIds) : patients.rebuild();
 }

@@ -30,8 +30,13 @@ export const infoForClient = method({
     const account = await findAccount(app, options.accessToken.userId);
     if (!account) return { ...server, updates: null };
     const user = await describeUser(app, account, ci);
-    const sources = app.get("qzSources") as { loadClassOptions(): object } | undefined;
-    return { ...server, updates, user, news: newsAnswer, classOptions: sources?.loadClassOptions() ?? {} };
+    return {
+      ...server,
+      updates,
+      user,
+      news: newsAnswer,
+      classOptions: app.get("qzSources")?.loadClassOptions() ?? {},
+    };
   },
 });
 

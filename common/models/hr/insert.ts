@@ -8,6 +8,7 @@ import { makeHxError } from "../../../lib/utils.ts";
 import { hrStates } from "../../../shared/cs.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { Hr } from "../../../shared/types/record.ts";
+import type { PatientOwner } from "../patient/owners.ts";
 
 export interface IncomingHr {
   patientCode: string;
@@ -16,13 +17,6 @@ export interface IncomingHr {
   fallbackToRc: boolean;
   /** The day's results of one patient go into one record. */
   pushToExisting: boolean;
-}
-
-interface PatientOwner {
-  patientId: string;
-  code: string;
-  owner?: string;
-  ownerId?: string;
 }
 
 /** By patient id. Two services deliver results of one patient at the same moment. */

@@ -3,6 +3,7 @@ import { rangeEnd, rangeStart } from "../../../lib/day-range.ts";
 import { createLogger } from "../../../lib/logger.ts";
 import { pAllDocs, pQueryView } from "../../../lib/model-helper.ts";
 import type { Instance, Model } from "../../../lib/rest/index.ts";
+import type { CustomPrices } from "../../../lib/sources/lists/vykon.ts";
 import type { StoredHr } from "../../../lib/tests/types.ts";
 import { buildCsLekarId } from "../../../shared/clever-data.ts";
 import { hrStates } from "../../../shared/cs.ts";
@@ -43,21 +44,7 @@ export type QueriedHr = Instance<Hr> & {
 
 const RECORDS = 200;
 
-/** What the query needs of the search sources. */
-interface Source {
-  fetchAllDocs(ids: string[]): Promise<{ _id: string; displayName?: string }[]>;
-  getCustomVykony(): Promise<unknown>;
-  vvInfo(billTo: unknown, code: string, custom: unknown): Price | undefined | Promise<Price | undefined>;
-}
-interface Price {
-  body: unknown;
-  cena: unknown;
-}
-
 const log = createLogger("hr");
-
-const source = (app: ServerApp, id: string): Source =>
-  (app.get("qzSources") as { getSourceCtlBySourceId(id: string): Source }).getSourceCtlBySourceId(id);
 
 /** The visit book: records by the time of the visit, with their patients and the names of their doctors. */
 export async function queryHrs(hr: Model<Hr>, query: HrQuery): Promise<QueriedHr[]> {
@@ -137,7 +124,8 @@ async function loadOwnerNames(app: ServerApp, records: Hr[]): Promise<Map<string
     }),
   );
   if (others.size === 0) return names;
-  for (const doctor of await source(app, "lekar").fetchAllDocs([...others.keys()])) {
+  const doctors = app.get("qzSources").getSourceCtlBySourceId("lekar");
+  for (const doctor of await doctors.fetchAllDocs([...others.keys()])) {
     const id = others.get(doctor._id);
     if (id) names.set(id, doctor.displayName);
   }
@@ -150,7 +138,7 @@ async function addPrices(app: ServerApp, records: Hr[]): Promise<void> {
   );
   if (sections.length === 0) return;
   const custom = await loadOwnPrices(app);
-  const services = source(app, "vykon");
+  const services = app.get("qzSources").getSourceCtlBySourceId("vykon");
   for (const { record, section } of sections) {
     const field = section.value?.id;
     if (!field) continue;
@@ -160,9 +148,9 @@ async function addPrices(app: ServerApp, records: Hr[]): Promise<void> {
   }
 }
 
-async function loadOwnPrices(app: ServerApp): Promise<unknown> {
+async function loadOwnPrices(app: ServerApp): Promise<CustomPrices | undefined> {
   try {
-    return await source(app, "pacient").getCustomVykony();
+    return await app.get("qzSources").getSourceCtlBySourceId("pacient").getCustomVykony();
   } catch (error) {
     log.warn({ err: error }, "the practice's own service prices are missing");
     return undefined;

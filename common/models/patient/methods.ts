@@ -1,17 +1,14 @@
-import { join } from "node:path";
 import { resolveDataFile } from "../../../lib/data-file.ts";
 import { actualize } from "../../../lib/info/actualize.ts";
 import { viewPatient } from "../../../lib/info/patient-view.ts";
 import { recapitate } from "../../../lib/info/recapitation.ts";
 import { parseIdentity } from "../../../lib/info/store.ts";
-import { Notifier, Reporter } from "../../../lib/notifier.ts";
 import { exportPatient as doExport } from "../../../lib/patient-imports/export.ts";
 import { importPatient as doImport } from "../../../lib/patient-imports/import.ts";
 import { importPatientsFast } from "../../../lib/patient-imports/import-fast.ts";
-import { type ReimportParams, reimportPatients } from "../../../lib/patient-imports/reimport.ts";
+import { type ReimportParams, reimportForWindow } from "../../../lib/patient-imports/reimport.ts";
 import { demand } from "../../../lib/permission.ts";
 import { arg, method } from "../../../lib/rest/index.ts";
-import { deliverTo } from "../../../lib/utils.ts";
 import { queryPatient as find } from "./query.ts";
 
 export const postRekap = method({
@@ -66,15 +63,7 @@ export const exportPatient = method({
 export const reimport = method({
   route: "GET /reimport",
   accepts: { fn: arg.string(), params: arg.object<ReimportParams>().default({}) },
-  handler: async ({ fn, params }, { app, options, req }) => {
-    const notifier = new Notifier(app, "reimport", req, deliverTo.onlyForEmitter);
-    const reporter = new Reporter({ notifier });
-    try {
-      await reimportPatients(app, resolveDataFile(app, fn), params, reporter, options);
-    } finally {
-      reporter.dumpToFile(join(app.olvaPath("tmp"), "patient-import-errors.json"));
-    }
-  },
+  handler: ({ fn, params }, call) => reimportForWindow(call, resolveDataFile(call.app, fn), params),
 });
 
 /** Once ran free tests. Callers still get their answer. */
