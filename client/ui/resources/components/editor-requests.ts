@@ -30,11 +30,8 @@ import { redAddUiMessage, redCleanMessages } from "../../reducers/messages.ts";
 import { sagaSequenceChangeVars } from "../../reducers/month.ts";
 import { endCharacter, redSearchSaveUi, type SearchItem, sagaSearchEmit } from "../../reducers/search.ts";
 import { selToolboxConfig, type ToolboxConfig, toolboxShow } from "../../reducers/toolbox.ts";
+import { dispatch } from "../elements/use-store.ts";
 import { fieldWizards } from "./field-wizards.ts";
-
-const dispatch = (action: { type: string }): void => {
-  Store.instance.dispatch(action);
-};
 
 type SearchField = FieldSearch & {
   continueWithVzor?(item: unknown): void;
@@ -266,7 +263,8 @@ export function answerRequests(editor: EditorMultiCtl, focus: () => void): () =>
     "execute-section-action": ({ action }: { action: { event?: string } }) =>
       action.event === "update_recommendation" && tellUnavailable(),
   };
-  const { signal, abort } = withAbort();
+  const listeners = new AbortController();
+  const { signal } = listeners;
   for (const [name, answer] of Object.entries(answers)) {
     const listener = (event: Event) => answer((event as CustomEvent).detail as never);
     editor.el.addEventListener(`multi-editor:${name}`, listener, { signal });
@@ -284,12 +282,7 @@ export function answerRequests(editor: EditorMultiCtl, focus: () => void): () =>
     Store.instance.subscribe(() => requests.takeFiles()),
   ];
   return () => {
-    abort();
+    listeners.abort();
     for (const end of subscriptions) end();
   };
-}
-
-function withAbort(): { signal: AbortSignal; abort: () => void } {
-  const controller = new AbortController();
-  return { signal: controller.signal, abort: () => controller.abort() };
 }

@@ -41,15 +41,13 @@ import {
 } from "../../reducers/patient.ts";
 import { sagaSearchEmit } from "../../reducers/search.ts";
 import { currentKey } from "../../sagas/apis/hx-post.ts";
+import { dispatch } from "../elements/use-store.ts";
 import { hotkeys } from "../hotkeys/hotkeys.ts";
 import type { HistoryEntry } from "./history-entries.ts";
 import { getHistoryView } from "./history-view.ts";
 import { getSessionView } from "./session-view.ts";
 
 const state = () => Store.instance.getState();
-const dispatch = (action: { type: string }): void => {
-  Store.instance.dispatch(action);
-};
 
 const { MODE_SPLIT, MODE_SESSION, MODE_HISTORY, MODE_REPORTING_PROPER } = patientModes;
 const isIn = (...modes: string[]): boolean => modes.includes(selCurrentPatientMode(state()) ?? "");

@@ -37,6 +37,7 @@ import {
   selCurrentPatientSessionId,
 } from "../../reducers/patient.ts";
 import type { CaretPlace, EditorHostOptions, EditorMulti } from "../components/editor-multi.ts";
+import { dispatch } from "../elements/use-store.ts";
 import { contentOf, isSameContent, prepareContent } from "./record-content.ts";
 import { sessionServices } from "./session-services.ts";
 import type { SessionView } from "./session-view.ts";
@@ -54,9 +55,6 @@ const readDelay = 800;
 const longestWait = 3000;
 
 const state = () => Store.instance.getState();
-const dispatch = (action: { type: string }): void => {
-  Store.instance.dispatch(action);
-};
 /** The whole record goes to the server with each of its sections that is left: no key has to wait for that. */
 const whenIdle = (work: () => void): void => {
   requestIdleCallback(work, { timeout: 1000 });
