@@ -1,6 +1,7 @@
 /**
  * Checks every import against the table of rooms in docs/architecture.md: the folder in the first column may
- * import what the last column names. "Node" stands for Node's modules, "packages" for those of npm.
+ * import what the last column names. "Node" stands for Node's modules, "packages" for those of npm. Inside of
+ * client/ui/ the numbered list there holds: a room imports itself and those before it; `import()` may lead upward.
  */
 
 import { execFileSync } from "node:child_process";
@@ -16,8 +17,9 @@ interface Room {
   types: string[];
 }
 
-const rooms: Room[] = readFileSync(join(root, "docs/architecture.md"), "utf8")
-  .split("\n")
+const architecture = readFileSync(join(root, "docs/architecture.md"), "utf8").split("\n");
+
+const rooms: Room[] = architecture
   .filter((line) => /^\| `[^`]+\/` +\|/.test(line))
   .map((line) => {
     const cells = line.split("|").map((cell) => cell.trim());
@@ -29,6 +31,15 @@ const rooms: Room[] = readFileSync(join(root, "docs/architecture.md"), "utf8")
     };
   });
 if (rooms.length < 5) throw new Error("docs/architecture.md: the table of rooms was not found");
+
+const ui = "client/ui/";
+const uiRooms = architecture.flatMap((line) => /^\d+\. `([^`]+\/)`/.exec(line)?.[1] ?? []);
+if (uiRooms.length < 5) throw new Error("docs/architecture.md: the rooms of client/ui/ were not found");
+/** How far up in the user interface a path stands; what lies in none of its rooms stands above them all. */
+const levelOf = (path: string): number => {
+  const found = uiRooms.filter((room) => path.startsWith(ui + room)).sort((a, b) => b.length - a.length)[0];
+  return found ? uiRooms.indexOf(found) : uiRooms.length;
+};
 
 /** The innermost room of a path; a star stands for one folder. */
 const matches = (folder: string, path: string): string | undefined => {
@@ -62,6 +73,10 @@ for (const file of files) {
       continue;
     }
     const path = relative(root, normalize(join(root, dirname(file), target)));
+    if (!dynamic && file.startsWith(ui) && path.startsWith(ui) && levelOf(path) > levelOf(file)) {
+      faults.push(`${file}: imports ${path}, which stands above ${uiRooms[levelOf(file)]}`);
+      continue;
+    }
     const own = matches(room.folder, file);
     if (own && path.startsWith(own) && roomOf(path) === room) continue;
     const other = roomOf(path);

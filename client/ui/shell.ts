@@ -3,17 +3,17 @@ import { applyMiddleware, legacy_createStore } from "redux";
 import createSagaMiddleware from "redux-saga";
 import type { Component } from "vue";
 import { getHolidaysForRange } from "../../shared/calendar-helper.ts";
-import { globalHotkeyHelp } from "./configs/hotkey-config.ts";
-import { desktop } from "./environment.ts";
+import { globalHotkeyHelp } from "./commands/hotkey-config.ts";
+import { resetLayout } from "./commands/layout-reset.ts";
+import { loadAhead } from "./commands/load-ahead.ts";
+import { type RouteParams, resolveRoute, router } from "./commands/router.ts";
+import { hasLoggedOut, hello, type Login, lastIdentity, logout } from "./commands/session.ts";
+import { flushEditors } from "./commands/ui-helpers.ts";
+import { installWindowFunctions } from "./commands/window-functions.ts";
 import { Store } from "./features/store-adaptor.ts";
 import { openDialog } from "./libs/dialogs.ts";
-import { resetLayout } from "./libs/layout-reset.ts";
-import { loadAhead } from "./libs/load-ahead.ts";
-import { type RouteParams, resolveRoute, router } from "./libs/router.ts";
-import { hasLoggedOut, hello, type Login, lastIdentity, logout } from "./libs/session.ts";
+import { desktop } from "./libs/environment.ts";
 import { createError } from "./libs/ui-error.ts";
-import { flushEditors } from "./libs/ui-helpers.ts";
-import { installWindowFunctions } from "./libs/window-functions.ts";
 import { signalPushModelsToHX } from "./models/index.ts";
 import { redSetHolidays } from "./reducers/appointments.ts";
 import { cuLoaded } from "./reducers/current-user.ts";
@@ -24,9 +24,9 @@ import LoginAgain from "./resources/navigation/login-again.vue";
 import Shell from "./resources/navigation/shell.vue";
 import { activatePatientPage } from "./resources/patient/activation.ts";
 import { configureEndpoint, endpointUrl, whenUnauthorized } from "./sagas/apis/endpoint.ts";
-import { isSaving, unsavedKeys } from "./sagas/apis/hx-post.ts";
 import rootSaga from "./sagas/index.ts";
 import { reconnectRealtime, whenTokenRefused } from "./sagas/realtime-sagas.ts";
+import { isSaving, unsavedKeys } from "./sagas/saving/hx-post.ts";
 
 function configureStore(): void {
   const sagaMiddleware = createSagaMiddleware({

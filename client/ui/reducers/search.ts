@@ -1,5 +1,6 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
-import { environment } from "../environment.ts";
+import type { SearchHint } from "../../../shared/clever-data.ts";
+import { environment } from "../libs/environment.ts";
 import type { SpeedDialItem } from "./app.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer, pick } from "./create-reducer.ts";
@@ -35,6 +36,31 @@ export interface SearchSource {
   src?: string;
   all?: boolean;
   [key: string]: unknown;
+}
+
+export interface SearchResult {
+  items: SearchItem[];
+  sources: SearchSource[];
+  queryInfo?: string | string[];
+  error?: string;
+  errorDetail?: string;
+}
+
+export type SearchHints = { readonly [name: string]: SearchHint };
+
+/** What one scope of the search line asks for. */
+export interface SearchEngineQuery {
+  /** The one scope that is searched; none for the knowledge base. */
+  tags: readonly string[];
+  text: string;
+  words: readonly string[];
+  hints: SearchHints;
+  special: SearchHints;
+  /** A text goes to a server; anything else is the answer of a source in this window. */
+  fn: (query: SearchEngineQuery) => string | SearchResult | Promise<SearchResult>;
+  /** What the data server has to know of this moment. */
+  getContext?: () => object;
+  getFetchMethod?: () => "default" | "special";
 }
 
 type SearchShape = {

@@ -1,8 +1,8 @@
 /** Records that were changed elsewhere: by a plugin of the server, or in another window. */
 import { put, select } from "typed-redux-saga";
 import type { Hr } from "../../../shared/types/record.ts";
+import { getVmRef, pushEditorsToModel, vmRegister } from "../commands/ui-helpers.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
-import { getVmRef, pushEditorsToModel, vmRegister } from "../libs/ui-helpers.ts";
 import { pushModelsToStore, sessionDataModel } from "../models/index.ts";
 import { agreedContent, mergeSections, noteSaved, renumbered, takenIds } from "../models/last-saved.ts";
 import type { RootState } from "../reducers/index.ts";

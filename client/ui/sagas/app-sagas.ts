@@ -1,14 +1,14 @@
 /** Navigation, hotkey actions, and what the window functions and the speed dial ask for. */
 import { call, put } from "typed-redux-saga";
-import { forHotkeyHelp } from "../configs/hotkey-config.ts";
-import { Busy } from "../libs/busy.ts";
+import { Busy } from "../commands/busy.ts";
+import { forHotkeyHelp } from "../commands/hotkey-config.ts";
+import { router } from "../commands/router.ts";
+import { saveFiles } from "../commands/save-files.ts";
+import { blurActiveElement, exclusiveTimeout, qzDispatchUiMessage } from "../commands/ui-helpers.ts";
+import { createError, isLostConnection, UiError } from "../features/errors.ts";
 import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
-import { createError, isLostConnection, UiError } from "../libs/errors.ts";
 import { publish, SELECT_IDENTITY, SHOW_MASK_WIZARD, TOGGLE_SESSION_JSON } from "../libs/events.ts";
-import { router } from "../libs/router.ts";
-import { saveFiles } from "../libs/save-files.ts";
-import { blurActiveElement, exclusiveTimeout, qzDispatchUiMessage } from "../libs/ui-helpers.ts";
 import {
   type FileToSave,
   hotkeysEnable,

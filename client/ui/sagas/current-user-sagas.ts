@@ -1,11 +1,11 @@
 /** The user's identity, settings, and leaving. */
 import { call, put, select } from "typed-redux-saga";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
-import { Busy } from "../libs/busy.ts";
+import { Busy } from "../commands/busy.ts";
+import { router } from "../commands/router.ts";
+import { hello, logout, rememberIdentity } from "../commands/session.ts";
+import { qzDispatchUiMessage } from "../commands/ui-helpers.ts";
 import { type PromptModel, prompt } from "../libs/prompt.ts";
-import { router } from "../libs/router.ts";
-import { hello, logout, rememberIdentity } from "../libs/session.ts";
-import { qzDispatchUiMessage } from "../libs/ui-helpers.ts";
 import { sagaRealtimeMessageSend } from "../reducers/app.ts";
 import {
   cuChangeIdentity,
@@ -21,10 +21,10 @@ import type { RootState } from "../reducers/index.ts";
 import { redStoreDismissChange } from "../reducers/redux-store-changes.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { apiS, configureEndpoint } from "./apis/endpoint.ts";
-import { currentKey, postToHx, unsavedKeys } from "./apis/hx-post.ts";
 import { workSagaSafeFlushModels } from "./push-models.ts";
 import { announceWindow, endRealtime, workRealtimeMessageSend } from "./realtime-sagas.ts";
 import { takeEvery, takeLeading } from "./saga-helpers.ts";
+import { currentKey, postToHx, unsavedKeys } from "./saving/hx-post.ts";
 import { workStackPushToHx } from "./stack-sagas.ts";
 
 export function* workCuChangeIdentity({ payload: code }: { payload: string }) {

@@ -3,8 +3,8 @@ import { call, put, select } from "typed-redux-saga";
 import { ExpandHistory, type Histories, type HistoryEntry } from "../../../lib/qzeditors/expand-history.ts";
 import type { SearchItem } from "../../../lib/qzeditors/fields/field-search.ts";
 import { textToValue } from "../../../shared/html-text.ts";
-import { saveFiles } from "../libs/save-files.ts";
-import { qzDispatchUiMessage } from "../libs/ui-helpers.ts";
+import { saveFiles } from "../commands/save-files.ts";
+import { qzDispatchUiMessage } from "../commands/ui-helpers.ts";
 import {
   cuLoaded,
   type PrinterProfile,

@@ -2,10 +2,10 @@
 import { buffers, type Channel, type Task } from "redux-saga";
 import { actionChannel, call, cancel, delay, fork, put, spawn, take } from "typed-redux-saga";
 import { cleanHtml } from "../../../shared/clean-html.ts";
+import { handleDownload } from "../commands/save-files.ts";
 import { openDialog } from "../libs/dialogs.ts";
 import { EVENT_EXECUTE_MESSAGE_ACTION, EVENT_OPEN_MESSAGE, publish } from "../libs/events.ts";
 import { uiPrompt } from "../libs/prompt.ts";
-import { handleDownload } from "../libs/save-files.ts";
 import { sagaHandleDownload } from "../reducers/app.ts";
 import { type Download, type MessageAction, redAddUiMessage, type UiMessage } from "../reducers/messages.ts";
 import { guarded, takeEvery } from "./saga-helpers.ts";

@@ -1,9 +1,9 @@
 /** What the print list asks of the monthly closing, and numbering sequences that a user overrode. */
 import { call, put } from "typed-redux-saga";
 import { escapeHtml } from "../../../shared/html-text.ts";
-import { Busy } from "../libs/busy.ts";
+import { Busy } from "../commands/busy.ts";
+import { qzDispatchUiMessage } from "../commands/ui-helpers.ts";
 import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
-import { qzDispatchUiMessage } from "../libs/ui-helpers.ts";
 import {
   type ClosingRequest,
   redSetMonths,

@@ -3,7 +3,7 @@ import { call, put, select } from "typed-redux-saga";
 import { isTempPatientId } from "../../../shared/clever-data.ts";
 import { calculatePatientBilance } from "../../../shared/patient-bilance.ts";
 import type { Hr } from "../../../shared/types/record.ts";
-import { Busy } from "../libs/busy.ts";
+import { Busy } from "../commands/busy.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
 import { addLiveCurrentSession } from "../models/index.ts";
 import { cuChangeIdentity, selCurrentIdentity, selCurrentUser } from "../reducers/current-user.ts";

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { Hr } from "../../../shared/types/record.ts";
 import { textSection, Workflows } from "../../../test/workflows.ts";
-import { environment } from "../environment.ts";
+import { environment } from "../libs/environment.ts";
 import { isRecordLocked } from "../libs/record-locks.ts";
 import { patientDataModel, sessionDataModel } from "../models/index.ts";
 import { primusClose, primusOpen } from "../reducers/app.ts";

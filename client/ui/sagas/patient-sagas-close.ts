@@ -5,14 +5,15 @@
 import { call, delay, put, race, select, spawn } from "typed-redux-saga";
 import { hrStates } from "../../../shared/cs.ts";
 import type { Hr } from "../../../shared/types/record.ts";
-import { Busy } from "../libs/busy.ts";
-import { createCbAddPatientFromStoreToStack, stackEntryOf } from "../libs/callbacks.ts";
-import { createError, normalizeError } from "../libs/errors.ts";
-import { logStory, qzSafeNet } from "../libs/journal.ts";
+import { Busy } from "../commands/busy.ts";
+import { createCbAddPatientFromStoreToStack, stackEntryOf } from "../commands/callbacks.ts";
+import { blurActiveElement } from "../commands/ui-helpers.ts";
+import { createError, normalizeError } from "../features/errors.ts";
+import { logStory, qzSafeNet } from "../features/journal.ts";
 import { prompt } from "../libs/prompt.ts";
 import { isRecordLocked } from "../libs/record-locks.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
-import { blurActiveElement } from "../libs/ui-helpers.ts";
+import { getSessionView } from "../libs/session-view.ts";
 import { destroyModel, patientDataModel, sessionDataModel } from "../models/index.ts";
 import { noteSaved } from "../models/last-saved.ts";
 import { sagaNavigateTo, selRouteName } from "../reducers/app.ts";
@@ -34,9 +35,7 @@ import {
 } from "../reducers/patient.ts";
 import { redStoreDismissChange, selReduxStoreChanges } from "../reducers/redux-store-changes.ts";
 import { redStackAddPatient, redStackMoveToList } from "../reducers/stack.ts";
-import { getSessionView } from "../resources/patient/session-view.ts";
 import { apiToValues, hasErr } from "./apis/api-helpers.ts";
-import { postToHx, takeOverOthers } from "./apis/hx-post.ts";
 import { workSagaNavigateTo } from "./app-sagas.ts";
 import {
   inTurn,
@@ -52,6 +51,7 @@ import {
   logSaga,
   workPushEditorsToModel,
 } from "./saga-helpers.ts";
+import { postToHx, takeOverOthers } from "./saving/hx-post.ts";
 import { workCleanPatientStore } from "./store-changes-saga.ts";
 
 const state = function* () {
@@ -152,7 +152,7 @@ function* confirmClose() {
   const patient = patientDataModel.dataToState();
   const record = sessionDataModel.dataToState();
   if (!patient || !record) return false;
-  const { checkHrDialog } = yield* call(() => import("../libs/check-hr-dialog.ts"));
+  const { checkHrDialog } = yield* call(() => import("../commands/check-hr-dialog.ts"));
   const info = selCurrentPatientInfo(yield* state()) ?? null;
   const { confirmed, errors } = yield* call(checkHrDialog, patient, record, info, true);
   if (!confirmed || errors.length > 0) return confirmed;

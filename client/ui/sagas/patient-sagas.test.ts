@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { Hr } from "../../../shared/types/record.ts";
 import { textSection, Workflows } from "../../../test/workflows.ts";
-import { environment } from "../environment.ts";
+import { environment } from "../libs/environment.ts";
 import { destroyModel, patientDataModel, sessionDataModel } from "../models/index.ts";
 import { cuChangeIdentity, cuIdentityChanged, redCuSetIdentity } from "../reducers/current-user.ts";
 import * as patient from "../reducers/patient.ts";

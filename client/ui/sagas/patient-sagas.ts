@@ -4,13 +4,9 @@ import { getTempPatientId, isTempSessionId, prepareNewPatient } from "../../../s
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { removeAccents } from "../../../shared/remove-accents.ts";
 import type { Hr } from "../../../shared/types/record.ts";
-import { Busy } from "../libs/busy.ts";
-import { createCbGotoPatient, stackEntryOf } from "../libs/callbacks.ts";
-import { createError } from "../libs/errors.ts";
-import { typingPause } from "../libs/focus.ts";
-import { type PromptModel, prompt } from "../libs/prompt.ts";
-import { buildRefKey, type RefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
-import { renderHrList, renderPatientCard } from "../libs/render-for-dialogs.ts";
+import { Busy } from "../commands/busy.ts";
+import { createCbGotoPatient, stackEntryOf } from "../commands/callbacks.ts";
+import { renderHrList, renderPatientCard } from "../commands/render-for-dialogs.ts";
 import {
   blurActiveElement,
   flushEditors,
@@ -18,7 +14,11 @@ import {
   pushEditorsToModel,
   qzDispatchUiMessage,
   uiToggleSpeeddial,
-} from "../libs/ui-helpers.ts";
+} from "../commands/ui-helpers.ts";
+import { createError } from "../features/errors.ts";
+import { typingPause } from "../libs/focus.ts";
+import { type PromptModel, prompt } from "../libs/prompt.ts";
+import { buildRefKey, type RefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import {
   destroyModel,
   patientDataModel,
@@ -103,7 +103,6 @@ import {
   hxFixHrs,
   hxPostPatient,
 } from "./apis/hx-patient.ts";
-import { currentKey } from "./apis/hx-post.ts";
 import { searchOnHxMulti } from "./apis/hx-search.ts";
 import { workSagaNavigateTo } from "./app-sagas.ts";
 import {
@@ -143,6 +142,7 @@ import {
   type UiAction,
   type Worker,
 } from "./saga-helpers.ts";
+import { currentKey } from "./saving/hx-post.ts";
 import { workCleanPatientStore } from "./store-changes-saga.ts";
 
 const errorKey = buildRefKey("patient");

@@ -7,15 +7,15 @@ import { all, call, put, type SagaGenerator, select } from "typed-redux-saga";
 import { isTempPatientId } from "../../../shared/clever-data.ts";
 import { hrStates, hrTypesDontCheckAge } from "../../../shared/cs.ts";
 import type { Hr } from "../../../shared/types/record.ts";
-import { Busy } from "../libs/busy.ts";
-import { stackEntryOf } from "../libs/callbacks.ts";
+import { Busy } from "../commands/busy.ts";
+import { stackEntryOf } from "../commands/callbacks.ts";
+import { blurActiveElement, blurEditors, exclusiveTimeout } from "../commands/ui-helpers.ts";
+import { createError, extendError } from "../features/errors.ts";
+import { restartStory } from "../features/journal.ts";
 import { allowEditClosed } from "../libs/edit-closed.ts";
-import { createError, extendError } from "../libs/errors.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
 import { forgetFocus } from "../libs/focus.ts";
-import { restartStory } from "../libs/journal.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
-import { blurActiveElement, blurEditors, exclusiveTimeout } from "../libs/ui-helpers.ts";
 import {
   destroyModel,
   patientDataModel,
@@ -63,7 +63,6 @@ import {
 import { redStackAddPatient } from "../reducers/stack.ts";
 import { hasErr, valuesToApi } from "./apis/api-helpers.ts";
 import { type FetchedPatient, hxFetchPatient } from "./apis/hx-patient.ts";
-import { currentKey, postsOfPatient } from "./apis/hx-post.ts";
 import { workSagaNavigateTo } from "./app-sagas.ts";
 import {
   workPushModelsToHx,
@@ -74,6 +73,7 @@ import {
   workSagaSafeFlushModels,
 } from "./push-models.ts";
 import { handleErrorFromSaga, type Worker, workPushEditorsToModel } from "./saga-helpers.ts";
+import { currentKey, postsOfPatient } from "./saving/hx-post.ts";
 import { isCreatingPatient, workCleanPatientStore } from "./store-changes-saga.ts";
 
 export * from "./push-models.ts";

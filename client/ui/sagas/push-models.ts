@@ -18,12 +18,12 @@ import {
   selReduxStoreChanges,
 } from "../reducers/redux-store-changes.ts";
 import { hasErr } from "./apis/api-helpers.ts";
-import { currentKey, type PostModel, postToHx } from "./apis/hx-post.ts";
 import {
   dispatchErrorMessage2Ui,
   handlePostToHxErrorResponse,
   workPushEditorsToModel,
 } from "./saga-helpers.ts";
+import { currentKey, type PostModel, postToHx } from "./saving/hx-post.ts";
 
 const models = [patientDataModel, sessionDataModel, sessionReportingDataModel];
 

@@ -1,7 +1,7 @@
 /** Frames of the data server become actions, and actions for its plugins become frames. */
 import { buffers, eventChannel } from "redux-saga";
 import { call, fork, put, select, take } from "typed-redux-saga";
-import type { WindowFunctions } from "../libs/window-functions.ts";
+import type { WindowFunctions } from "../commands/window-functions.ts";
 import {
   docChanged,
   docChangedBulk,

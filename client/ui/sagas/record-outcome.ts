@@ -6,7 +6,7 @@
 import type { Task } from "redux-saga";
 import { call, delay, join, put, race, type SagaGenerator, select, spawn, take } from "typed-redux-saga";
 import type { Hr } from "../../../shared/types/record.ts";
-import { normalizeError } from "../libs/errors.ts";
+import { normalizeError } from "../features/errors.ts";
 import { lockRecord } from "../libs/record-locks.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
 import { StoreModel } from "../models/index.ts";
@@ -15,9 +15,9 @@ import type { RootState } from "../reducers/index.ts";
 import { redAddUiMessage } from "../reducers/messages.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { hxFetchPatientSession } from "./apis/hx-patient.ts";
-import { isUnanswered, postToHx } from "./apis/hx-post.ts";
 import { qzSparkId } from "./realtime-sagas.ts";
 import type { Worker } from "./saga-helpers.ts";
+import { isUnanswered, postToHx } from "./saving/hx-post.ts";
 
 /** The server waits 35 s for the insurers: a record that is unchanged after this time stays so. */
 const patience = 40_000;

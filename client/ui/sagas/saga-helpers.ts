@@ -11,10 +11,10 @@ import {
   take,
 } from "typed-redux-saga";
 import { escapeHtml } from "../../../shared/html-text.ts";
-import { environment } from "../environment.ts";
-import { normalizeError, readableMessage, type UiError } from "../libs/errors.ts";
+import { blurEditors, pushEditorsToModel, uiOpenPatient, uiOpenSession } from "../commands/ui-helpers.ts";
+import { normalizeError, readableMessage, type UiError } from "../features/errors.ts";
+import { environment } from "../libs/environment.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
-import { blurEditors, pushEditorsToModel, uiOpenPatient, uiOpenSession } from "../libs/ui-helpers.ts";
 import type { AnyActionCreator, PayloadAction } from "../reducers/create-action.ts";
 import { redAddUiMessage } from "../reducers/messages.ts";
 import { redStoreDismissChange } from "../reducers/redux-store-changes.ts";

@@ -13,24 +13,8 @@ import {
   type SearchTag,
   tagsRegister,
   validSourceTags,
-} from "../configs/search-bar-config.ts";
-import type { SearchResult } from "./apis/hx-search.ts";
-
-type Hints = { readonly [name: string]: SearchHint };
-
-export interface SearchEngineQuery {
-  /** The one scope that is searched; none for the knowledge base. */
-  tags: readonly string[];
-  text: string;
-  words: readonly string[];
-  hints: Hints;
-  special: Hints;
-  /** A text goes to a server; anything else is the answer of a source in this window. */
-  fn: (query: SearchEngineQuery) => string | SearchResult | Promise<SearchResult>;
-  /** What the data server has to know of this moment. */
-  getContext?: () => object;
-  getFetchMethod?: () => "default" | "special";
-}
+} from "../commands/search-bar-config.ts";
+import type { SearchEngineQuery, SearchHints, SearchResult } from "../reducers/search.ts";
 
 /** The sources that this window searches by itself. */
 export type LocalSearch = (query: SearchEngineQuery) => SearchResult | Promise<SearchResult>;
@@ -42,7 +26,7 @@ type Engine = (tag: string, parsed: Parsed, sources: LocalSources) => SearchEngi
 
 const register: { readonly [tag: string]: SearchTag } = tagsRegister;
 const sourceOf = (tag: string): string => register[tag]?.sourceId ?? tag;
-const isSet = (hints: Hints): boolean => Object.keys(hints).length > 0;
+const isSet = (hints: SearchHints): boolean => Object.keys(hints).length > 0;
 
 /** `@diagnoza J45 kod="J45*"` */
 function toQueryText({ tags, words, hints }: SearchEngineQuery): string {
@@ -117,7 +101,7 @@ const codeListEngine =
 
 // Patients and appointments
 
-function patientHints(words: readonly string[]): { hints: Hints; used: Set<string> } {
+function patientHints(words: readonly string[]): { hints: SearchHints; used: Set<string> } {
   const hints: { [name: string]: SearchHint } = {};
   const used = new Set<string>();
   const code = words.find((word) => word.length > 2 && detectPatientCode(word.toUpperCase()));

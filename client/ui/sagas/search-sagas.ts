@@ -1,8 +1,8 @@
 /** Everything that the search line finds: one search at a time, in this window's own sources and on the servers. */
 import { call, fork, put, select } from "typed-redux-saga";
 import type { SearchHint } from "../../../shared/clever-data.ts";
-import { getResultMappingFn, getSortingOptionsForSource } from "../configs/search-bar-config.ts";
-import { handleErrorFromApi } from "../libs/errors.ts";
+import { getResultMappingFn, getSortingOptionsForSource } from "../commands/search-bar-config.ts";
+import { handleErrorFromApi } from "../features/errors.ts";
 import { redSetAppointmentPatientSearch } from "../reducers/appointments.ts";
 import { selCurrentIdentity, selCurrentUser } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
@@ -21,7 +21,9 @@ import {
   redSearchResponse,
   redSearchSaveUi,
   type SearchEmit,
+  type SearchEngineQuery,
   type SearchItem,
+  type SearchResult,
   sagaAfterSearchDispatch,
   sagaEnrichSearchResults,
   sagaSearchEmit,
@@ -29,9 +31,9 @@ import {
   selSearchState,
 } from "../reducers/search.ts";
 import { inspectPatients } from "./apis/hx-patient.ts";
-import { type SearchResult, searchOnHxMulti, searchOnSpecial } from "./apis/hx-search.ts";
+import { searchOnHxMulti, searchOnSpecial } from "./apis/hx-search.ts";
 import { debounceWorkerLeading, logSaga, takeEvery, type UiAction } from "./saga-helpers.ts";
-import { buildEngineQueries, type LocalSources, type SearchEngineQuery } from "./search-engines.ts";
+import { buildEngineQueries, type LocalSources } from "./search-engines.ts";
 
 /** Loaded when they are first searched. */
 const localSources: LocalSources = {

@@ -18,8 +18,8 @@ import {
 } from "../reducers/redux-store-changes.ts";
 import { sagaStackLoad, selStackForceSync } from "../reducers/stack.ts";
 import { hasErr } from "./apis/api-helpers.ts";
-import { currentKey, isPosting, postToHx } from "./apis/hx-post.ts";
 import { dispatchErrorMessage2Ui, guarded, handlePostToHxErrorResponse, takeEvery } from "./saga-helpers.ts";
+import { currentKey, isPosting, postToHx } from "./saving/hx-post.ts";
 
 const processingInterval = 10_000;
 const cleanInterval = 60_000;

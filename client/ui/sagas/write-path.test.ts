@@ -3,8 +3,8 @@ import createSagaMiddleware, { type Saga } from "redux-saga";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { Hr } from "../../../shared/types/record.ts";
 import { FakeDataServer } from "../../../test/fake-data-server.ts";
-import { environment } from "../environment.ts";
 import { Store } from "../features/store-adaptor.ts";
+import { environment } from "../libs/environment.ts";
 import {
   destroyModel,
   patientDataModel,
@@ -23,7 +23,7 @@ import {
 } from "../reducers/redux-store-changes.ts";
 import { redStackAddPatient, sagaStackStartNew, selPastPatientsCount, selStack } from "../reducers/stack.ts";
 import { configureEndpoint } from "./apis/endpoint.ts";
-import { isPosting, postToHx } from "./apis/hx-post.ts";
+import { isPosting, postToHx } from "./saving/hx-post.ts";
 import stackSagas from "./stack-sagas.ts";
 import storeChangesSaga, { workCleanPatientStore } from "./store-changes-saga.ts";
 

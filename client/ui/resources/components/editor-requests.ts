@@ -9,11 +9,12 @@ import type {
   FieldSearch,
 } from "../../../../lib/qzeditors/fields/index.ts";
 import { htmlToText, textToValue } from "../../../../shared/html-text.ts";
+import { createCbNavigateToHistoryAndApplyMask } from "../../commands/callbacks.ts";
+import { blurActiveElement, qzDispatchUiMessage } from "../../commands/ui-helpers.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
-import { desktop } from "../../environment.ts";
 import { Store } from "../../features/store-adaptor.ts";
-import { createCbNavigateToHistoryAndApplyMask } from "../../libs/callbacks.ts";
 import { dialogActive, openDialog } from "../../libs/dialogs.ts";
+import { desktop } from "../../libs/environment.ts";
 import {
   EDITOR_FIELD_ACTION,
   EVENT_SEARCH_RESULT_ACTION,
@@ -24,7 +25,6 @@ import {
 import { matchesKey } from "../../libs/keys.ts";
 import { prompt } from "../../libs/prompt.ts";
 import { copyToClipboard } from "../../libs/texts.ts";
-import { blurActiveElement, qzDispatchUiMessage } from "../../libs/ui-helpers.ts";
 import { statusBarMessage, statusBarStatus } from "../../reducers/app.ts";
 import { redAddUiMessage, redCleanMessages } from "../../reducers/messages.ts";
 import { sagaSequenceChangeVars } from "../../reducers/month.ts";

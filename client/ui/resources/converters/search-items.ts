@@ -1,4 +1,4 @@
-import { type ClassStyle, classStyling } from "../../configs/search-bar-config.ts";
+import { type ClassStyle, classStyling } from "../../commands/search-bar-config.ts";
 import type { SearchItem } from "../../reducers/search.ts";
 
 type Item = SearchItem | null | undefined;

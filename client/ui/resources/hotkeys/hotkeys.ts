@@ -1,9 +1,9 @@
-import type { HotkeyEntry, HotkeyTable } from "../../configs/hotkey-config.ts";
-import { environment } from "../../environment.ts";
+import type { HotkeyEntry, HotkeyTable } from "../../commands/hotkey-config.ts";
+import { checkSpeedDialHotkeys } from "../../commands/ui-helpers.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { dialogActive } from "../../libs/dialogs.ts";
+import { environment } from "../../libs/environment.ts";
 import { KeySequence, matchesKey } from "../../libs/keys.ts";
-import { checkSpeedDialHotkeys } from "../../libs/ui-helpers.ts";
 import {
   aSpeedDial,
   globalSpeedDialPath,

@@ -1,10 +1,10 @@
 /** What has to hold before the patient page is shown, and in which of its modes. */
 import { isTempPatientId } from "../../../../shared/clever-data.ts";
 import { hrStates } from "../../../../shared/cs.ts";
+import type { RouteStep } from "../../commands/router.ts";
+import { flushEditors, qzDispatchUiMessage } from "../../commands/ui-helpers.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { takeEditClosed } from "../../libs/edit-closed.ts";
-import type { RouteStep } from "../../libs/router.ts";
-import { flushEditors, qzDispatchUiMessage } from "../../libs/ui-helpers.ts";
 import { pushModelsToStore, signalPushModelsToHX } from "../../models/index.ts";
 import { selPreferredPatientMode } from "../../reducers/current-user.ts";
 import {

@@ -4,9 +4,9 @@ import { getOlvaSections } from "../../../../lib/qzeditors/olva-setup/index.ts";
 import { SECTION_PRIORITIES } from "../../../../lib/qzeditors/sections/priorities.ts";
 import type { SectionHistoryAction } from "../../../../lib/qzeditors/sections/section.ts";
 import { hrStates } from "../../../../shared/cs.ts";
+import * as callbacks from "../../commands/callbacks.ts";
 import { readyParts } from "../../configs/ready-parts.ts";
 import { Store } from "../../features/store-adaptor.ts";
-import * as callbacks from "../../libs/callbacks.ts";
 import { type FormField, type PromptForm, prompt } from "../../libs/prompt.ts";
 import {
   patientModes,

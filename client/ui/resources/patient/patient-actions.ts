@@ -1,10 +1,6 @@
 /** What can be done with the patient who is shown; the speed dial lists it, and its keys work on the whole page. */
 import { JSONToDekurz } from "../../../../lib/qzeditors/data/index.ts";
 import { hrStates } from "../../../../shared/cs.ts";
-import { hotkeyMap } from "../../configs/hotkey-map.ts";
-import { readyParts } from "../../configs/ready-parts.ts";
-import { userPermissions } from "../../configs/user-permissions.ts";
-import { Store } from "../../features/store-adaptor.ts";
 import {
   createCbFlushModels,
   createCbGotoPatient,
@@ -12,9 +8,14 @@ import {
   createCbNavigateToEditDekurz,
   createCbNavigateToReporting,
   stackEntryOf,
-} from "../../libs/callbacks.ts";
+} from "../../commands/callbacks.ts";
+import { flushEditors, pushEditorsToModel } from "../../commands/ui-helpers.ts";
+import { userPermissions } from "../../commands/user-permissions.ts";
+import { hotkeyMap } from "../../configs/hotkey-map.ts";
+import { readyParts } from "../../configs/ready-parts.ts";
+import { Store } from "../../features/store-adaptor.ts";
 import { prompt } from "../../libs/prompt.ts";
-import { flushEditors, pushEditorsToModel } from "../../libs/ui-helpers.ts";
+import { getSessionView } from "../../libs/session-view.ts";
 import { patientDataModel, sessionDataModel } from "../../models/index.ts";
 import { redSetPageHistoryShowYears, type SpeedDialItem, selPageHistory } from "../../reducers/app.ts";
 import {
@@ -40,12 +41,11 @@ import {
   selSession,
 } from "../../reducers/patient.ts";
 import { sagaSearchEmit } from "../../reducers/search.ts";
-import { currentKey } from "../../sagas/apis/hx-post.ts";
+import { currentKey } from "../../sagas/saving/hx-post.ts";
 import { dispatch } from "../elements/use-store.ts";
 import { hotkeys } from "../hotkeys/hotkeys.ts";
 import type { HistoryEntry } from "./history-entries.ts";
 import { getHistoryView } from "./history-view.ts";
-import { getSessionView } from "./session-view.ts";
 
 const state = () => Store.instance.getState();
 
@@ -154,7 +154,7 @@ async function checkRecord(): Promise<void> {
   pushEditorsToModel();
   const [patient, record] = [patientDataModel.dataToState(), sessionDataModel.dataToState()];
   if (!patient || !record) return;
-  const { checkHrDialog } = await import("../../libs/check-hr-dialog.ts");
+  const { checkHrDialog } = await import("../../commands/check-hr-dialog.ts");
   await checkHrDialog(patient, record, selCurrentPatientInfo(state()) ?? null);
 }
 

@@ -15,17 +15,24 @@ import { isTempSessionId } from "../../../../shared/clever-data.ts";
 import { hrTypes } from "../../../../shared/cs.ts";
 import { escapeHtml, textToValue } from "../../../../shared/html-text.ts";
 import type { DekurzJSON, SectionEntry } from "../../../../shared/types/record.ts";
-import { desktop, environment } from "../../environment.ts";
-import { Store } from "../../features/store-adaptor.ts";
 import {
   createCbDeleteAppo,
   createCbNavigateToSectionInHistory,
   createCbUpsertAppo,
-} from "../../libs/callbacks.ts";
+} from "../../commands/callbacks.ts";
+import { qzDispatchUiMessage } from "../../commands/ui-helpers.ts";
+import {
+  analyzeTrace,
+  canLogPrivate,
+  commitStory,
+  getStackTrace,
+  qzSafeNet,
+} from "../../features/journal.ts";
+import { Store } from "../../features/store-adaptor.ts";
 import { dialogActive } from "../../libs/dialogs.ts";
+import { desktop, environment } from "../../libs/environment.ts";
 import { EVENT_SEARCH_BLUR, EVENT_SESSION_EDITOR_BLUR, subscribe } from "../../libs/events.ts";
-import { analyzeTrace, canLogPrivate, commitStory, getStackTrace, qzSafeNet } from "../../libs/journal.ts";
-import { qzDispatchUiMessage } from "../../libs/ui-helpers.ts";
+import type { SessionView } from "../../libs/session-view.ts";
 import { type PatientData, type SessionData, useContentConverter } from "../../models/index.ts";
 import { docChanged, docChangedBulk } from "../../reducers/app.ts";
 import { selCurrentUserSectionShortcutMap } from "../../reducers/current-user.ts";
@@ -40,7 +47,6 @@ import type { CaretPlace, EditorHostOptions, EditorMulti } from "../components/e
 import { dispatch } from "../elements/use-store.ts";
 import { contentOf, isSameContent, prepareContent } from "./record-content.ts";
 import { sessionServices } from "./session-services.ts";
-import type { SessionView } from "./session-view.ts";
 
 const knownCodes = new Set(
   [...getOlvaSections(), ...getOlvaSectionsForAccountingDocument()].map(({ code }) => code),

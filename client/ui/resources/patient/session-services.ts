@@ -2,9 +2,9 @@
 import { formatDateTime } from "../../../../lib/qzeditors/date-time.ts";
 import type { EditorServices } from "../../../../lib/qzeditors/editor-multi/index.ts";
 import { toDate } from "../../../../shared/time-helper.ts";
+import { editorHelpers } from "../../commands/session-editor-helpers.ts";
+import { handleErrorFromApi } from "../../features/errors.ts";
 import { Store } from "../../features/store-adaptor.ts";
-import { handleErrorFromApi } from "../../libs/errors.ts";
-import { editorHelpers } from "../../libs/session-editor-helpers.ts";
 import type { SessionData } from "../../models/index.ts";
 import { selAppointmentCals, selAppointmentTypes } from "../../reducers/appointments.ts";
 import { selConfigLabDef, selCurrentUser, selCurrentUserIdentity } from "../../reducers/current-user.ts";

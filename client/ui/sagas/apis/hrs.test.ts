@@ -6,7 +6,7 @@ import { Store } from "../../features/store-adaptor.ts";
 import { cuLoaded } from "../../reducers/current-user.ts";
 import { rootReducer } from "../../reducers/index.ts";
 import { redSwitchCurrentPatient, redUpsertPatient } from "../../reducers/patient.ts";
-import type { SearchEngineQuery } from "../search-engines.ts";
+import type { SearchEngineQuery } from "../../reducers/search.ts";
 import records from "./hrs.ts";
 
 const daysAgo = (days: number): string => new Date(Date.now() - days * 86_400_000).toISOString();

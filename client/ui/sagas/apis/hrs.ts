@@ -21,9 +21,7 @@ import {
 import { durationFromString } from "../../libs/texts.ts";
 import { selCurrentUser, selCurrentUserSectionShortcutMap } from "../../reducers/current-user.ts";
 import { selCurrentPatientId, selCurrentPatientSessionsItems } from "../../reducers/patient.ts";
-import type { SearchItem } from "../../reducers/search.ts";
-import type { SearchEngineQuery } from "../search-engines.ts";
-import type { SearchResult } from "./hx-search.ts";
+import type { SearchEngineQuery, SearchItem, SearchResult } from "../../reducers/search.ts";
 
 interface IndexedText {
   _id: string;

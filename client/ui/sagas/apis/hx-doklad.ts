@@ -1,4 +1,4 @@
-import { UiError } from "../../libs/errors.ts";
+import { UiError } from "../../features/errors.ts";
 import { apiS, type Query } from "./endpoint.ts";
 
 interface Doklad {

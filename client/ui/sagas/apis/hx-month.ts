@@ -1,4 +1,4 @@
-import { UiError } from "../../libs/errors.ts";
+import { UiError } from "../../features/errors.ts";
 import type { Month } from "../../reducers/month.ts";
 import { apiS } from "./endpoint.ts";
 

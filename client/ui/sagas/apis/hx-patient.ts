@@ -1,6 +1,6 @@
 import { isTempSessionId, prepareDummyPatient } from "../../../../shared/clever-data.ts";
 import type { Hr, HrReporting } from "../../../../shared/types/record.ts";
-import { orReport } from "../../libs/errors.ts";
+import { orReport } from "../../features/errors.ts";
 import type { HrAlteration, PatientSummary, StorePatient } from "../../reducers/patient-actions.ts";
 import { apiToValues, orErr, valuesToApi } from "./api-helpers.ts";
 import { apiS, type Query } from "./endpoint.ts";

@@ -1,4 +1,4 @@
-import { orReport } from "../../libs/errors.ts";
+import { orReport } from "../../features/errors.ts";
 import { orErr } from "./api-helpers.ts";
 import { apiS, type Query } from "./endpoint.ts";
 import { hxRebuildInfo } from "./hx-admin.ts";

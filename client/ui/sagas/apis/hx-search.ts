@@ -1,14 +1,6 @@
 import type { CurrentUser } from "../../reducers/current-user.ts";
-import type { SearchItem, SearchSource } from "../../reducers/search.ts";
+import type { SearchResult } from "../../reducers/search.ts";
 import { apiS, type Query } from "./endpoint.ts";
-
-export interface SearchResult {
-  items: SearchItem[];
-  sources: SearchSource[];
-  queryInfo?: string | string[];
-  error?: string;
-  errorDetail?: string;
-}
 
 /** The search bar shows the text in place of results. */
 const failed = (error: unknown): SearchResult => ({

@@ -1,7 +1,6 @@
 /** History masks: how the history shows each kind of section. They stay on this workstation. */
 import { findTexts } from "../../libs/text-index.ts";
-import type { SearchEngineQuery } from "../search-engines.ts";
-import type { SearchResult } from "./hx-search.ts";
+import type { SearchEngineQuery, SearchResult } from "../../reducers/search.ts";
 import { type LocalDocument, type LocalRow, LocalStore } from "./local-store.ts";
 
 export interface MaskRecord extends LocalDocument {

@@ -3,10 +3,13 @@ import type { DekurzJSON } from "../../../../shared/types/record.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { findTexts, foldText, type TextIndex } from "../../libs/text-index.ts";
 import { selCurrentUser } from "../../reducers/current-user.ts";
-import { type SearchItem, selSearchContext } from "../../reducers/search.ts";
-import type { SearchEngineQuery } from "../search-engines.ts";
+import {
+  type SearchEngineQuery,
+  type SearchItem,
+  type SearchResult,
+  selSearchContext,
+} from "../../reducers/search.ts";
 import { accessToken, endpointUrl } from "./endpoint.ts";
-import type { SearchResult } from "./hx-search.ts";
 import { type LocalDocument, type LocalRow, LocalStore, type Stored } from "./local-store.ts";
 
 export interface TemplateRecord extends LocalDocument {

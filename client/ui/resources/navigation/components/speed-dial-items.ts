@@ -1,5 +1,5 @@
+import { uiToggleSpeeddialTagFilter } from "../../../commands/ui-helpers.ts";
 import { hotkeyMap } from "../../../configs/hotkey-map.ts";
-import { uiToggleSpeeddialTagFilter } from "../../../libs/ui-helpers.ts";
 import {
   globalSpeedDialPath,
   type SpeedDialData,

@@ -5,7 +5,7 @@ import {
   getSourceItems,
   type HintEntry,
   validSourceTags,
-} from "../../../configs/search-bar-config.ts";
+} from "../../../commands/search-bar-config.ts";
 
 export interface LineHints {
   entries: readonly HintEntry[];

@@ -1,6 +1,5 @@
 /** What the search bar does with its results and with the typed text: menus, keys, creating, several results at once. */
 import { escapeHtml } from "../../../../../shared/html-text.ts";
-import { hotkeyMap } from "../../../configs/hotkey-map.ts";
 import {
   type AddableAction,
   getActionById,
@@ -9,7 +8,8 @@ import {
   getDefaultActionFor,
   parseAddableActions,
   type ResultAction,
-} from "../../../configs/search-bar-config.ts";
+} from "../../../commands/search-bar-config.ts";
+import { hotkeyMap } from "../../../configs/hotkey-map.ts";
 import { Store } from "../../../features/store-adaptor.ts";
 import { lastKeyStroke, matchesKey } from "../../../libs/keys.ts";
 import { redSearchSetSpeedDial, type SearchItem, selSearchState } from "../../../reducers/search.ts";

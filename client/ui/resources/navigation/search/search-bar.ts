@@ -3,6 +3,11 @@
  * with results stands in `result-actions.ts`.
  */
 import { shallowReactive } from "vue";
+import {
+  actionDropdownActive,
+  checkSpeedDialHotkeys,
+  qzDispatchUiMessage,
+} from "../../../commands/ui-helpers.ts";
 import { hotkeyMap } from "../../../configs/hotkey-map.ts";
 import { Store } from "../../../features/store-adaptor.ts";
 import {
@@ -13,11 +18,6 @@ import {
 } from "../../../libs/events.ts";
 import { forgetFocus } from "../../../libs/focus.ts";
 import { matchesKey } from "../../../libs/keys.ts";
-import {
-  actionDropdownActive,
-  checkSpeedDialHotkeys,
-  qzDispatchUiMessage,
-} from "../../../libs/ui-helpers.ts";
 import { aSpeedDial, searchbarSpeedDialPath, statusBarMessage } from "../../../reducers/app.ts";
 import {
   FOCUS_SELECT,

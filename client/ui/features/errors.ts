@@ -1,8 +1,8 @@
-import { Store } from "../features/store-adaptor.ts";
+import { normalizeError, readableMessage, type UiError } from "../libs/ui-error.ts";
 import { sagaHandleError } from "../reducers/app.ts";
-import { normalizeError, readableMessage, type UiError } from "./ui-error.ts";
+import { Store } from "./store-adaptor.ts";
 
-export * from "./ui-error.ts";
+export * from "../libs/ui-error.ts";
 
 /** Reports a REST failure under its scope, or takes the scope's message back when there is no error. */
 export async function handleErrorFromApi(

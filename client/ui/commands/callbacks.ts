@@ -2,7 +2,9 @@
 
 import { buildPersonFromStore, getQueryIdForPerson } from "../../../shared/clever-data.ts";
 import { hrAlterOperations } from "../../../shared/cs.ts";
+import { handleErrorFromApi } from "../features/errors.ts";
 import { Store } from "../features/store-adaptor.ts";
+import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
 import {
   type NavigateToPayload,
   sagaNavigateTo,
@@ -44,8 +46,6 @@ import { redSearchSaveUi } from "../reducers/search.ts";
 import { redStackAddPatient, type StackPatient } from "../reducers/stack.ts";
 import { hasErr, valuesToApi } from "../sagas/apis/api-helpers.ts";
 import { hxFetchDoc } from "../sagas/apis/hx-patient.ts";
-import { handleErrorFromApi } from "./errors.ts";
-import { EDITOR_FIELD_ACTION, publish } from "./events.ts";
 import { flushEditors, getVmRef, vmRegister } from "./ui-helpers.ts";
 
 const dispatch = (action: { type: string }): void => {

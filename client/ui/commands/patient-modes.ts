@@ -1,5 +1,5 @@
+import { hotkeyMap } from "../configs/hotkey-map.ts";
 import { patientModes } from "../reducers/patient.ts";
-import { hotkeyMap } from "./hotkey-map.ts";
 
 export interface PatientMode {
   name: string;

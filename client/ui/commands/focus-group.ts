@@ -1,6 +1,6 @@
 import { hotkeyMap } from "../configs/hotkey-map.ts";
-import { matchesKey } from "./keys.ts";
-import { actionDropdownActive } from "./ui-state.ts";
+import { matchesKey } from "../libs/keys.ts";
+import { actionDropdownActive } from "../libs/ui-state.ts";
 
 export interface FocusGroupOptions {
   members?: readonly HTMLElement[];

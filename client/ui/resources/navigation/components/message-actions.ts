@@ -1,17 +1,17 @@
 /** What a message of the server or of this window leads to when the user acts on it. */
-import { cleanHtml } from "../../../shared/clean-html.ts";
-import { escapeHtml, htmlToText } from "../../../shared/html-text.ts";
-import { Store } from "../features/store-adaptor.ts";
-import { sagaRealtimeMessageSend } from "../reducers/app.ts";
-import type { MessageAction, UiMessage } from "../reducers/messages.ts";
-import { patientModes } from "../reducers/patient.ts";
-import { sagaSearchEmit } from "../reducers/search.ts";
-import { actionDropdown } from "../resources/components/action-dropdown.ts";
-import { apiS } from "../sagas/apis/endpoint.ts";
-import { createCbNavigateTo } from "./callbacks.ts";
-import { EDITOR_FIELD_ACTION, publish } from "./events.ts";
-import { prompt, uiHtmlPopup } from "./prompt.ts";
-import { handleDownload } from "./save-files.ts";
+import { cleanHtml } from "../../../../../shared/clean-html.ts";
+import { escapeHtml, htmlToText } from "../../../../../shared/html-text.ts";
+import { createCbNavigateTo } from "../../../commands/callbacks.ts";
+import { handleDownload } from "../../../commands/save-files.ts";
+import { Store } from "../../../features/store-adaptor.ts";
+import { EDITOR_FIELD_ACTION, publish } from "../../../libs/events.ts";
+import { prompt, uiHtmlPopup } from "../../../libs/prompt.ts";
+import { sagaRealtimeMessageSend } from "../../../reducers/app.ts";
+import type { MessageAction, UiMessage } from "../../../reducers/messages.ts";
+import { patientModes } from "../../../reducers/patient.ts";
+import { sagaSearchEmit } from "../../../reducers/search.ts";
+import { apiS } from "../../../sagas/apis/endpoint.ts";
+import { actionDropdown } from "../../components/action-dropdown.ts";
 
 /** Shows a table in the grid viewer; `true` stands for the server's own tables. */
 export function openGrid(grid: UiMessage["grid"]): void {

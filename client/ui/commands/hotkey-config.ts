@@ -1,8 +1,9 @@
-import { desktop, environment } from "../environment.ts";
+import { type EditorHotkey, multiEditHotkeyHelp } from "../configs/editor-hotkeys.ts";
+import { type HotkeyName, hotkeyMap, kbdFull } from "../configs/hotkey-map.ts";
+import { readyParts } from "../configs/ready-parts.ts";
 import type { Store } from "../features/store-adaptor.ts";
-import { createCbNavigateTo, createCbSwitchPatient } from "../libs/callbacks.ts";
 import { type DialogName, hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
-import { flushEditors, uiToggleSpeeddial } from "../libs/ui-helpers.ts";
+import { desktop, environment } from "../libs/environment.ts";
 import { actionDropdownActive, getVmRef, vmRegister } from "../libs/ui-state.ts";
 import { selRouteName, setSummarySpeeddial, toggleMaskPanel, toggleSidebar } from "../reducers/app.ts";
 import {
@@ -20,9 +21,8 @@ import {
   selSeesSessionEditor,
 } from "../reducers/patient.ts";
 import { endCharacter, sagaSearchEmit, selSearchState } from "../reducers/search.ts";
-import { type EditorHotkey, multiEditHotkeyHelp } from "./editor-hotkeys.ts";
-import { type HotkeyName, hotkeyMap, kbdFull } from "./hotkey-map.ts";
-import { readyParts } from "./ready-parts.ts";
+import { createCbNavigateTo, createCbSwitchPatient } from "./callbacks.ts";
+import { flushEditors, uiToggleSpeeddial } from "./ui-helpers.ts";
 import { onlyForAdmin } from "./user-permissions.ts";
 
 export interface HotkeyEntry {

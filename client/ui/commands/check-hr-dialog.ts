@@ -5,6 +5,8 @@ import { type SummaryForValidators, setUpValidatorStore } from "../../../shared/
 import type { Hr, Patient } from "../../../shared/types/record.ts";
 import { allValidations, getValidationPlan, type PlanEntry } from "../configs/validation-plan.ts";
 import { Store } from "../features/store-adaptor.ts";
+import { prompt } from "../libs/prompt.ts";
+import { promisesSettle } from "../libs/texts.ts";
 import { addLiveCurrentSession } from "../models/index.ts";
 import {
   selCurrentIdentityValidators,
@@ -16,8 +18,6 @@ import {
   type StorePatient,
   selCurrentPatientSessionsItems,
 } from "../reducers/patient.ts";
-import { prompt } from "./prompt.ts";
-import { promisesSettle } from "./texts.ts";
 import { qzDispatchUiMessage } from "./ui-helpers.ts";
 import "./check-hr-dialog.css";
 

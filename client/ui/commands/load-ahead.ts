@@ -2,7 +2,7 @@
  * Pages and dialogs are downloads of their own, so that the first page comes quickly. Afterwards all of them are loaded:
  * a record has to be closed also while the server is away, or when it has a newer version and these files no more.
  */
-import { routerConfig } from "../configs/router-config.ts";
+import { routerConfig } from "./router-config.ts";
 
 const parts: readonly (() => Promise<unknown>)[] = [
   ...routerConfig.map(({ page }) => page),

@@ -2,16 +2,10 @@
 import { parseSearchQuery } from "../../../shared/clever-data.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import type { Hr } from "../../../shared/types/record.ts";
+import { hotkeyMap } from "../configs/hotkey-map.ts";
+import { readyParts } from "../configs/ready-parts.ts";
+import { sessionTypeConfig } from "../configs/session-type-config.ts";
 import { Store } from "../features/store-adaptor.ts";
-import {
-  createCbAddPatientFromStoreToStack,
-  createCbAppoCreate,
-  createCbAppoDelete,
-  createCbAppoEdit,
-  createCbGotoPatient,
-  createCbNavigateTo,
-  createCbNavigateToSectionInHistory,
-} from "../libs/callbacks.ts";
 import {
   EDITOR_FIELD_ACTION,
   EVENT_SEARCH_RESULT_ACTION,
@@ -44,9 +38,15 @@ import {
   selSearchContextParams,
 } from "../reducers/search.ts";
 import { sagaStackStartNew, selPastPatientsCount, selPatientsCount } from "../reducers/stack.ts";
-import { hotkeyMap } from "./hotkey-map.ts";
-import { readyParts } from "./ready-parts.ts";
-import { sessionTypeConfig } from "./session-type-config.ts";
+import {
+  createCbAddPatientFromStoreToStack,
+  createCbAppoCreate,
+  createCbAppoDelete,
+  createCbAppoEdit,
+  createCbGotoPatient,
+  createCbNavigateTo,
+  createCbNavigateToSectionInHistory,
+} from "./callbacks.ts";
 
 // Scopes
 

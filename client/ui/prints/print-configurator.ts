@@ -1,6 +1,6 @@
 import type { DekurzJSON } from "../../../shared/types/record.ts";
+import { router } from "../commands/router.ts";
 import type { PrinterProfileData } from "../configs/printer-profiles.ts";
-import { router } from "../libs/router.ts";
 
 /** The settings form of a print, as its definition declares it. */
 export interface ConfiguratorForm {

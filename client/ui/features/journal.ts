@@ -1,8 +1,8 @@
 /** The data journal of the desktop host: what was sent and when, for the case that somebody has to ask. */
-import { desktop, environment } from "../environment.ts";
-import { Store } from "../features/store-adaptor.ts";
+import { desktop, environment } from "../libs/environment.ts";
 import { selCurrentUserName } from "../reducers/current-user.ts";
 import { selCurrentPatientId, selCurrentPatientSessionId } from "../reducers/patient.ts";
+import { Store } from "./store-adaptor.ts";
 
 /** Users besides "admin" whose private diagnostics may be journalled: a setting of the installation. */
 const privateUsers = (

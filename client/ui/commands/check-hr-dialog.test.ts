@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Workflows } from "../../../test/workflows.ts";
+import type { PromptModel } from "../libs/prompt.ts";
 import { cuUpdated, selCurrentUser } from "../reducers/current-user.ts";
 import { checkHrDialog } from "./check-hr-dialog.ts";
-import type { PromptModel } from "./prompt.ts";
 
 const asked = vi.hoisted(() => [] as PromptModel[]);
-vi.mock("./prompt.ts", () => ({
+vi.mock("../libs/prompt.ts", () => ({
   prompt: async (model: PromptModel) => {
     asked.push(model);
     return { wasCancelled: true };

@@ -4,7 +4,7 @@
 import { call, put, select } from "typed-redux-saga";
 import { isTempPatientId, isTempSessionId } from "../../../../shared/clever-data.ts";
 import type { Hr } from "../../../../shared/types/record.ts";
-import { createError, normalizeError, type UiError } from "../../libs/errors.ts";
+import { createError, normalizeError, type UiError } from "../../features/errors.ts";
 import {
   analyzeTrace,
   commitStory,
@@ -12,7 +12,7 @@ import {
   logStory,
   qzSafeNet,
   restartStory,
-} from "../../libs/journal.ts";
+} from "../../features/journal.ts";
 import { isRecordLocked } from "../../libs/record-locks.ts";
 import { buildRefKey, type RefKey, reduxChangeKeyToRef } from "../../libs/ref-key.ts";
 import {
@@ -51,10 +51,10 @@ import {
   selStack,
 } from "../../reducers/stack.ts";
 import { takeOverAltered } from "../altered-record.ts";
+import { hasErr, hxFieldErrors, valuesToApi } from "../apis/api-helpers.ts";
+import { apiS, type Path } from "../apis/endpoint.ts";
+import { hxPostStack } from "../apis/hx-stack.ts";
 import { logSaga } from "../saga-helpers.ts";
-import { hasErr, hxFieldErrors, valuesToApi } from "./api-helpers.ts";
-import { apiS, type Path } from "./endpoint.ts";
-import { hxPostStack } from "./hx-stack.ts";
 
 export type PostModel = PatientData | SessionData | SessionReportingData | StoreModel;
 type Slice = StorePatient & Hr;

@@ -1,18 +1,18 @@
 /** What workflows and pages do with the page as a whole. */
 import { hotkeyMap } from "../configs/hotkey-map.ts";
 import { Store } from "../features/store-adaptor.ts";
+import { dialogActive } from "../libs/dialogs.ts";
+import { EVENT_SEARCH_BLUR, FOCUS_DEMOGRAPHICS_ADRESA, publish } from "../libs/events.ts";
+import { blurActiveElement, returnFocus } from "../libs/focus.ts";
+import { matchesKey } from "../libs/keys.ts";
+import { exclusiveTimeout } from "../libs/texts.ts";
+import { actionDropdownActive, getVmRef, type VmName, vmRegister } from "../libs/ui-state.ts";
 import { redSetSpeedDialTag, type SpeedDialItem, selBusy, selSpeedDialTagFilter } from "../reducers/app.ts";
 import { redAddUiMessage, type UiMessage } from "../reducers/messages.ts";
 import { patientModes, sagaSwitchCurrentPatient } from "../reducers/patient.ts";
 import { selSearchIsOpen } from "../reducers/search.ts";
-import { dialogActive } from "./dialogs.ts";
-import { EVENT_SEARCH_BLUR, FOCUS_DEMOGRAPHICS_ADRESA, publish } from "./events.ts";
-import { blurActiveElement, returnFocus } from "./focus.ts";
-import { matchesKey } from "./keys.ts";
-import { exclusiveTimeout } from "./texts.ts";
-import { actionDropdownActive, getVmRef, type VmName, vmRegister } from "./ui-state.ts";
 
-export { blurActiveElement, focusElement, scrollIntoView } from "./focus.ts";
+export { blurActiveElement, focusElement, scrollIntoView } from "../libs/focus.ts";
 export {
   copyToClipboard,
   durationFromString,
@@ -20,7 +20,7 @@ export {
   millisecondsToStr,
   promisesSettle,
   textSearch,
-} from "./texts.ts";
+} from "../libs/texts.ts";
 export {
   actionDropdownActive,
   getVmRef,
@@ -28,7 +28,7 @@ export {
   unsetVmRef,
   type ViewModel,
   vmRegister,
-} from "./ui-state.ts";
+} from "../libs/ui-state.ts";
 export { dialogActive };
 
 /**

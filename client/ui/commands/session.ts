@@ -1,5 +1,5 @@
 /** Logging in, staying logged in over a reload, and leaving. */
-import { desktop } from "../environment.ts";
+import { desktop } from "../libs/environment.ts";
 import type { CurrentUser } from "../reducers/current-user.ts";
 import { accessToken, apiS, apiU, configureEndpoint, endpointUrl } from "../sagas/apis/endpoint.ts";
 

@@ -1,7 +1,7 @@
 import { hotkeyMap } from "../configs/hotkey-map.ts";
-import { focusElement } from "./focus.ts";
-import { matchesKey } from "./keys.ts";
-import { actionDropdownActive } from "./ui-state.ts";
+import { focusElement } from "../libs/focus.ts";
+import { matchesKey } from "../libs/keys.ts";
+import { actionDropdownActive } from "../libs/ui-state.ts";
 
 export interface SanitizeOptions {
   rootElement: HTMLElement;

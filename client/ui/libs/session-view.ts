@@ -1,5 +1,5 @@
 /** What others ask of the view in which a visit record is written. */
-import { getVmRef, vmRegister } from "../../libs/ui-state.ts";
+import { getVmRef, vmRegister } from "./ui-state.ts";
 
 /**
  * `session.vue` registers itself with these members while it is shown, in the modes "session" and "split". The

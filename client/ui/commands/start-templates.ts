@@ -1,8 +1,9 @@
 /** What other parts of the page ask of templates and masks, and the templates' way to the server. */
-import { provideSearchActions } from "../configs/search-bar-config.ts";
+
 import masks from "../sagas/apis/masks.ts";
 import templates, { initTemplates } from "../sagas/apis/templates.ts";
 import { provideTemplates } from "./callbacks.ts";
+import { provideSearchActions } from "./search-bar-config.ts";
 import { provideWindowFunctions } from "./window-functions.ts";
 
 provideTemplates(async (id) => ({ ...(await templates.getById(id)) }));

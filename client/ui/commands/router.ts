@@ -1,6 +1,6 @@
 import { type Component, markRaw, shallowRef } from "vue";
-import { fallbackRoute, type RouteConfig, routerConfig } from "../configs/router-config.ts";
 import type { CurrentRoute } from "../reducers/app.ts";
+import { fallbackRoute, type RouteConfig, routerConfig } from "./router-config.ts";
 
 export interface RouteParams {
   [name: string]: string | undefined;

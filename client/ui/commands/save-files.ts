@@ -1,4 +1,4 @@
-import { desktop } from "../environment.ts";
+import { desktop } from "../libs/environment.ts";
 import type { FileToSave } from "../reducers/app.ts";
 import type { Download } from "../reducers/messages.ts";
 import { apiS } from "../sagas/apis/endpoint.ts";

@@ -1,6 +1,9 @@
 /** What report windows and the desktop host call on the main window, by name. */
-import { desktop } from "../environment.ts";
+
 import { Store } from "../features/store-adaptor.ts";
+import { closeAllDialogs } from "../libs/dialogs.ts";
+import { desktop } from "../libs/environment.ts";
+import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
 import {
   type FileToSave,
   redSetActivePrintProfile,
@@ -14,8 +17,6 @@ import type { UiMessage } from "../reducers/messages.ts";
 import { sagaSwitchCurrentPatient, selCurrentPatient } from "../reducers/patient.ts";
 import { type SearchEmit, sagaSearchEmit } from "../reducers/search.ts";
 import { valuesToApi } from "../sagas/apis/api-helpers.ts";
-import { closeAllDialogs } from "./dialogs.ts";
-import { EDITOR_FIELD_ACTION, publish } from "./events.ts";
 import { qzDispatchUiMessage } from "./ui-helpers.ts";
 
 const dispatch = (action: { type: string }): void => {
