@@ -53,7 +53,7 @@ const BRACE_RX: { readonly [name: string]: string } = {
   "@N": "[0-9]+",
 };
 
-const escapeRegExp = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+export const escapeRegExp = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
 
 function scan(text: string): Piece[] {
   return Array.from(text.matchAll(PIECE), ({ 0: match, groups = {} }): Piece => {

@@ -3,7 +3,7 @@
  * development page shows it, and the editor's tests run against it.
  */
 import MiniSearch from "minisearch";
-import { JSONSectionToHtml, sectionEntries } from "../../../lib/qzeditors/data/index.ts";
+import { JSONSectionToHtml, JSONToDekurz, sectionEntries } from "../../../lib/qzeditors/data/index.ts";
 import type { EditorTemplate } from "../../../lib/qzeditors/editor-interface.ts";
 import {
   EditorMultiCtl,
@@ -190,4 +190,4 @@ export function openEditor(
   return page;
 }
 
-export { EditorMultiCtl, escapeHtml, getOlvaSections };
+export { EditorMultiCtl, escapeHtml, getOlvaSections, JSONToDekurz };

@@ -378,7 +378,7 @@ export class EditorMultiCtl implements RecordEditor {
       if (isComment) showMessage(target, "info", escapeHtml(section.getAttribute("data-comment")));
       else showMessage(section, "info", this.kinds.of(section)?.sectionInfo);
     } else if (target.hasAttribute("data-error")) {
-      Field.showError(target);
+      Field.showError(target, this.kinds.fieldOf(target));
     } else {
       const info = this.kinds.fieldOf(target)?._info;
       if (info) showMessage(target, "info", info);

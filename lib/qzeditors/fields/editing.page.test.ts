@@ -2,6 +2,7 @@ import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type EditorDriver, type EditorSite, editorSite } from "../../../test/editor-driver.ts";
 import type { FieldMedicationSchedule } from "./index.ts";
 
+declare const host: typeof import("../../../client/ui/dev/editor-host.ts");
 let site: EditorSite;
 let editor: EditorDriver;
 const faults: string[] = [];
@@ -277,6 +278,41 @@ describe("a number of a sequence", () => {
 describe("a dosage", () => {
   const schedule = () =>
     editor.page.evaluate(() => document.querySelector("[data-name=schedule]")!.textContent);
+
+  it.each([
+    ["1-0-0 týždenne"],
+    ["1-0-1 10 kvapiek"],
+    ["á 8 hod. 1 1/2 tbl"],
+    ["pred spaním"],
+    ["1-0-0 obden", "1-0-0, obdeň"],
+    ["1-0-1 tablety", "1-0-1, tableta(y) denne"],
+  ])("written as %s means the same after every visit to its field", async (typed, kept = typed) => {
+    const read = async () => {
+      const shown: { [name: string]: unknown } = await attributes("schedule");
+      return [shown["text"], shown["propType"] ?? "free"];
+    };
+    await editor.start();
+    await editor.type("r.").choose("paralen").type(typed).press("Tab");
+    const first = await read();
+    expect(first).toEqual([kept, kept === typed ? "free" : "PEV1"]);
+    const stored = await editor.content();
+    await editor.press("Shift+Tab", "Tab");
+    expect(await read()).toEqual(first);
+    await editor.page.evaluate((record) => {
+      const { editor: shown } = window.shown;
+      shown.setValue(host.JSONToDekurz(record, shown.options.sections), false, "opened again");
+    }, stored);
+    await editor.press("Tab", "Tab", "Shift+Tab");
+    expect(await read()).toEqual(first);
+  });
+
+  it("that stays free says how a structured one is written", async () => {
+    await start("r", "schedule");
+    await editor.type("1-0-x").press("Tab", "Shift+Tab", "Control+e");
+    expect(await bubble()).toMatch(
+      /^Chyba zápisu dávkovania\. \(.*\) Text ostáva voľný; štruktúrované dávkovanie píšte v celých číslach, napr\. 1-0-1\.$/,
+    );
+  });
 
   it("is checked when it is left empty, and comes from the wizard to where it was asked for", async () => {
     await editor.start();

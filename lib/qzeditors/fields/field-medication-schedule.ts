@@ -16,6 +16,8 @@ import { typedText } from "./typed-text.ts";
 
 const NO_CODE = { id: null, t: null };
 
+const ABOUT_REFUSED_TEXT = "Text ostáva voľný; štruktúrované dávkovanie píšte v celých číslach, napr. 1-0-1.";
+
 /** How a drug is taken: typed in the dosage language or put together in the wizard, stored as a structure. */
 export class FieldMedicationSchedule extends FieldModalDialog {
   static override _our = "FieldMedicationSchedule";
@@ -45,7 +47,13 @@ export class FieldMedicationSchedule extends FieldModalDialog {
   }
 
   #readTypedDosage(text: string): MedicationScheduleData {
-    const { forma1, ...parsed } = { forma1: null, unit: null, period: null, way: null, ...parse(text) };
+    const { forma1, ...parsed } = {
+      forma1: null,
+      unit: null,
+      period: null,
+      way: null,
+      ...parse(text, { strict: true }),
+    };
     const drug = this.#drugDefaults();
     const codeOf = (code: DrugDefaults["unit"]) => (code ? { id: code.code, t: code.t } : NO_CODE);
     return {
@@ -72,6 +80,10 @@ export class FieldMedicationSchedule extends FieldModalDialog {
       this.setError(`Chyba zápisu dávkovania. (${String(error).replaceAll('"', "'")})`);
       return { value: html };
     }
+  }
+
+  override _explainError(error: string): string {
+    return `${error} ${ABOUT_REFUSED_TEXT}`;
   }
 
   /** A dosage that is refused stays as typed, so that its error is told. */

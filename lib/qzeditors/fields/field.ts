@@ -65,6 +65,11 @@ const INSERT_COMMANDS: { [action: string]: InsertPosition | undefined } = {
 /** Shared by all editors of a page; see `Field.openHistorySearch`. */
 export let OPEN_HISTORY_SEARCH = false;
 
+function errorBubble(node: DomElement, field: Field | undefined): string {
+  const error = node.getAttribute("data-error");
+  return escapeHtml(error && field ? field._explainError(error) : error);
+}
+
 /**
  * The definition of one field of a section kind. It serves all sections of the kind in all records: nothing
  * that belongs to one section may stay on it, only `node` points at the element of the current operation.
@@ -425,6 +430,11 @@ export class Field {
     return this.node ? this.node.getAttribute("data-error") || false : this._error;
   }
 
+  /** What the doctor reads of the error that is stored. */
+  _explainError(error: string): string {
+    return error;
+  }
+
   // Expressions: a text that begins with "=" is kept beside the value that it gives
 
   /** What follows the "="; false when the text is no expression. */
@@ -494,16 +504,17 @@ export class Field {
 
   // Editing. The editor calls these for the field that holds the caret
 
-  static showError(node: DomElement): void {
-    showMessage(node, "error", escapeHtml(node.getAttribute("data-error")));
+  /** `field` is the definition of the node. */
+  static showError(node: DomElement, field?: Field): void {
+    showMessage(node, "error", errorBubble(node, field));
   }
 
   static hideError(node: DomElement): void {
     hideMessage(node);
   }
 
-  static toggleError(node: DomElement): void {
-    toggleMessage(node, "error", escapeHtml(node.getAttribute("data-error")));
+  static toggleError(node: DomElement, field?: Field): void {
+    toggleMessage(node, "error", errorBubble(node, field));
   }
 
   /** Neither typing nor the field's own editor may change it. */
@@ -636,7 +647,7 @@ export class Field {
       return false;
     }
     if (key === kbd["toggleFieldError"]) {
-      Field.toggleError(node);
+      Field.toggleError(node, this);
       return taken();
     }
     if (key === kbd["toggleFieldInfo"] && this._info) {

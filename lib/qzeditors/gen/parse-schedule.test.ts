@@ -2,6 +2,7 @@ import { describe, expect, it } from "vitest";
 import { csPeriodaDavkovania } from "../erecept-ciselniky.ts";
 import {
   type CodeItem,
+  type DayPartsSchedule,
   type ParsedSchedule,
   parse,
   SyntaxError as ScheduleSyntaxError,
@@ -194,6 +195,55 @@ describe("refused texts", () => {
   });
 });
 
+describe("what a patient will take", () => {
+  const read = (text: string) => parse(text, { strict: true });
+  const codes = (text: string) => {
+    const { unit, period, way, text: note } = { period: null, ...read(text) } as DayPartsSchedule;
+    return [unit?.id, period?.id, way?.id, note ?? ""];
+  };
+
+  it.each<[string, number]>([
+    ["1-0-0 týždenne", 6],
+    ["1-0-0 tbl v stredu", 12],
+    ["1-0-0 po-pi", 6],
+    ["1-0-0 každý druhý večer", 12],
+    ["1-0-0 1 hodinu pred jedlom", 6],
+    ["1-0-0 á 30 min", 8],
+    ["2x1 mesačne", 4],
+    ["3x1½", 3],
+    ["1-0-1 tbl a pol", 12],
+    ["á 8 hod. 1 1/2 tbl", 11],
+    ["á 8 hod. 1 tbl obdeň", 15],
+    ["1-0-1 10 kvapiek", 6],
+    ["1-0-1-0-0", 8],
+    ["1x1-0-1", 4],
+    // The drug's own unit or "denne" would be written before these.
+    ["1-0-1 čajová lyžička", 13],
+    ["1-0-0 po jedle podľa potreby", 15],
+  ])("is more than a structure holds in %s", (text, offset) => {
+    expect(() => read(text)).toThrow(`Expected "," or end of input but "${text[offset]}" found.`);
+  });
+
+  it.each(["pred spaním", "drvené na lyžičke"])("is not guessed from the first letters of %s", (text) => {
+    expect(() => read(text)).toThrow(ScheduleSyntaxError);
+  });
+
+  it.each<[string, ...unknown[]]>([
+    ["1-0-1 tablety", "TAB", undefined, undefined, ""],
+    ["1-0-1 tabl. po jedle", "TAB", undefined, undefined, "po jedle"],
+    ["1-0-1 KVAPIEK so stravou", "KVA", undefined, undefined, "so stravou"],
+    ["1-0-1 polievkovej lyžice", "LYZ", undefined, undefined, ""],
+    ["1-0-1 lyžička kávová denne", "KAV", "D", undefined, ""],
+    ["1-0-0 obden PER OS", undefined, "OB", "PO", ""],
+    ["1-0-0 1x tyzdenne s.c.", undefined, "1T", "SC", ""],
+    ["1x1 jednorazovo inhalacne", undefined, "J", "IN", ""],
+    ["1-0-1 tbl 15 až 30 min. pred jedlom", "TAB", undefined, undefined, "15 až 30 min. pred jedlom"],
+    ["á 6 hod. 1 tbl podľa potreby", "TAB", undefined, undefined, "podľa potreby"],
+  ])("is known by the whole words of %s", (text, ...known) => {
+    expect(codes(text)).toEqual(known);
+  });
+});
+
 describe("texts of stored dosages", () => {
   const code = ({ t, id }: CodeItem) => ({ t, id });
   const units = [null, ...SCHEDULE_UNITS.map(code)];
@@ -232,7 +282,10 @@ describe("texts of stored dosages", () => {
     for (const schedule of schedules()) {
       count++;
       const text = scheduleToText(stored(schedule));
-      if (JSON.stringify(parse(text.trim())) !== JSON.stringify(schedule)) changed.push(text);
+      for (const strict of [false, true]) {
+        const read = parse(text.trim(), { strict });
+        if (JSON.stringify(read) !== JSON.stringify(schedule)) changed.push(text);
+      }
     }
     expect(changed).toEqual([]);
     expect(count).toBeGreaterThan(10_000);

@@ -12,10 +12,12 @@ export interface WordRow<Id extends string = string> {
   exact: readonly string[];
   /** Written in lower case, matched whatever the case of the text; tried after the exact ones. */
   anyCase: readonly string[];
+  /** As it is spoken and abbreviated, without accents; "~" stands for the ending of any case. */
+  spoken?: string;
 }
 
-function unit(id: string, exact: string[], anyCase: string[]): WordRow {
-  return { id, t: exact[0] as string, exact, anyCase };
+function unit(id: string, exact: string[], anyCase: string[], spoken: string): WordRow {
+  return { id, t: exact[0] as string, exact, anyCase, spoken };
 }
 
 function word<Id extends string>(id: Id, ...exact: string[]): WordRow<Id> {
@@ -35,29 +37,29 @@ export const SCHEDULE_TYPES: readonly WordRow<ScheduleTypeWithoutAmounts>[] = [
 ];
 
 export const SCHEDULE_UNITS: readonly WordRow[] = [
-  unit("AMP", ["ampula(e)", "ampula"], ["amp"]),
-  unit("APL", ["aplikácia(e)/dávka(y)", "dávka"], ["apl"]),
-  unit("CAP", ["čapík(y)", "čapík"], ["cap"]),
-  unit("DIE", ["dielik(y)", "dielik"], ["die"]),
-  unit("DRG", ["dražé"], ["drg"]),
-  unit("GLOB", ["globulka(e)", "globulka"], ["glob"]),
-  unit("INF", ["infúzia(e)", "infúzia"], ["inf"]),
-  unit("INH", ["inhalácia"], ["inh"]),
-  unit("INJE", ["injekcia(e)", "injekcia"], ["inje"]),
-  unit("JED", ["jednotka(y)", "jednotka"], ["jed"]),
-  unit("KAP", ["kapsula(e)", "kapsula"], ["kap"]),
-  unit("KAV", ["lyžička(y) kávová(é)"], ["lk", "kav"]),
-  unit("KVA", ["kvapka(y)", "kvapka"], ["kva"]),
-  unit("LYZ", ["lyžica(e) polievková(é)"], ["lp", "lyz"]),
-  unit("MG", ["miligram(y)", "miligram"], ["mg"]),
-  unit("ML", ["mililiter(tre)", "mililiter"], ["ml"]),
-  unit("NAP", ["náplasť(e)", "náplasť"], ["nap"]),
-  unit("OBV", ["obväz(y)", "obväz", "obvaz"], ["obv"]),
-  unit("ODM", ["odmerka(y)", "odmerka"], ["odm"]),
-  unit("VDY", ["strek(y)/vdych(y)", "vdych"], ["vdy"]),
-  unit("STR", ["strek(y)", "strek"], ["str"]),
-  unit("TAB", ["tableta(y)", "tableta"], ["tbl", "tab"]),
-  unit("VRE", ["vrecko(á)", "vrecko"], ["ver"]),
+  unit("AMP", ["ampula(e)", "ampula"], ["amp"], "ampul~|ampulk~|ampuliek"),
+  unit("APL", ["aplikácia(e)/dávka(y)", "dávka"], ["apl"], "aplikaci~|davk~|davok|aplik"),
+  unit("CAP", ["čapík(y)", "čapík"], ["cap"], "capik~|supp"),
+  unit("DIE", ["dielik(y)", "dielik"], ["die"], "dielik~"),
+  unit("DRG", ["dražé"], ["drg"], "draze|drazetk~|drazetiek"),
+  unit("GLOB", ["globulka(e)", "globulka"], ["glob"], "globul~|globulk~|globuliek"),
+  unit("INF", ["infúzia(e)", "infúzia"], ["inf"], "infuzi~"),
+  unit("INH", ["inhalácia"], ["inh"], "inhalaci~"),
+  unit("INJE", ["injekcia(e)", "injekcia"], ["inje"], "injekci~|inj"),
+  unit("JED", ["jednotka(y)", "jednotka"], ["jed"], "jednotk~|jednotiek|jedn|j|m.j.|iu"),
+  unit("KAP", ["kapsula(e)", "kapsula"], ["kap"], "kapsul~|kaps|caps|cps"),
+  unit("KAV", ["lyžička(y) kávová(é)"], ["lk", "kav"], "(kavov~ )?lyzic(k~|iek)( kavov~)?"),
+  unit("KVA", ["kvapka(y)", "kvapka"], ["kva"], "kvapk~|kvapiek|kvap|gtt"),
+  unit("LYZ", ["lyžica(e) polievková(é)"], ["lp", "lyz"], "(polievkov~ )?lyzic~( polievkov~)?"),
+  unit("MG", ["miligram(y)", "miligram"], ["mg"], "miligram~"),
+  unit("ML", ["mililiter(tre)", "mililiter"], ["ml"], "mililiter|mililitr~"),
+  unit("NAP", ["náplasť(e)", "náplasť"], ["nap"], "naplast~"),
+  unit("OBV", ["obväz(y)", "obväz", "obvaz"], ["obv"], "obvaz~"),
+  unit("ODM", ["odmerka(y)", "odmerka"], ["odm"], "odmerk~|odmeriek"),
+  unit("VDY", ["strek(y)/vdych(y)", "vdych"], ["vdy"], "vdych~"),
+  unit("STR", ["strek(y)", "strek"], ["str"], "strek~"),
+  unit("TAB", ["tableta(y)", "tableta"], ["tbl", "tab"], "tablet~|tabliet|tabletk~|tabletiek|tabl"),
+  unit("VRE", ["vrecko(á)", "vrecko"], ["ver"], "vreck~|vreciek"),
 ];
 
 /** A period and a route whose first letters are also a short unit. */
@@ -138,3 +140,19 @@ export const SCHEDULE_FORMS: readonly WordRow[] = [
 
 export const HOUR_WORDS: readonly string[] = ["hodiny", "hod.", "hod", "h"];
 export const DAY_WORDS: readonly string[] = ["dní", "dni", "d"];
+
+/**
+ * Words of a free text by which it says how much or how often, and so is more than a note to the dose. Written like
+ * `spoken`. Minutes are none of them: "30 min pred jedlom".
+ */
+export const DOSE_WORDS: readonly string[] = [
+  "jeden|jedn(a|o|u|ej|ou)|dva|dve|dvoch|dvomi|tri|troch|tromi|styri|styroch|pat|piatich|sest|sedem|osem|devat|desat",
+  "pol|polovic~|polovick~|tretin~|stvrtin~|stvrtk~|raz|[a-z]*krat|druh(y|a|u|ej|ou|eho)|treti|tretiu",
+  "h|hod|[a-z]*hodin~",
+  "(ob|cez|kazdo|celo)?(den|denn[a-z]*|dn(a|u|i|om|och|ami|es))|vikend~|ex",
+  "[a-z]*tyz(d[a-z]*)?|[a-z]*mesac[a-z]*|[a-z]*roc(ne|ny)|rok~",
+  "pondel(ok|k~)|utor(ok|k~)|stred~|stvrt(ok|k~)|piat(ok|k~)|sobot~|sobot|nedel~",
+  "pon|ut|uto|str|st|stv|pi|pia|sob|ned",
+  // "po jedle" and "so stravou" name no day.
+  "(po|so|ne)(?=$|[-+/.]| ex| *$)",
+];
