@@ -3,12 +3,6 @@ import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { createLogger } from "../logger.ts";
 
-export interface RebuildRequest {
-  patientId: string;
-  /** Null: the information of all doctors. */
-  identity: string | null;
-}
-
 const log = createLogger("patient-info");
 
 /** Names of this run begin with it. */
@@ -28,13 +22,13 @@ export class RebuildNotes {
   }
 
   /** Gives the note's name once it is on the disk. */
-  async write(request: RebuildRequest): Promise<string> {
+  async write(patientId: string): Promise<string> {
     const name = `${run}-${++this.#count}.json`;
     try {
       await mkdir(this.#folder(), { recursive: true });
-      await writeFile(join(this.#folder(), name), JSON.stringify(request), { flush: true });
+      await writeFile(join(this.#folder(), name), JSON.stringify({ patientId }), { flush: true });
     } catch (error) {
-      log.error({ err: error }, "a rebuild of patient %s will not outlive the process", request.patientId);
+      log.error({ err: error }, "a rebuild of patient %s will not outlive the process", patientId);
     }
     return name;
   }
@@ -46,17 +40,17 @@ export class RebuildNotes {
   }
 
   /** What former runs left. */
-  async *left(): AsyncGenerator<{ name: string; request: RebuildRequest | undefined }> {
+  async *left(): AsyncGenerator<{ name: string; patientId: string | undefined }> {
     const names = await readdir(this.#folder()).catch(() => []);
     for (const name of names) {
-      if (!name.startsWith(run)) yield { name, request: await this.#read(name) };
+      if (!name.startsWith(run)) yield { name, patientId: await this.#read(name) };
     }
   }
 
   /** Nothing for a note that was cut off while it was written. */
-  async #read(name: string): Promise<RebuildRequest | undefined> {
+  async #read(name: string): Promise<string | undefined> {
     try {
-      return JSON.parse(await readFile(join(this.#folder(), name), "utf8")) as RebuildRequest;
+      return JSON.parse(await readFile(join(this.#folder(), name), "utf8")).patientId;
     } catch (error) {
       log.warn({ err: error }, "%s can't be read", name);
       return undefined;

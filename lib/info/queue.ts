@@ -1,7 +1,6 @@
 import PQueue from "p-queue";
 import type { ServerApp } from "../application.ts";
 import { createLogger } from "../logger.ts";
-import { configuredDoctors } from "./doctors.ts";
 import { RebuildNotes } from "./notes.ts";
 import { rebuildInfo } from "./rebuild.ts";
 
@@ -10,6 +9,8 @@ const QUIET = 800;
 const AT_ONCE = 3;
 
 interface Waiting {
+  /** Whose windows hear of it even when nothing changed for them: they wait for the answer to their save. Null: all. */
+  askedBy: Set<string | null>;
   note: Promise<string>;
   /** Runs until nothing more has come for a while; then the job is queued. */
   quiet: NodeJS.Timeout | undefined;
@@ -34,34 +35,38 @@ export class RebuildQueue {
   }
 
   async #resume(): Promise<void> {
-    for await (const { name, request } of this.#notes.left()) {
-      if (request) await this.request(request.patientId, request.identity);
+    for await (const { name, patientId } of this.#notes.left()) {
+      if (patientId) await this.request(patientId, null);
       await this.#notes.remove(name);
     }
   }
 
-  /** Without an identity, the information of all doctors is built. Ends when a stop of the process no longer matters. */
+  /**
+   * Builds the information of all doctors: a colleague too must see the visit. `identity` is who asks for it. Ends when
+   * a stop of the process no longer matters.
+   */
   async request(patientId: string, identity: string | null): Promise<void> {
     if (!patientId) return;
     for (const changed of this.#watchers) changed.add(patientId);
-    const key = `${patientId}/${identity ?? "*"}`;
-    const waiting = this.#waiting.get(key);
+    const waiting = this.#waiting.get(patientId);
     if (waiting) {
+      waiting.askedBy.add(identity);
       waiting.quiet?.refresh();
       await waiting.note;
       return;
     }
-    const note = this.#notes.write({ patientId, identity });
+    const note = this.#notes.write(patientId);
+    const askedBy = new Set([identity]);
     const start = () => {
       clearTimeout(request.quiet);
       request.quiet = undefined;
       void this.#jobs.add(async () => {
-        this.#waiting.delete(key);
-        if (await this.#rebuild(patientId, identity)) await this.#notes.remove(await note);
+        this.#waiting.delete(patientId);
+        if (await this.#rebuild(patientId, askedBy)) await this.#notes.remove(await note);
       });
     };
-    const request: Waiting = { note, start, quiet: setTimeout(start, QUIET) };
-    this.#waiting.set(key, request);
+    const request: Waiting = { askedBy, note, start, quiet: setTimeout(start, QUIET) };
+    this.#waiting.set(patientId, request);
     await note;
   }
 
@@ -87,12 +92,12 @@ export class RebuildQueue {
   }
 
   /** False when it has to be tried once more. */
-  async #rebuild(patientId: string, identity: string | null): Promise<boolean> {
+  async #rebuild(patientId: string, askedBy: Set<string | null>): Promise<boolean> {
     try {
       const patient = await this.#app.models.patient.findById(patientId);
       if (!patient?.code) return true;
-      const identities = identity ? [identity] : configuredDoctors(this.#app).map((one) => one.identity);
-      await rebuildInfo(this.#app, patient, identities, () => true);
+      const isTold = (identity: string) => askedBy.has(identity) || askedBy.has(null);
+      await rebuildInfo(this.#app, patient, (identity, hasChanged) => hasChanged || isTold(identity));
       return true;
     } catch (error) {
       log.error({ err: error }, "information on patient %s was not rebuilt", patientId);

@@ -25,12 +25,15 @@ export function announceInfo(app: ServerApp, identity: string, patientCode: stri
   app.get("hxToUI")("PATIENT_INFO_CHANGED", { identity, patientCode, data }, { identity }, deliverTo.toAll);
 }
 
-/** Reads a patient's records and appointments once and writes the information of these identities. */
+/**
+ * Reads a patient's records and appointments once and writes what changed of the information of all doctors, or of
+ * `only` one.
+ */
 export function rebuildInfo(
   app: ServerApp,
   patient: { id: string; code: string },
-  identities: string[],
-  isPublished: (identity: string) => boolean,
+  isAnnounced: (identity: string, hasChanged: boolean) => boolean,
+  only?: string,
 ): Promise<Infos> {
   return rebuilds.run(patient.id, async () => {
     const [facts, [item]] = await Promise.all([
@@ -40,15 +43,15 @@ export function rebuildInfo(
     const infos: Infos = {};
     for (const doctor of configuredDoctors(app)) {
       const { identity } = doctor;
-      if (!identities.includes(identity)) continue;
+      if (only !== undefined && identity !== only) continue;
       const derived = deriveInfo(facts, item?.appos ?? [], doctor);
-      const { patientInfo } = await app.models.patientInfo.doUpsertInfoPerIdentity(
+      const { patientInfo, wasModified } = await app.models.patientInfo.doUpsertInfoPerIdentity(
         identity,
         patient.code,
         (old) => layDerived(old, derived),
       );
       infos[identity] = patientInfo;
-      if (isPublished(identity)) announceInfo(app, identity, patient.code, patientInfo);
+      if (isAnnounced(identity, wasModified)) announceInfo(app, identity, patient.code, patientInfo);
     }
     return infos;
   });
@@ -63,7 +66,11 @@ export async function buildByPatientCode(
 ): Promise<PatientInfo> {
   const patient = await app.models.patient.findOne({ where: { code: patientCode } });
   if (!patient || !identity) return {};
-  const identities = createForAll ? configuredDoctors(app).map((doctor) => doctor.identity) : [identity];
-  const infos = await rebuildInfo(app, patient, identities, (one) => one === identity);
+  const infos = await rebuildInfo(
+    app,
+    patient,
+    (one) => one === identity,
+    createForAll ? undefined : identity,
+  );
   return infos[identity] ?? {};
 }

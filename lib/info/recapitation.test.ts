@@ -69,6 +69,7 @@ it("moves those whom the doctor capitates to another one, with what he did since
       type: "session",
       summary: "Presun kapitácie",
       time: "2026-03-01T00:00:00.000Z",
+      ts: "2026-03-01T00:00:00.000Z",
       ownerId: colleague,
       billTo: "24",
       code: "MOVED",

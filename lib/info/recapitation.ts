@@ -21,7 +21,7 @@ const PATIENTS = 200;
 const EXAMPLES = 50;
 
 /** Records move to another doctor: plugins and windows have nothing to do with it. */
-const quietly = { skipChanged: true, bulkRun: true };
+const quietly = { skipChanged: true, bulkRun: true, keepsTimeStamp: true };
 
 /** Moves the patients whom one doctor capitates to another one. A dry run only counts them. */
 export async function recapitate(
@@ -127,6 +127,7 @@ function newCapitation({ id, data }: PatientItem, { fromLekar, toLekar, dFrom }:
     type: "session",
     summary: "Presun kapitácie",
     time,
+    ts: time,
     owner: toLekar,
     ownerId: toLekar,
     patientId: id,

@@ -12,7 +12,7 @@ const FILES_AT_ONCE = 4;
 const log = createLogger("patient-import");
 
 /** The database is empty: nothing is compared, looked up or announced. */
-const initial = { importMode: true, skipChanged: true, bulkRun: true };
+const initial = { importMode: true, skipChanged: true, bulkRun: true, keepsTimeStamp: true };
 
 /** Fills an empty database with exported patients. All files are tried; the failed ones are named in the error. */
 export async function importPatientsFast(app: ServerApp, fileNames: string[]): Promise<void> {

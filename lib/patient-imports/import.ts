@@ -18,7 +18,7 @@ export interface ImportModes {
 const log = createLogger("patient-import");
 
 /** Stored contents come back: nothing is sent to the insurers once more, and the summaries are built once at the end. */
-const quietly = { skipChanged: true, bulkRun: true };
+const quietly = { skipChanged: true, bulkRun: true, keepsTimeStamp: true };
 
 /** Imports an exported patient, given as a document or as the path of its file; gives his id. */
 export async function importPatient(

@@ -61,7 +61,7 @@ describe("one patient as a document", () => {
     const plain = ({ __, ts, ...patient }: typeof copy) => ({
       ...patient,
       hrs: __.hrs.data
-        .map(({ ts: _ts, patientId, ...hr }: Hr) => ({ ...hr, isOwn: [id, newId].includes(patientId) }))
+        .map(({ patientId, ...hr }: Hr) => ({ ...hr, isOwn: [id, newId].includes(patientId) }))
         .sort((a: Hr, b: Hr) => String(a.time).localeCompare(String(b.time))),
     });
     expect(plain(again)).toEqual(plain(copy));

@@ -38,3 +38,13 @@ export function stampTime<T>(ctx: HookContext<T>): void {
   const target = (ctx.instance ?? ctx.data) as { ts?: string };
   target.ts = new Date().toISOString();
 }
+
+/** Call it before the changes are looked for: whoever hears of them reads the stamp too. */
+export function keepFirstStamp<T>(ctx: HookContext<T>): void {
+  const { timeStampOnCreate } = ctx.model.definition;
+  if (!timeStampOnCreate) return;
+  const target = (ctx.instance ?? ctx.data) as { ts?: string };
+  const ts = ctx.isNewInstance ? timeStampOnCreate(ctx) : (ctx.currentInstance as { ts?: string }).ts;
+  if (ts === undefined) delete target.ts;
+  else target.ts = ts;
+}

@@ -1,6 +1,6 @@
 import type { Connector, ModelSource } from "../db/types.ts";
 import { badRequest, invalid, notFound, RestError } from "./errors.ts";
-import { findChanges, stampTime, tellChanges } from "./mixins.ts";
+import { findChanges, keepFirstStamp, stampTime, tellChanges } from "./mixins.ts";
 import type {
   AnyModelDefinition,
   CallOptions,
@@ -211,6 +211,7 @@ export class StoredModel<T> implements Model<T> {
   }
 
   async #beforeSave(ctx: HookContext<T>): Promise<ReturnType<typeof findChanges<T>>> {
+    keepFirstStamp(ctx);
     const changes = findChanges(ctx);
     if (this.definition.changed?.when === "before") await tellChanges(ctx, changes);
     stampTime(ctx);

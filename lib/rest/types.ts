@@ -12,6 +12,8 @@ export interface CallOptions {
   accessToken?: { id: string; userId: string };
   /** No change watching for this write. */
   skipChanged?: boolean;
+  /** A new document keeps the `ts` that it brings: it was stored before, elsewhere or under another id. */
+  keepsTimeStamp?: boolean;
   /** Refuse a replacement (409) when the data's `_rev` is not the stored one; else the last writer wins. */
   checkRevision?: boolean;
   /** Values of `where` are text, as a query holds them: "25" also finds a stored 25. */
@@ -180,6 +182,8 @@ export interface ModelDefinition<T, Operations = {}> {
   changed?: ChangedMixin<T>;
   /** Keeps the time of the last save in `ts`. */
   timeStampOnChange?: boolean;
+  /** Gives the `ts` of a new document. No later save changes it, whatever it brings. */
+  timeStampOnCreate?(ctx: HookContext<T>): string | undefined;
   hooks?: { beforeSave?: Hook<T>; afterSave?: Hook<T>; beforeDelete?: Hook<T>; afterDelete?: Hook<T> };
   remoteHooks?: { before?: { [method: string]: RemoteHook }; after?: { [method: string]: RemoteHook } };
   // biome-ignore lint/suspicious/noExplicitAny: each method keeps its own argument types

@@ -59,6 +59,8 @@ export interface Hr {
   code?: string;
   /** ISO 8601. */
   time?: string;
+  /** When the record was first stored: its national numbers are made from it. Old records may lack it. */
+  ts?: string;
   type?: string;
   state?: number;
   summary?: string;

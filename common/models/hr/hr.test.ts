@@ -346,6 +346,23 @@ describe("other saves", () => {
     expect(await stored(hr)).toMatchObject({ data: {}, bak_data: fuller });
   });
 
+  it("never change when the record was first stored, and no two records share that second", async () => {
+    const sent = { ts: "2020-01-01T00:00:00.000Z" };
+    const records = await Promise.all([openRecord(sent), openRecord(), openRecord()]);
+    const hr = records[0]!;
+    const seconds = records.map(({ ts }) => Math.floor(Date.parse(String(ts)) / 1000));
+    expect(new Set(seconds).size).toBe(3);
+    expect(Math.abs(Math.min(...seconds) - Date.now() / 1000)).toBeLessThan(60);
+
+    await put(own, hr, { ...sent, state: 1 });
+    const [close] = closes();
+    expect(close?.session.ts).toBe(hr.ts);
+    await own.put(`/hrs/${hr.id}`, { ...hr, ts: undefined, grantSave: 1 });
+    await own.patch(`/hrs/${hr.id}`, sent);
+    await own.post("/hrs/alter", { bulkPayload: [{ hrId: hr.id, action: "test" }] });
+    expect((await stored(hr)).ts).toBe(hr.ts);
+  });
+
   it("need a time that can be read, and store it in UTC", async () => {
     const { body } = await own.post("/hrs", { ...record(), time: "kedysi" });
     expect(body.error.details.codes).toEqual({ time: ["presence"] });
@@ -354,23 +371,16 @@ describe("other saves", () => {
 });
 
 describe("patient summaries after a stored change", () => {
-  const kp = { kp: [{ id: 1, order: 0 } as SectionEntry] };
-
-  it("are built for the caller, and for all doctors when the record holds or held a capitation", async () => {
+  it("are queued with the identity that saved", async () => {
     const hr = await openRecord();
     const alteration = { hrId: hr.id, action: "test" };
     await own.post("/hrs/alter", { bulkPayload: [alteration], speakToUi: false });
+    await rest.models.hr.create(record());
     expect(rebuilds.mock.calls).toEqual([
       ["p1", doctor],
       ["p1", doctor],
+      ["p1", undefined],
     ]);
-    rebuilds.mockClear();
-
-    await put(own, hr, { data: { ...hr.data, ...kp } as unknown as Hr["data"] });
-    await put(own, hr, { data: hr.data });
-    await put(own, hr, { data: hr.data });
-    await rest.models.hr.create(record());
-    expect(rebuilds.mock.calls.map(([, identity]) => identity)).toEqual([null, null, doctor, null]);
   });
 
   it("follow a deletion, which is logged once", async () => {
@@ -379,7 +389,7 @@ describe("patient summaries after a stored change", () => {
     await own.delete(`/patients/p1/hrs/${id}`);
     expect(rebuilds.mock.calls).toEqual([["p1", doctor]]);
     await own.delete("/patients/p1/hrs");
-    expect(rebuilds.mock.calls).toContainEqual(["p1", null]);
+    expect(rebuilds).toHaveBeenCalledTimes(2);
     expect(await rest.models.deleteLog.find()).toMatchObject([{ docId: id }]);
   });
 });

@@ -27,6 +27,7 @@ import { afterDelete, afterSave, beforeSave, isoTime } from "./hooks.ts";
 import * as methods from "./methods.ts";
 import { type HrQuery, type QueriedHr, queryHrs, readStored } from "./query.ts";
 import { batchLoadHrReporting, type StreamedHr, streamFind } from "./streams.ts";
+import { firstTimeStamp } from "./time-stamp.ts";
 
 export interface HrOperations {
   queryHrs(query: HrQuery): Promise<QueriedHr[]>;
@@ -60,7 +61,7 @@ export const hr = defineModel<Hr, HrOperations>({
   database: "ambdata",
   tag: "hr",
   required: ["time", "ownerId", "type"],
-  timeStampOnChange: true,
+  timeStampOnCreate: firstTimeStamp,
   changed: { properties: ["state"], when: "before", onChanged },
   designDocs: {
     hr: {

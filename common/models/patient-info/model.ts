@@ -27,7 +27,10 @@ import { defineModel, type Instance, type Model, type Request } from "../../../l
 import * as methods from "./methods.ts";
 
 export interface PatientInfoOperations {
-  /** Queues a rebuild for one doctor identity, or for all of them; a burst of calls makes one. */
+  /**
+   * Queues a rebuild for all doctors; a burst of calls makes one. The windows of `identity`, without one all windows,
+   * are told when it is done, others only of what changed for them.
+   */
   debouncedRebuildInfo(patientId: string, identity: string | null | undefined): void;
   /** Does at once what is queued, and ends when it is done. */
   finishRebuilds(): Promise<void>;

@@ -63,16 +63,21 @@ async function build(...records: Partial<Hr>[]): Promise<{ [identity: string]: P
 const changes = () => own.frames.filter(({ type }) => type === "PATIENT_INFO_CHANGED");
 
 describe("background rebuild", () => {
-  it("serves a burst of saves with one rebuild and one message", async () => {
+  it("serves a burst of saves with one rebuild, and tells colleagues only what changed for them", async () => {
     const { body } = await own.post(`/patients/${patientId}/hrs`, record({}, vd("I10")));
     for (let i = 0; i < 5; i++) {
       await own.put(`/patients/${patientId}/hrs/${body.id}`, { ...body, summary: `${i}` });
       await wait(100);
     }
-    const { payload } = await own.next("PATIENT_INFO_CHANGED");
-    expect(payload).toMatchObject({ identity: doctor, patientCode: code, data: { lastHr: body.time } });
+    await own.next("PATIENT_INFO_CHANGED");
     await wait(1200);
-    expect(changes()).toHaveLength(1);
+    const seen = () =>
+      changes().map(({ payload }) => [payload.identity, payload.patientCode, payload.data.lastHr]);
+    const all = [doctor, colleague, specialist].map((identity) => [identity, code, body.time]);
+    expect(seen()).toEqual(all);
+    await own.put(`/patients/${patientId}/hrs/${body.id}`, { ...body, summary: "ešte raz" });
+    await wait(1200);
+    expect(seen()).toEqual([...all, all[0]]);
   });
 
   it("follows a change that comes while it reads", async () => {
