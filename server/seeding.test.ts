@@ -24,6 +24,15 @@ it("changes only marked records, and goes on after one that can't be made", asyn
   expect(await rest.models.account.find()).toEqual([]);
 });
 
+it("leaves out what has no key, instead of taking the first account for it", async () => {
+  await seedAccounts(jana);
+  const mistyped = { userName: "eva", email: "eva@example.com", password: "tretie" };
+  await seedAccounts({ ...mistyped, __update: true }, { ...mistyped, username: " ", __delete: true });
+  expect(await rest.models.account.find()).toMatchObject([{ username: "jana" }]);
+  expect([await loginStatus("prvé"), await loginStatus("tretie")]).toEqual([200, 401]);
+  await seedAccounts({ ...jana, __delete: true });
+});
+
 it("makes related records together with a new one only", async () => {
   const data = [
     { principalType: "account", principalId: "a" },

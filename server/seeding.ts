@@ -3,6 +3,7 @@ import type { ServerApp } from "../lib/application.ts";
 import { queryView } from "../lib/db/client.ts";
 import { createLogger } from "../lib/logger.ts";
 import type { Model } from "../lib/rest/types.ts";
+import { asText } from "../shared/scalar.ts";
 
 type Values = { [field: string]: unknown };
 
@@ -99,9 +100,17 @@ export async function importEntries(app: ServerApp, modelName: string, seedList:
     log.warn(`unknown model: ${modelName}`);
     return;
   }
-  for (const { __delete, __update, __: related, ...values } of seedList.data.map(withMarkers)) {
-    const key = values[seedList.findBy];
-    const id = await findId(model, seedList.findByView, key);
+  const { findBy, findByView, data } = seedList;
+  for (const [index, item] of data.entries()) {
+    const { __delete, __update, __: related, ...values } = withMarkers(item);
+    if (!isNamed(item, findBy)) {
+      // Without its values: one of them may be a password.
+      const fields = Object.keys(values).join(", ");
+      log.error(`${modelName} ${index + 1} of the list is left out: "${findBy}" is missing among ${fields}`);
+      continue;
+    }
+    const key = values[findBy];
+    const id = await findId(model, findByView, key);
     if (__delete) {
       if (id) await model.deleteById(id);
     } else if (id) {
@@ -116,6 +125,9 @@ export async function importEntries(app: ServerApp, modelName: string, seedList:
     }
   }
 }
+
+/** A key that is missing, perhaps as its field's name is mistyped, would find the first record of all. */
+export const isNamed = (item: SeedItem, findBy: string): boolean => asText(item[findBy]).trim() !== "";
 
 const withMarkers = (item: SeedItem): SeedItem & { __delete: boolean; __update: boolean } => ({
   ...item,

@@ -1,7 +1,7 @@
 import type { ServerApp } from "../application.ts";
 import { dateToMonthId } from "../utils.ts";
 import { configuredDoctors } from "./doctors.ts";
-import { addRecord, noFacts, type RecordFacts } from "./facts.ts";
+import { addRecord, isByPresentRules, noFacts, type RecordFacts } from "./facts.ts";
 import { batchLoadPatientAppos, batchLoadPatientHrs } from "./load.ts";
 import { deriveInfo } from "./rebuild.ts";
 import { type DerivedDoc, layDerived, storeDerived } from "./store.ts";
@@ -24,9 +24,11 @@ export function batchAddPatientInfo(
     const infos = stored.get(item.data.code);
     item._infoStatus = false;
     if (!infos) continue;
-    const own = doctors.filter(({ identity }) => infos[identity]);
-    item._info = Object.fromEntries(own.map(({ identity }) => [identity, infos[identity]!]));
-    item._infoStatus = own.length === doctors.length;
+    const own = doctors.flatMap(({ identity }) =>
+      infos[identity] ? [[identity, infos[identity]] as const] : [],
+    );
+    item._info = Object.fromEntries(own);
+    item._infoStatus = own.length === doctors.length && own.every(([, info]) => isByPresentRules(info));
   }
   return chunk;
 }

@@ -1,8 +1,14 @@
+import { hrStates } from "../../shared/cs.ts";
 import { SectionHelper } from "../../shared/hr-helper.ts";
 import { toDate } from "../../shared/time-helper.ts";
 import type { Hr } from "../../shared/types/record.ts";
 import { dateToMonthId } from "../utils.ts";
-import type { DerivedInfo, DiagnosisEntry, Doctor, LogEntry } from "./types.ts";
+import type { DerivedInfo, DiagnosisEntry, Doctor, LogEntry, PatientInfo } from "./types.ts";
+
+/** Counts up when the same records come to say something else: what was stored until then counts as missing. */
+const RULES = 2;
+
+export const isByPresentRules = ({ rules }: PatientInfo): boolean => rules === RULES;
 
 /** What a patient's records say, whichever doctor asks. Records are added one by one and need not be kept. */
 export interface RecordFacts {
@@ -32,6 +38,8 @@ export function addRecord(facts: RecordFacts, record: Hr, now = new Date()): voi
   }
   if (record.data?.["b-lv"]?.some(({ props }) => props?.priority)) facts.lastLab = later(facts.lastLab, time);
 
+  // It was wrong, often written to the wrong patient: nobody is paid for by it, and nobody's pay ends.
+  if (record.state === hrStates.canceled) return;
   const capitation = findEntry(record, "kp", "date", time);
   if (capitation) facts.kapLog.push(capitation.entry);
   const diagnosis = findEntry(record, "td", "from", time);
@@ -84,6 +92,7 @@ export function infoFromFacts(facts: RecordFacts, doctor: Doctor): DerivedInfo {
   const kapLog = doctor.capitates && facts.kapLog.toSorted(byDate);
   const tdLog = doctor.isSpecialist && facts.tdLog.toSorted(byDate);
   return {
+    rules: RULES,
     ...(lastHr && { lastHr }),
     ...(lastLab && { lastLab }),
     lmVisits,

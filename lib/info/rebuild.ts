@@ -57,20 +57,20 @@ export function rebuildInfo(
   });
 }
 
-/** The new information of this identity; with `createForAll` that of all others is built too, without a word to the windows. */
+/** The new information of this identity, if the practice has both; with `createForAll` that of all others is built too, without a word to the windows. */
 export async function buildByPatientCode(
   app: ServerApp,
   patientCode: string,
   identity: string | undefined,
   createForAll: boolean,
-): Promise<PatientInfo> {
+): Promise<PatientInfo | undefined> {
   const patient = await app.models.patient.findOne({ where: { code: patientCode } });
-  if (!patient || !identity) return {};
+  if (!patient || !identity) return undefined;
   const infos = await rebuildInfo(
     app,
     patient,
     (one) => one === identity,
     createForAll ? undefined : identity,
   );
-  return infos[identity] ?? {};
+  return infos[identity];
 }

@@ -21,6 +21,7 @@ const SLICE = 1001;
 
 /** Keys that a rebuild computes; all others belong to the windows. */
 const derivedKeys = [
+  "rules",
   "lastHr",
   "lmVisits",
   "lastLab",

@@ -30,6 +30,8 @@ export interface AppoEvent {
 
 /** What is computed from the patient's records and appointments. */
 export interface DerivedInfo {
+  /** Of which generation the rules were that it was built by. */
+  rules?: number;
   /** Time of the newest record. */
   lastHr?: string;
   /** Record type to the number of records in the current month. */

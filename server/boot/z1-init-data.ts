@@ -13,6 +13,7 @@ import { importPatients, syncTemplates } from "../practice-data.ts";
 import {
   addUserToRole,
   importEntries,
+  isNamed,
   randomPassword,
   refreshAccount,
   type SeedItem,
@@ -29,6 +30,7 @@ declare module "../../lib/application.ts" {
 }
 
 const builtinUsers = ["admin", "lekar", "sestra", "recepcia"];
+const accountKey = "username";
 const log = createLogger("dbserver");
 
 export default async function (app: ServerApp): Promise<void> {
@@ -43,7 +45,7 @@ export default async function (app: ServerApp): Promise<void> {
   const seeds: { [model: string]: SeedList } = {
     account: {
       findByView: "byUsername",
-      findBy: "username",
+      findBy: accountKey,
       data: [...(listed ?? builtinAccounts(app)), systemAccountItem(password)],
       // The settings page shows it as switched on while nothing is stored, so it has to be.
       defaults: { prefs: { hr_close_confirm: 1 } },
@@ -85,8 +87,12 @@ function readAccounts(path: string): SeedItem[] | undefined {
   return Array.isArray(content) ? content : undefined;
 }
 
+/** An account that was left out stays as it was written: its password serves once its name is mended. */
 function writeWithoutPasswords(path: string, items: SeedItem[]): void {
-  const kept = items.map(({ __update, password, ...item }) => item);
+  const kept = items.map((item) => {
+    const { __update, password, ...others } = item;
+    return isNamed(item, accountKey) ? others : item;
+  });
   writeFileSync(`${path}.new`, JSON.stringify(kept, null, "\t"), { mode: 0o600 });
   renameSync(`${path}.new`, path);
 }

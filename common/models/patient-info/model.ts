@@ -7,7 +7,7 @@ import {
   type EnsureOptions,
   type PatientStats,
 } from "../../../lib/info/batch.ts";
-import type { RecordFacts } from "../../../lib/info/facts.ts";
+import { isByPresentRules, type RecordFacts } from "../../../lib/info/facts.ts";
 import { buildAllOverwrite } from "../../../lib/info/full-rebuild.ts";
 import { RebuildQueue } from "../../../lib/info/queue.ts";
 import { announceInfo, buildByPatientCode } from "../../../lib/info/rebuild.ts";
@@ -113,8 +113,9 @@ function operations(model: Model<PatientInfoDoc>): PatientInfoOperations {
 
   const getMergedInfo: PatientInfoOperations["getMergedInfo"] = async (identity, patientCode) => {
     if (!identity || !patientCode) return {};
-    const stored = await model.findById(makeIdPerIdentity(identity, patientCode));
-    return stored ? stripInfo(stored) : buildByPatientCode(app, patientCode, identity, true);
+    const stored = stripInfo(await model.findById(makeIdPerIdentity(identity, patientCode)));
+    if (isByPresentRules(stored)) return stored;
+    return (await buildByPatientCode(app, patientCode, identity, true)) ?? stored;
   };
 
   return {
@@ -122,8 +123,8 @@ function operations(model: Model<PatientInfoDoc>): PatientInfoOperations {
     debouncedRebuildInfo: (patientId, identity) => void queue.request(patientId, identity ?? null),
     finishRebuilds: () => queue.finish(),
     getMergedInfo,
-    buildByPatientCode: (patientCode, identity, createForAll = false) =>
-      buildByPatientCode(app, patientCode, identity, createForAll),
+    buildByPatientCode: async (patientCode, identity, createForAll = false) =>
+      (await buildByPatientCode(app, patientCode, identity, createForAll)) ?? {},
     doUpsertInfoPerIdentity: upsert,
     async updateInfoPerIdentity(identity, patientCode, data) {
       // Information that holds nothing but this data would pass for complete.

@@ -171,6 +171,28 @@ describe("what the records say", () => {
     expect(body).toEqual({ identity: doctor });
   });
 
+  it("nothing about capitation and diagnoses when they are cancelled, and older findings are made anew", async () => {
+    const time = "2026-05-01T10:00:00.000Z";
+    const wrong = record({ time, state: 2, ownerId: specialist }, dated("kp", "2026-05-01"), td("E11."));
+    const all = await build(wrong);
+    expect(all[doctor]).toMatchObject({ lastHr: time, kapLog: [] });
+    expect(all[specialist]).toMatchObject({ tdLog: [] });
+
+    const { patientInfo } = rest.models;
+    const old: PatientInfo = {
+      kapitovany: true,
+      kapLog: [{ d: time, s: "kp", ownerId: doctor }],
+      print: { a: {} },
+    };
+    await patientInfo.doUpsertInfoPerIdentity(doctor, code, () => old);
+    const item: PatientItem = { id: patientId, data: { _id: patientId, code } };
+    patientInfo.batchAddPatientInfo([item], await patientInfo.collectInfosForAll());
+    expect(item).toMatchObject({ _infoStatus: false, _info: { [doctor]: old } });
+    const seen = (await own.get(`/patients/${patientId}`)).body["@my"];
+    expect(seen).toMatchObject({ kapLog: [], print: { a: {} } });
+    expect(seen).not.toHaveProperty("kapitovany");
+  });
+
   it("dispensarised diagnoses, for a specialist", async () => {
     const diagnosis = td("I10.", { from: ["5.1.2026", { propValue: "2026-01-05T00:00:00.000Z" }] });
     const all = await build(record({ ownerId: specialist, billTo: "25" }, diagnosis, td("E11.")));
