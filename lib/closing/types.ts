@@ -1,0 +1,318 @@
+import type { Hr, HrReporting, Patient } from "../../shared/types/record.ts";
+import type { ServerApp } from "../application.ts";
+import type { Capitation, DiagnosisEntry, Infos, LogEntry } from "../info/types.ts";
+import type { ConfigHelper } from "../practice/config-helper.ts";
+import type { ConfigEntry, PzsConfig } from "../practice/types.ts";
+import type { Instance } from "../rest/index.ts";
+
+/** Shapes that the closing service, the month contexts and the batch builders share. */
+
+/** One amount or finding of a closing: where it comes from and where it goes. */
+export interface Fact {
+  fId: number;
+  /** None for a priced row of a batch or of an invoice. */
+  type?: "report" | "doklad" | "money" | "basic";
+  // biome-ignore lint/suspicious/noExplicitAny: each writer names its own source; of money facts a list
+  src?: any;
+  /** The batch row that carries it. */
+  origin?: { fn: string; rowId: number; contextId: string };
+  /** The invoice, and its row, into which it flows. */
+  target?: { fn: string; rowId?: string | null; [ref: string]: unknown };
+  /** Amounts are numbers where they come from a batch row, texts with two decimals on invoice rows. */
+  r?: {
+    id?: string | null;
+    code?: string;
+    label?: string | null;
+    price?: number | string;
+    count?: number;
+    sum?: number | string;
+    bodyCelkom?: number;
+    [more: string]: unknown;
+  };
+  errors?: { msg: string; comment?: string | undefined; severity: number; row?: number | undefined }[];
+}
+
+/** Fact groups of a batch report: group id to the ids of its facts. */
+export interface FactIndex {
+  [groupId: string]: { refs: number[] };
+}
+
+/** An invoice that waits for its number, or has got it. */
+export interface SequenceEntry {
+  contextId: string;
+  /** Definition of the sequence from which it is numbered. */
+  sequence: string | undefined;
+  /** Date of dispatch, ISO text. */
+  d: string;
+  /** Insurer code, or "sp". */
+  zp: string;
+  ch?: string;
+  /** Stands for the number in every file until the render copy replaces it. */
+  val: string;
+  pzsId: string;
+  needsFa: boolean;
+  result?: string;
+  /** Drawn for good. */
+  _final?: boolean;
+  bezFaktury?: boolean;
+  [more: string]: unknown;
+}
+
+export interface SequenceRegister {
+  /** The number with which the month's numbering was restarted. */
+  start: number | null;
+  list: SequenceEntry[];
+}
+
+export interface FileIndexEntry {
+  type: "davka" | "davka-xml" | "doklad" | "print" | "stat" | "stats";
+  fn: string;
+}
+
+/** What the desktop does with a file of the bundle. */
+export interface PostProcJob {
+  cmd: "cp" | "print-pdf";
+  title: string;
+  src: string;
+  dest: string;
+  data?: { _print: string };
+}
+
+type Produced<T> = T | (() => T | Promise<T>);
+
+/** Files by name, with their jobs. Content given as a function is produced when its turn comes. */
+export interface FileMap {
+  files: { [fn: string]: Produced<string> };
+  postproc: PostProcJob[];
+}
+
+/**
+ * The practices of one company (`ico`). `app` is the server's application as this company sees it: its `pzsConfig`
+ * and `configHelper` know no other practice. Contexts and builders ask only this one.
+ */
+export interface Company {
+  ico: string;
+  app: ServerApp;
+  configHelper: ConfigHelper;
+  pzsConfig: PzsConfig;
+  /** Whether a record or log entry of this doctor identity is the company's own. */
+  owns(ownerId: string | undefined): boolean;
+}
+
+/** The state of one closing run, common to all its contexts. */
+export interface MasterState {
+  company: Company;
+  bundleName: string | null;
+  /** "YYYY/MM" */
+  monthId: string;
+  sequenceRegister: SequenceRegister;
+  facts: FactStore;
+  filesIndex: FileIndexEntry[];
+  zipFn: string | null;
+  zipUrl: string | null;
+  bundlePath?: string;
+  renderPath?: string;
+}
+
+/** Closing options as the user fills them in. */
+export interface FaOpts {
+  /** "DD.MM.YYYY" */
+  datumOdoslania?: string;
+  dniSplatnosti?: number | string;
+  /** All records are claimed under this identity, or doctor code. */
+  lekarId?: string | null;
+  /** The first invoice number of the month. */
+  setSequence?: string | number | null;
+}
+
+/** What a batch builder calls of its month context. */
+export interface MonthContextOfBuilder {
+  contextId: string;
+  yieldFactsFromReport(report: BatchReport, reportKey: string): void;
+}
+
+/** A record on its way into a batch: a copy that may be changed. The members with "_" are never stored. */
+export type ReportedHr = Instance<Hr> & {
+  _reportingMode?: "rProper" | "rAmend";
+  /** The reporting copy that was laid over it. */
+  _reportingId?: string;
+  /** Its identity before all were merged into one. */
+  _origOwnerId?: string | undefined;
+  _poistovnaPacienta?: string | false | null;
+  _charakterDavky?: string | false;
+  _jeCudzinec?: boolean;
+};
+
+export type ReportedPatient = Patient & { _id: string; _info?: Infos; _kap?: Capitation };
+
+export interface RecordItem {
+  /** Of the patient. */
+  id: string;
+  hr: ReportedHr;
+  data?: ReportedPatient;
+  _info?: Infos;
+  _infoStatus?: boolean;
+  _kap?: Capitation;
+  hrRep?: Instance<HrReporting>[];
+}
+
+/** What a record of a log-based batch is built from. */
+export interface LogEvent extends LogEntry {
+  rc?: string;
+  lastName?: string;
+  firstName?: string;
+  monthId: string;
+  section?: DiagnosisEntry["section"];
+  hr?: DiagnosisEntry["hr"];
+  currentPatientDoc?: ReportedPatient;
+  /** Its place in the log. */
+  baseIdx?: number;
+}
+
+export type LogMode = "state" | "diff";
+
+export interface LogItem {
+  id: string;
+  data?: ReportedPatient;
+  _info?: Infos;
+  _infoStatus?: boolean;
+  _kap?: Capitation;
+  [logName: string]: unknown;
+}
+
+export interface DavkaSummaryEntry {
+  reportKey: string;
+  // biome-ignore lint/suspicious/noExplicitAny: the key as its batch kind reads it
+  ref: any;
+  data: string[];
+  _factIndex: FactIndex;
+  zp?: string | false;
+  charakterDavky?: string;
+  cisloFa?: string;
+}
+
+export interface BatchError {
+  message: string;
+  sessionId?: string | undefined;
+  comment?: string | undefined;
+  row?: number | undefined;
+  severity?: number;
+}
+
+type Label = string | [short: string, long: string];
+
+export interface ColumnLabels {
+  identity: Label[];
+  header: Label[];
+  data: Label[];
+  groupBy: string[];
+  identityDef: string[];
+  headerDef: string[];
+  columnDef?: { [name: string]: number };
+}
+
+/** A batch as the claims viewer shows it. */
+export interface DavkaData {
+  title: string;
+  globalErrors: BatchError[];
+  reports: {
+    reportKey: string;
+    ref: DavkaSummaryEntry["ref"];
+    fileName: string;
+    errors: BatchError[];
+    content: string[];
+    _factIndex?: FactIndex;
+  }[];
+  columnLabels?: ColumnLabels;
+}
+
+/** One batch file, as contexts use it. */
+export interface BatchReport {
+  getFilename(): string;
+  setCurrentSession(hr: Partial<ReportedHr>): unknown;
+  setCurrentPatient(patient: ReportedPatient | undefined): unknown;
+}
+
+/** All files of one batch kind in one run. Failures are rejections; what has to be told is in `getErrors`. */
+export interface BulkBuilder<Report extends BatchReport = BatchReport> {
+  contextId: string;
+  title: string;
+  masterState: MasterState;
+  _cfg?: ConfigEntry;
+  _pzsId?: string;
+  _monthId?: string;
+  currentHr: unknown;
+  currentPatient: ReportedPatient | undefined;
+  cleanup(): void;
+  setIco(ico: string): void;
+  /** A finding that belongs to no row; it is among the `globalErrors`. */
+  addError(error: Error | string, sessionId?: string, comment?: string): void;
+  hasKey(reportKey: string): boolean;
+  getReport(reportKey: string): Report | false;
+  finito(context: MonthContextOfBuilder): Promise<void>;
+  toMonthSummary(context: MonthContextOfBuilder): Promise<DavkaSummaryEntry[]>;
+  toDataFile(): Promise<DavkaData>;
+  toFiles(copy: boolean, masterState: MasterState): FileMap;
+}
+
+export interface RecordReport extends BatchReport {
+  /** Turns the current record into rows. */
+  buildRecordsFromDekurz(): Promise<void>;
+}
+
+/** Batches made from visit records: 751a, 753a, social insurance. */
+export interface RecordBulkBuilder extends BulkBuilder<RecordReport> {
+  reduceIntoLekarId(identity: string): void;
+  prepareReporting(): Promise<void>;
+  setCurrentHr(hr: ReportedHr): void;
+  /** Fails when the record is not to be claimed. */
+  preprocessHr(item: RecordItem): Promise<void>;
+  makeReportKey(): string;
+  prepareReport(): Promise<RecordReport>;
+  updateCislaFaInOwnReports(monthId: string, summaries: DavkaSummaryEntry[]): void;
+}
+
+export interface LogReport extends BatchReport {
+  /** 748n. */
+  buildRecordsFromKapEvent?(event: LogEvent): Promise<void>;
+  /** 799a. */
+  buildStateRecordsFromLogEvent?(event: LogEvent, log: LogEntry[]): Promise<void>;
+  buildDiffRecordsFromLogEvent?(event: LogEvent, log: LogEntry[]): Promise<void>;
+}
+
+/** Batches made from the logs of the patients: 748n, 799a. */
+export interface LogBulkBuilder extends BulkBuilder<LogReport> {
+  makeOpts?: unknown;
+  setCurrentHr(item: LogItem): void;
+  /** Fails when the patient is not to be reported in this mode. */
+  preprocessHr(item: LogItem, mode: LogMode): Promise<void>;
+  preprocessEvent(item: LogItem, mode: LogMode, event: LogEvent, log: LogEntry[]): Promise<void>;
+  makeReportKey(mode: LogMode, event: LogEvent): string;
+  /** The report of the key, new or existing. */
+  prepareReport(reportKey: string): Promise<LogReport>;
+}
+
+/** A module of `lib/closing/batches`. */
+export interface BatchKind<Builder> {
+  /** `app` is that of the company. */
+  BulkBuilderBase: new (
+    app: ServerApp,
+  ) => Builder;
+}
+
+/** What the facts of a run can be asked and told (`facts.ts`). */
+export interface FactStore {
+  updateFact(factId: number | null | undefined, patch: (fact: Fact) => Fact): Fact;
+  updateFacts(
+    test: (fact: Fact) => boolean,
+    change: Partial<Fact> | ((fact: Fact) => unknown),
+    notFound?: (fact: Fact) => Fact | undefined,
+  ): void;
+  getFact(factId: number): Fact | undefined;
+  getAll(): Iterable<Fact>;
+  find(test: (fact: Fact, id: number) => boolean): Fact | undefined;
+  forEach(visit: (fact: Fact, id: number) => void): void;
+  cleanup(): void;
+  dump(): string;
+  load(facts: Fact[]): void;
+}
