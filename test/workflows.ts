@@ -17,7 +17,7 @@ import { selSession } from "../client/ui/reducers/patient.ts";
 import { selReduxStoreChanges } from "../client/ui/reducers/redux-store-changes.ts";
 import { configureEndpoint } from "../client/ui/sagas/apis/endpoint.ts";
 import patientSagas from "../client/ui/sagas/patient-sagas.ts";
-import storeChangesSaga from "../client/ui/sagas/store-changes-saga.ts";
+import storeChangesSaga from "../client/ui/sagas/saving/store-changes-saga.ts";
 import type { Hr } from "../shared/types/record.ts";
 import { FakeDataServer } from "./fake-data-server.ts";
 

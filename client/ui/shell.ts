@@ -26,7 +26,8 @@ import { activatePatientPage } from "./resources/patient/activation.ts";
 import { configureEndpoint, endpointUrl, whenUnauthorized } from "./sagas/apis/endpoint.ts";
 import rootSaga from "./sagas/index.ts";
 import { reconnectRealtime, whenTokenRefused } from "./sagas/realtime-sagas.ts";
-import { isSaving, unsavedKeys } from "./sagas/saving/hx-post.ts";
+import { isSaving } from "./sagas/saving/hx-post.ts";
+import { unsavedKeys } from "./sagas/saving/posted-content.ts";
 
 function configureStore(): void {
   const sagaMiddleware = createSagaMiddleware({

@@ -27,8 +27,8 @@ import { sagaSwitchCurrentPatient } from "../reducers/patient.ts";
 import { endCharacter, redSearchSaveUi, sagaSearchEmit } from "../reducers/search.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { hxFetchDoc } from "./apis/hx-patient.ts";
-import { workSagaSafeFlushModels } from "./push-models.ts";
 import { handleErrorFromSaga, takeEvery, workPushEditorsToModel } from "./saga-helpers.ts";
+import { workSagaSafeFlushModels } from "./saving/push-models.ts";
 
 /** The callback waits until the new page has drawn itself; a newer navigation's callback replaces it. */
 const callbackDelay = 200;

@@ -6,6 +6,7 @@ import { router } from "../commands/router.ts";
 import { hello, logout, rememberIdentity } from "../commands/session.ts";
 import { qzDispatchUiMessage } from "../commands/ui-helpers.ts";
 import { type PromptModel, prompt } from "../libs/prompt.ts";
+import { currentKey } from "../libs/ref-key.ts";
 import { sagaRealtimeMessageSend } from "../reducers/app.ts";
 import {
   cuChangeIdentity,
@@ -21,10 +22,11 @@ import type { RootState } from "../reducers/index.ts";
 import { redStoreDismissChange } from "../reducers/redux-store-changes.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { apiS, configureEndpoint } from "./apis/endpoint.ts";
-import { workSagaSafeFlushModels } from "./push-models.ts";
 import { announceWindow, endRealtime, workRealtimeMessageSend } from "./realtime-sagas.ts";
 import { takeEvery, takeLeading } from "./saga-helpers.ts";
-import { currentKey, postToHx, unsavedKeys } from "./saving/hx-post.ts";
+import { postToHx } from "./saving/hx-post.ts";
+import { unsavedKeys } from "./saving/posted-content.ts";
+import { workSagaSafeFlushModels } from "./saving/push-models.ts";
 import { workStackPushToHx } from "./stack-sagas.ts";
 
 export function* workCuChangeIdentity({ payload: code }: { payload: string }) {

@@ -9,10 +9,10 @@ import messagesSagas from "./messages-sagas.ts";
 import monthSagas from "./month-sagas.ts";
 import patientSagas from "./patient-sagas.ts";
 import realtimeSagas from "./realtime-sagas.ts";
+import storeChangesSaga from "./saving/store-changes-saga.ts";
 import searchSagas from "./search-sagas.ts";
 import serialSagas from "./serial-sagas.ts";
 import stackSagas from "./stack-sagas.ts";
-import storeChangesSaga from "./store-changes-saga.ts";
 import templateSagas from "./template-sagas.ts";
 import toolboxSagas from "./toolbox-sagas.ts";
 

@@ -44,15 +44,22 @@ import {
   workPushSessionModelToHx,
   workSagaSwitchCurrentPatient,
 } from "./patient-switching.ts";
-import { messageIdOf, postState, readTimeout, type StateAnswer, takeAnswer } from "./record-outcome.ts";
 import {
   dispatchErrorMessage2Ui,
   handlePostToHxErrorResponse,
   logSaga,
   workPushEditorsToModel,
 } from "./saga-helpers.ts";
-import { postToHx, takeOverOthers } from "./saving/hx-post.ts";
-import { workCleanPatientStore } from "./store-changes-saga.ts";
+import { takeOverOthers } from "./saving/altered-record.ts";
+import { postToHx } from "./saving/hx-post.ts";
+import {
+  messageIdOf,
+  postState,
+  readTimeout,
+  type StateAnswer,
+  takeAnswer,
+} from "./saving/record-outcome.ts";
+import { workCleanPatientStore } from "./saving/store-changes-saga.ts";
 
 const state = function* () {
   return (yield* select()) as RootState;

@@ -18,7 +18,7 @@ import {
 import { createError } from "../features/errors.ts";
 import { typingPause } from "../libs/focus.ts";
 import { type PromptModel, prompt } from "../libs/prompt.ts";
-import { buildRefKey, type RefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import { buildRefKey, currentKey, type RefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import {
   destroyModel,
   patientDataModel,
@@ -91,7 +91,6 @@ import {
 } from "../reducers/redux-store-changes.ts";
 import { endCharacter, redSearchSaveUi, sagaSearchEmit } from "../reducers/search.ts";
 import { redStackDeletePatient } from "../reducers/stack.ts";
-import { takeOverAltered } from "./altered-record.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import recordIndex from "./apis/hrs.ts";
 import { destroyDoklady } from "./apis/hx-doklad.ts";
@@ -142,8 +141,8 @@ import {
   type UiAction,
   type Worker,
 } from "./saga-helpers.ts";
-import { currentKey } from "./saving/hx-post.ts";
-import { workCleanPatientStore } from "./store-changes-saga.ts";
+import { takeOverAltered } from "./saving/altered-record.ts";
+import { workCleanPatientStore } from "./saving/store-changes-saga.ts";
 
 const errorKey = buildRefKey("patient");
 const state = function* () {

@@ -15,7 +15,7 @@ import { restartStory } from "../features/journal.ts";
 import { allowEditClosed } from "../libs/edit-closed.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
 import { forgetFocus } from "../libs/focus.ts";
-import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import { buildRefKey, currentKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import {
   destroyModel,
   patientDataModel,
@@ -64,6 +64,8 @@ import { redStackAddPatient } from "../reducers/stack.ts";
 import { hasErr, valuesToApi } from "./apis/api-helpers.ts";
 import { type FetchedPatient, hxFetchPatient } from "./apis/hx-patient.ts";
 import { workSagaNavigateTo } from "./app-sagas.ts";
+import { handleErrorFromSaga, type Worker, workPushEditorsToModel } from "./saga-helpers.ts";
+import { postsOfPatient } from "./saving/hx-post.ts";
 import {
   workPushModelsToHx,
   workPushModelsToStore,
@@ -71,12 +73,10 @@ import {
   workPushSessionReportingModelToHx,
   workSagaSafeFlushEditorsToStore,
   workSagaSafeFlushModels,
-} from "./push-models.ts";
-import { handleErrorFromSaga, type Worker, workPushEditorsToModel } from "./saga-helpers.ts";
-import { currentKey, postsOfPatient } from "./saving/hx-post.ts";
-import { isCreatingPatient, workCleanPatientStore } from "./store-changes-saga.ts";
+} from "./saving/push-models.ts";
+import { isCreatingPatient, workCleanPatientStore } from "./saving/store-changes-saga.ts";
 
-export * from "./push-models.ts";
+export * from "./saving/push-models.ts";
 
 const models = [patientDataModel, sessionDataModel, sessionReportingDataModel];
 const freeze = (): void => {

@@ -1,8 +1,8 @@
 import { blurActiveElement } from "../../commands/ui-helpers.ts";
 import { openDialog } from "../../libs/dialogs.ts";
+import { currentKey } from "../../libs/ref-key.ts";
 import { patientDataModel, sessionDataModel } from "../../models/index.ts";
 import { patientModes } from "../../reducers/patient.ts";
-import { currentKey } from "../../sagas/saving/hx-post.ts";
 
 export interface PatientCodeModel {
   /** Whose code it is; the dialog looks the same for both. */

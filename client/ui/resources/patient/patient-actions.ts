@@ -15,6 +15,7 @@ import { hotkeyMap } from "../../configs/hotkey-map.ts";
 import { readyParts } from "../../configs/ready-parts.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { prompt } from "../../libs/prompt.ts";
+import { currentKey } from "../../libs/ref-key.ts";
 import { getSessionView } from "../../libs/session-view.ts";
 import { patientDataModel, sessionDataModel } from "../../models/index.ts";
 import { redSetPageHistoryShowYears, type SpeedDialItem, selPageHistory } from "../../reducers/app.ts";
@@ -41,7 +42,6 @@ import {
   selSession,
 } from "../../reducers/patient.ts";
 import { sagaSearchEmit } from "../../reducers/search.ts";
-import { currentKey } from "../../sagas/saving/hx-post.ts";
 import { dispatch } from "../elements/use-store.ts";
 import { hotkeys } from "../hotkeys/hotkeys.ts";
 import type { HistoryEntry } from "./history-entries.ts";

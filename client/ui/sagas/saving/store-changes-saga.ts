@@ -1,8 +1,8 @@
 /** Posts what was edited: every 10 seconds, or at once when somebody asks for it. */
 import { all, call, delay, fork, put, race, select, take } from "typed-redux-saga";
-import { isTempPatientId } from "../../../shared/clever-data.ts";
-import { buildRefKey } from "../libs/ref-key.ts";
-import type { RootState } from "../reducers/index.ts";
+import { isTempPatientId } from "../../../../shared/clever-data.ts";
+import { buildRefKey, currentKey } from "../../libs/ref-key.ts";
+import type { RootState } from "../../reducers/index.ts";
 import {
   redCleanPatientData,
   sagaCreatePatient,
@@ -10,16 +10,16 @@ import {
   selAllLoadedPatients,
   selCurrentPatientId,
   selPatientSessions,
-} from "../reducers/patient.ts";
+} from "../../reducers/patient.ts";
 import {
   redStoreChangeProcessed,
   sagaStoreForceProcessing,
   selReduxStoreChanges,
-} from "../reducers/redux-store-changes.ts";
-import { sagaStackLoad, selStackForceSync } from "../reducers/stack.ts";
-import { hasErr } from "./apis/api-helpers.ts";
-import { dispatchErrorMessage2Ui, guarded, handlePostToHxErrorResponse, takeEvery } from "./saga-helpers.ts";
-import { currentKey, isPosting, postToHx } from "./saving/hx-post.ts";
+} from "../../reducers/redux-store-changes.ts";
+import { sagaStackLoad, selStackForceSync } from "../../reducers/stack.ts";
+import { hasErr } from "../apis/api-helpers.ts";
+import { dispatchErrorMessage2Ui, guarded, handlePostToHxErrorResponse, takeEvery } from "../saga-helpers.ts";
+import { isPosting, postToHx } from "./hx-post.ts";
 
 const processingInterval = 10_000;
 const cleanInterval = 60_000;

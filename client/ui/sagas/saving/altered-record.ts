@@ -1,14 +1,16 @@
 /** Records that were changed elsewhere: by a plugin of the server, or in another window. */
-import { put, select } from "typed-redux-saga";
-import type { Hr } from "../../../shared/types/record.ts";
-import { getVmRef, pushEditorsToModel, vmRegister } from "../commands/ui-helpers.ts";
-import { buildRefKey } from "../libs/ref-key.ts";
-import { pushModelsToStore, sessionDataModel } from "../models/index.ts";
-import { agreedContent, mergeSections, noteSaved, renumbered, takenIds } from "../models/last-saved.ts";
-import type { RootState } from "../reducers/index.ts";
-import { redSessionPartialUpdate, selSession } from "../reducers/patient.ts";
-import { selReduxStoreChanges } from "../reducers/redux-store-changes.ts";
-import { apiToValues } from "./apis/api-helpers.ts";
+import { call, put, select } from "typed-redux-saga";
+import type { Hr } from "../../../../shared/types/record.ts";
+import { getVmRef, pushEditorsToModel, vmRegister } from "../../commands/ui-helpers.ts";
+import { mergeSections, renumbered, takenIds } from "../../libs/merge-content.ts";
+import { buildRefKey, type RefKey } from "../../libs/ref-key.ts";
+import { pushModelsToStore, sessionDataModel } from "../../models/index.ts";
+import { agreedContent, hasArrived, lastSavedContent, noteSaved } from "../../models/last-saved.ts";
+import type { RootState } from "../../reducers/index.ts";
+import { redSessionPartialUpdate, selSession } from "../../reducers/patient.ts";
+import { selReduxStoreChanges } from "../../reducers/redux-store-changes.ts";
+import { apiToValues } from "../apis/api-helpers.ts";
+import { send } from "./write-document.ts";
 
 const state = function* () {
   return (yield* select()) as RootState;
@@ -43,4 +45,24 @@ export function* takeOverAltered(patientId: string, hr: Hr & { id: string }, isS
   // While a workflow holds the model, nobody else binds it to the new content.
   const merged = selSession(yield* state(), patientId, sessionId);
   if (isOpen && merged) sessionDataModel.pullFromStore(merged, patientId, sessionId);
+}
+
+const savedContent = (state: RootState, { primId, secId }: RefKey): Hr["data"] => {
+  const record = secId ? selSession(state, primId, secId) : undefined;
+  return record?.id ? (lastSavedContent(record.id) ?? record.data) : undefined;
+};
+
+/** Another window may have written into the record since: its sections go into this one's text first. */
+export function* takeOverOthers(ref: RefKey) {
+  const known = savedContent((yield* select()) as RootState, ref);
+  if (!known) return;
+  const path = ["patients", ref.primId, "hrs", ref.secId as string];
+  // A failure shows again when the record is posted.
+  const stored = yield* call(() => send("GET", path).catch(() => null));
+  if (!stored?.id || hasArrived(stored.id, (stored as Hr).data)) return;
+  const isNews = JSON.stringify((stored as Hr).data) !== JSON.stringify(known);
+  // What came by another way meanwhile is newer.
+  if (isNews && savedContent((yield* select()) as RootState, ref) === known) {
+    yield* call(takeOverAltered, ref.primId, stored as Hr & { id: string }, true);
+  }
 }

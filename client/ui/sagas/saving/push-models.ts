@@ -1,7 +1,7 @@
 /** Saving what is open: each form model alone, all of them, and everything that is typed at this moment. */
 import { call, put, select } from "typed-redux-saga";
-import { isRecordLocked } from "../libs/record-locks.ts";
-import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import { isRecordLocked } from "../../libs/record-locks.ts";
+import { buildRefKey, currentKey, reduxChangeKeyToRef } from "../../libs/ref-key.ts";
 import {
   patientDataModel,
   pushModelsToStore,
@@ -9,21 +9,22 @@ import {
   StoreModel,
   sessionDataModel,
   sessionReportingDataModel,
-} from "../models/index.ts";
-import type { RootState } from "../reducers/index.ts";
-import { selSession } from "../reducers/patient.ts";
+} from "../../models/index.ts";
+import type { RootState } from "../../reducers/index.ts";
+import { selSession } from "../../reducers/patient.ts";
 import {
   redStoreChangeProcessed,
   redStoreChangeSave,
   selReduxStoreChanges,
-} from "../reducers/redux-store-changes.ts";
-import { hasErr } from "./apis/api-helpers.ts";
+} from "../../reducers/redux-store-changes.ts";
+import { hasErr } from "../apis/api-helpers.ts";
 import {
   dispatchErrorMessage2Ui,
   handlePostToHxErrorResponse,
   workPushEditorsToModel,
-} from "./saga-helpers.ts";
-import { currentKey, type PostModel, postToHx } from "./saving/hx-post.ts";
+} from "../saga-helpers.ts";
+import { postToHx } from "./hx-post.ts";
+import type { PostModel } from "./posted-content.ts";
 
 const models = [patientDataModel, sessionDataModel, sessionReportingDataModel];
 

@@ -1,30 +1,35 @@
 import { applyMiddleware, legacy_createStore } from "redux";
 import createSagaMiddleware, { type Saga } from "redux-saga";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import type { Hr } from "../../../shared/types/record.ts";
-import { FakeDataServer } from "../../../test/fake-data-server.ts";
-import { Store } from "../features/store-adaptor.ts";
-import { environment } from "../libs/environment.ts";
+import type { Hr } from "../../../../shared/types/record.ts";
+import { FakeDataServer } from "../../../../test/fake-data-server.ts";
+import { Store } from "../../features/store-adaptor.ts";
+import { environment } from "../../libs/environment.ts";
 import {
   destroyModel,
   patientDataModel,
   sessionDataModel,
   sessionReportingDataModel,
   useContentConverter,
-} from "../models/index.ts";
-import { cuLoaded } from "../reducers/current-user.ts";
-import { rootReducer } from "../reducers/index.ts";
-import { selMessagesItems } from "../reducers/messages.ts";
-import * as patient from "../reducers/patient.ts";
+} from "../../models/index.ts";
+import { cuLoaded } from "../../reducers/current-user.ts";
+import { rootReducer } from "../../reducers/index.ts";
+import { selMessagesItems } from "../../reducers/messages.ts";
+import * as patient from "../../reducers/patient.ts";
 import {
   redStoreChangeSave,
   sagaStoreForceProcessing,
   selReduxStoreChanges,
-} from "../reducers/redux-store-changes.ts";
-import { redStackAddPatient, sagaStackStartNew, selPastPatientsCount, selStack } from "../reducers/stack.ts";
-import { configureEndpoint } from "./apis/endpoint.ts";
-import { isPosting, postToHx } from "./saving/hx-post.ts";
-import stackSagas from "./stack-sagas.ts";
+} from "../../reducers/redux-store-changes.ts";
+import {
+  redStackAddPatient,
+  sagaStackStartNew,
+  selPastPatientsCount,
+  selStack,
+} from "../../reducers/stack.ts";
+import { configureEndpoint } from "../apis/endpoint.ts";
+import stackSagas from "../stack-sagas.ts";
+import { isPosting, postToHx } from "./hx-post.ts";
 import storeChangesSaga, { workCleanPatientStore } from "./store-changes-saga.ts";
 
 environment.debug = false;

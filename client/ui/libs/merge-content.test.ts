@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
-import { mergeSections } from "./last-saved.ts";
+import { mergeSections } from "./merge-content.ts";
 
 /** "1a 2b": section 1 with the text "a", then section 2 with "b". */
 const record = (texts: string) =>

@@ -5,19 +5,20 @@
  */
 import type { Task } from "redux-saga";
 import { call, delay, join, put, race, type SagaGenerator, select, spawn, take } from "typed-redux-saga";
-import type { Hr } from "../../../shared/types/record.ts";
-import { normalizeError } from "../features/errors.ts";
-import { lockRecord } from "../libs/record-locks.ts";
-import { buildRefKey } from "../libs/ref-key.ts";
-import { StoreModel } from "../models/index.ts";
-import { primusClose, primusOpen, selIsPrimusConnected } from "../reducers/app.ts";
-import type { RootState } from "../reducers/index.ts";
-import { redAddUiMessage } from "../reducers/messages.ts";
-import { hasErr } from "./apis/api-helpers.ts";
-import { hxFetchPatientSession } from "./apis/hx-patient.ts";
-import { qzSparkId } from "./realtime-sagas.ts";
-import type { Worker } from "./saga-helpers.ts";
-import { isUnanswered, postToHx } from "./saving/hx-post.ts";
+import type { Hr } from "../../../../shared/types/record.ts";
+import { normalizeError } from "../../features/errors.ts";
+import { lockRecord } from "../../libs/record-locks.ts";
+import { buildRefKey } from "../../libs/ref-key.ts";
+import { StoreModel } from "../../models/index.ts";
+import { primusClose, primusOpen, selIsPrimusConnected } from "../../reducers/app.ts";
+import type { RootState } from "../../reducers/index.ts";
+import { redAddUiMessage } from "../../reducers/messages.ts";
+import { hasErr } from "../apis/api-helpers.ts";
+import { hxFetchPatientSession } from "../apis/hx-patient.ts";
+import { qzSparkId } from "../realtime-sagas.ts";
+import type { Worker } from "../saga-helpers.ts";
+import { postToHx } from "./hx-post.ts";
+import { isUnanswered } from "./write-document.ts";
 
 /** The server waits 35 s for the insurers: a record that is unchanged after this time stays so. */
 const patience = 40_000;

@@ -1,0 +1,99 @@
+/** A record that was written in two windows at once: whose sections, and whose fields in them, go on. */
+import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
+
+export const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+
+type Place = { code: string; section: SectionEntry };
+
+function placesOf(content: DekurzJSON): Map<string, Place> {
+  const places = new Map<string, Place>();
+  for (const [code, sections] of Object.entries(content)) {
+    if (code === "_") continue;
+    for (const section of sections as SectionEntry[]) places.set(`${code}/${section.id}`, { code, section });
+  }
+  return places;
+}
+
+function contentWith(places: ReadonlyMap<string, Place>, { _ }: DekurzJSON): DekurzJSON {
+  const content: DekurzJSON = { ...(_ ? { _ } : {}) } as DekurzJSON;
+  for (const { code, section } of places.values()) {
+    content[code] ??= [];
+    content[code].push(section);
+  }
+  return content;
+}
+
+/**
+ * The saved content, with what was sent without an answer and stands on the server: no other window wrote that, so it
+ * must not be written a second time.
+ */
+export function withArrived(saved: DekurzJSON, sent: DekurzJSON, server: DekurzJSON): DekurzJSON {
+  const [before, posted, stored] = [placesOf(saved), placesOf(sent), placesOf(server)];
+  for (const key of new Set([...before.keys(), ...posted.keys()])) {
+    const place = posted.get(key);
+    if (!isSame(place?.section, stored.get(key)?.section)) continue;
+    if (place) before.set(key, place);
+    else before.delete(key);
+  }
+  return contentWith(before, saved);
+}
+
+/**
+ * Every window numbers new sections on from the last one that it knows. What the server has keeps its number, by which
+ * other windows know it; these sections from here need another one.
+ */
+export function takenIds(written: DekurzJSON, saved: DekurzJSON, server: DekurzJSON): Map<string, number> {
+  const idsOf = (content: DekurzJSON): string[] =>
+    [...placesOf(content).values()].map(({ section }) => String(section.id));
+  const [own, known, stored] = [idsOf(written), new Set(idsOf(saved)), new Set(idsOf(server))];
+  let lastId = Math.max(0, ...[...own, ...stored].map(Number).filter(Number.isFinite));
+  const isTaken = (id: string): boolean => stored.has(id) && !known.has(id);
+  return new Map(own.filter(isTaken).map((id) => [id, ++lastId]));
+}
+
+export function renumbered(content: DekurzJSON, ids: ReadonlyMap<string, number>): DekurzJSON {
+  const places = [...placesOf(content)].map(([key, { code, section }]): [string, Place] => [
+    key,
+    { code, section: { ...section, id: ids.get(String(section.id)) ?? section.id } },
+  ]);
+  return contentWith(new Map(places), content);
+}
+
+/** What is written here, with those members replaced that the server changed. */
+function mergeMembers<T extends object>(written: T, saved: T, server: T): T {
+  const names = new Set([...Object.keys(written), ...Object.keys(server)]) as Set<keyof T>;
+  const members = [...names].map((name) => {
+    const source = isSame(saved[name], server[name]) ? written : server;
+    return [name, source[name]] as const;
+  });
+  return Object.fromEntries(members.filter(([, value]) => value !== undefined)) as T;
+}
+
+/** A comment from elsewhere must not take away the words that are being written into the section. */
+const mergeSection = (written: SectionEntry, saved: SectionEntry, server: SectionEntry): SectionEntry => ({
+  ...mergeMembers(written, saved, server),
+  props: mergeMembers(written.props, saved.props, server.props),
+  value: mergeMembers(written.value, saved.value, server.value),
+});
+
+/**
+ * What is written here, with only that replaced in its sections which the server changed since it was saved. Called the
+ * other way round, it lays what was written here over what the server has.
+ */
+export function mergeSections(written: DekurzJSON, saved: DekurzJSON, server: DekurzJSON): DekurzJSON {
+  const [before, after] = [placesOf(saved), placesOf(server)];
+  const merged = placesOf(written);
+  const changed = [...new Set([...before.keys(), ...after.keys()])].filter(
+    (key) => !isSame(before.get(key)?.section, after.get(key)?.section),
+  );
+  for (const key of changed) {
+    const [old, place, own] = [before.get(key), after.get(key), merged.get(key)];
+    if (!place) {
+      // Words are kept rather than the wish to be rid of their section.
+      if (old && own && isSame({ ...own.section, order: old.section.order }, old.section)) merged.delete(key);
+    } else if (old && own) {
+      merged.set(key, { ...place, section: mergeSection(own.section, old.section, place.section) });
+    } else merged.set(key, place);
+  }
+  return contentWith(merged, written);
+}

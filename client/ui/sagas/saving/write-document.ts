@@ -1,0 +1,91 @@
+/** The request itself. A document is created once, also when the answer to its first post got lost. */
+import { createError, normalizeError, type UiError } from "../../features/errors.ts";
+import { patientChanges } from "../../models/last-saved.ts";
+import { apiS, type Path } from "../apis/endpoint.ts";
+
+type Body = { readonly [name: string]: unknown };
+
+/**
+ * Creates that got no answer, with what was sent: the server may have stored them all the same. By the next try, time
+ * or code may have been corrected.
+ */
+const unanswered = new Map<string, readonly Body[]>();
+
+export const isUnanswered = ({ details: { statusCode } }: UiError): boolean =>
+  statusCode === undefined || statusCode === 408 || statusCode >= 500;
+
+const isSame = (stored: Body, sent: Body, names: readonly string[]): boolean =>
+  names.every((name) => JSON.stringify(stored[name] ?? null) === JSON.stringify(sent[name] ?? null));
+/** Members that the server adds to a patient. */
+const serversOwn = ["id", "_id", "_rev", "ts", "loopbackModel", "rcClean"];
+
+/** How the document that a create left on the server is found, and told from all others. */
+const created: {
+  readonly [type: string]: { where?: string; isOurs: (stored: Body, sent: Body) => boolean };
+} = {
+  // The doctor may have typed a patient who has been here for years: nothing of him may be replaced.
+  patient: {
+    where: "code",
+    isOurs: (stored, sent) =>
+      isSame(
+        stored,
+        sent,
+        Object.keys(stored).filter((name) => !serversOwn.includes(name)),
+      ),
+  },
+  session: { isOurs: (stored, sent) => isSame(stored, sent, ["time", "u"]) },
+  reporting: { where: "originHrId", isOurs: (stored, sent) => isSame(stored, sent, ["originHrId", "mode"]) },
+};
+
+async function findCreated(type: string, url: Path, sent: readonly Body[]): Promise<string | undefined> {
+  const { where, isOurs } = created[type] as (typeof created)[string];
+  for (const body of sent) {
+    const filter = where && { where: { [where]: body[where] } };
+    const found = await apiS.get<(Body & { id: string })[]>(url, filter ? { filter } : undefined);
+    const ours = found.find((stored) => isOurs(stored, body));
+    if (ours) return ours.id;
+  }
+  return undefined;
+}
+
+/** A network that swallows a request must not hold the queue for ever. Closing a record may take 40 s. */
+const postTimeout = 90_000;
+const readTimeout = 10_000;
+
+export async function send(method: string, path: Path, body?: unknown): Promise<{ id?: string } | null> {
+  const signal = AbortSignal.timeout(method === "GET" ? readTimeout : postTimeout);
+  return apiS.call(method, path, { body, signal });
+}
+
+export const below = (url: Path, id: string): string[] => [...(typeof url === "string" ? [url] : url), id];
+
+export async function create(key: string, type: string, url: Path, body: Body): Promise<string> {
+  const sent = unanswered.get(key) ?? [];
+  const existing = await findCreated(type, url, sent);
+  if (existing) {
+    await send("PUT", below(url, existing), body);
+    unanswered.delete(key);
+    return existing;
+  }
+  try {
+    const answer = await send("POST", url, body);
+    if (!answer?.id) throw createError("Server neuložil záznam.");
+    unanswered.delete(key);
+    return String(answer.id);
+  } catch (error) {
+    const normalized = await normalizeError(error);
+    const isKnown = sent.some((earlier) => created[type]?.isOurs(earlier, body));
+    if (isUnanswered(normalized) && !isKnown) unanswered.set(key, [...sent, body]);
+    throw normalized;
+  }
+}
+
+/**
+ * Another window may have changed the patient since he was loaded here: his new insurer must not give way to the old
+ * one because somebody corrected an e-mail address. So of a patient, only what was changed here is sent.
+ */
+export async function update(type: string, path: string[], id: string, body: Body): Promise<object | null> {
+  const changes = type === "patient" ? patientChanges(id, body) : undefined;
+  if (!changes) return send("PUT", path, body);
+  return Object.keys(changes).length > 0 ? send("PATCH", path, changes) : null;
+}
