@@ -2,7 +2,7 @@ import type { Hr, HrReporting, Patient } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import type { Capitation, DiagnosisEntry, Infos, LogEntry } from "../info/types.ts";
 import type { ConfigHelper } from "../practice/config-helper.ts";
-import type { ConfigEntry, PzsConfig } from "../practice/types.ts";
+import type { PzsConfig } from "../practice/types.ts";
 import type { Instance } from "../rest/index.ts";
 
 /** Shapes that the closing service, the month contexts and the batch builders share. */
@@ -125,12 +125,6 @@ export interface FaOpts {
   setSequence?: string | number | null;
 }
 
-/** What a batch builder calls of its month context. */
-export interface MonthContextOfBuilder {
-  contextId: string;
-  yieldFactsFromReport(report: BatchReport, reportKey: string): void;
-}
-
 /** A record on its way into a batch: a copy that may be changed. The members with "_" are never stored. */
 export type ReportedHr = Instance<Hr> & {
   _reportingMode?: "rProper" | "rAmend";
@@ -226,77 +220,50 @@ export interface DavkaData {
   columnLabels?: ColumnLabels;
 }
 
-/** One batch file, as contexts use it. */
-export interface BatchReport {
-  getFilename(): string;
-  setCurrentSession(hr: Partial<ReportedHr>): unknown;
-  setCurrentPatient(patient: ReportedPatient | undefined): unknown;
+/** What a batch builder is told of its run. */
+export interface BatchRun {
+  masterState: MasterState;
+  /** The provider code of the identity that closes. */
+  pzsId: string;
+  /** All records are claimed under this identity, or under this doctor code; without it under their own. */
+  lekarId?: string | null | undefined;
+  /** Dispatch of the invoices; ISO text. */
+  datumOdoslania?: string;
 }
 
-/** All files of one batch kind in one run. Failures are rejections; what has to be told is in `getErrors`. */
-export interface BulkBuilder<Report extends BatchReport = BatchReport> {
+/** All files of one batch kind in one run. */
+export interface BulkBuilder {
   contextId: string;
   title: string;
-  masterState: MasterState;
-  _cfg?: ConfigEntry;
-  _pzsId?: string;
-  _monthId?: string;
-  currentHr: unknown;
-  currentPatient: ReportedPatient | undefined;
-  cleanup(): void;
-  setIco(ico: string): void;
   /** A finding that belongs to no row; it is among the `globalErrors`. */
-  addError(error: Error | string, sessionId?: string, comment?: string): void;
-  hasKey(reportKey: string): boolean;
-  getReport(reportKey: string): Report | false;
-  finito(context: MonthContextOfBuilder): Promise<void>;
-  toMonthSummary(context: MonthContextOfBuilder): Promise<DavkaSummaryEntry[]>;
+  addError(error: unknown, sessionId?: string, comment?: string): void;
+  /** Comes after the last record: identity lines, the fact of each file, the order of the rows. */
+  finito(): Promise<void>;
+  toMonthSummary(): Promise<DavkaSummaryEntry[]>;
   toDataFile(): Promise<DavkaData>;
-  toFiles(copy: boolean, masterState: MasterState): FileMap;
-}
-
-export interface RecordReport extends BatchReport {
-  /** Turns the current record into rows. */
-  buildRecordsFromDekurz(): Promise<void>;
+  /** However often it is asked, each file has one entry in the file index. */
+  toFiles(): FileMap;
 }
 
 /** Batches made from visit records: 751a, 753a, social insurance. */
-export interface RecordBulkBuilder extends BulkBuilder<RecordReport> {
-  reduceIntoLekarId(identity: string): void;
-  prepareReporting(): Promise<void>;
-  setCurrentHr(hr: ReportedHr): void;
-  /** Fails when the record is not to be claimed. */
-  preprocessHr(item: RecordItem): Promise<void>;
-  makeReportKey(): string;
-  prepareReport(): Promise<RecordReport>;
-  updateCislaFaInOwnReports(monthId: string, summaries: DavkaSummaryEntry[]): void;
-}
-
-export interface LogReport extends BatchReport {
-  /** 748n. */
-  buildRecordsFromKapEvent?(event: LogEvent): Promise<void>;
-  /** 799a. */
-  buildStateRecordsFromLogEvent?(event: LogEvent, log: LogEntry[]): Promise<void>;
-  buildDiffRecordsFromLogEvent?(event: LogEvent, log: LogEntry[]): Promise<void>;
+export interface RecordBulkBuilder extends BulkBuilder {
+  /** Makes the record's rows. It never fails: what is wrong with a record is told among the errors. */
+  addHr(item: RecordItem): Promise<void>;
+  /** Puts the invoice numbers of the summary into the headers. */
+  updateCislaFaInOwnReports(summary: DavkaSummaryEntry[]): void;
 }
 
 /** Batches made from the logs of the patients: 748n, 799a. */
-export interface LogBulkBuilder extends BulkBuilder<LogReport> {
-  makeOpts?: unknown;
-  setCurrentHr(item: LogItem): void;
-  /** Fails when the patient is not to be reported in this mode. */
-  preprocessHr(item: LogItem, mode: LogMode): Promise<void>;
-  preprocessEvent(item: LogItem, mode: LogMode, event: LogEvent, log: LogEntry[]): Promise<void>;
-  makeReportKey(mode: LogMode, event: LogEvent): string;
-  /** The report of the key, new or existing. */
-  prepareReport(reportKey: string): Promise<LogReport>;
+export interface LogBulkBuilder extends BulkBuilder {
+  /** Makes the rows of a patient's events, in their order. It never fails either. */
+  addEvents(item: LogItem, mode: LogMode, events: LogEvent[], log: LogEntry[]): Promise<void>;
 }
 
 /** A module of `lib/closing/batches`. */
 export interface BatchKind<Builder> {
-  /** `app` is that of the company. */
+  /** One for each run. */
   BulkBuilderBase: new (
-    app: ServerApp,
+    run: BatchRun,
   ) => Builder;
 }
 
