@@ -4,38 +4,10 @@ import type { Capitation, DiagnosisEntry, Infos, LogEntry } from "../info/types.
 import type { ConfigHelper } from "../practice/config-helper.ts";
 import type { PzsConfig } from "../practice/types.ts";
 import type { Instance } from "../rest/index.ts";
+import type { FactIndex, FactStore } from "./facts.ts";
+import type { KnownPatients } from "./patients.ts";
 
 /** Shapes that the closing service, the month contexts and the batch builders share. */
-
-/** One amount or finding of a closing: where it comes from and where it goes. */
-export interface Fact {
-  fId: number;
-  /** None for a priced row of a batch or of an invoice. */
-  type?: "report" | "doklad" | "money" | "basic";
-  // biome-ignore lint/suspicious/noExplicitAny: each writer names its own source; of money facts a list
-  src?: any;
-  /** The batch row that carries it. */
-  origin?: { fn: string; rowId: number; contextId: string };
-  /** The invoice, and its row, into which it flows. */
-  target?: { fn: string; rowId?: string | null; [ref: string]: unknown };
-  /** Amounts are numbers where they come from a batch row, texts with two decimals on invoice rows. */
-  r?: {
-    id?: string | null;
-    code?: string;
-    label?: string | null;
-    price?: number | string;
-    count?: number;
-    sum?: number | string;
-    bodyCelkom?: number;
-    [more: string]: unknown;
-  };
-  errors?: { msg: string; comment?: string | undefined; severity: number; row?: number | undefined }[];
-}
-
-/** Fact groups of a batch report: group id to the ids of its facts. */
-export interface FactIndex {
-  [groupId: string]: { refs: number[] };
-}
 
 /** An invoice that waits for its number, or has got it. */
 export interface SequenceEntry {
@@ -97,6 +69,7 @@ export interface Company {
   pzsConfig: PzsConfig;
   /** Whether a record or log entry of this doctor identity is the company's own. */
   owns(ownerId: string | undefined): boolean;
+  ownsInvoice(invoice: { header?: { from?: { [key: string]: unknown } } }): boolean;
 }
 
 /** The state of one closing run, common to all its contexts. */
@@ -108,6 +81,7 @@ export interface MasterState {
   sequenceRegister: SequenceRegister;
   facts: FactStore;
   filesIndex: FileIndexEntry[];
+  patients: KnownPatients;
   zipFn: string | null;
   zipUrl: string | null;
   bundlePath?: string;
@@ -265,21 +239,4 @@ export interface BatchKind<Builder> {
   BulkBuilderBase: new (
     run: BatchRun,
   ) => Builder;
-}
-
-/** What the facts of a run can be asked and told (`facts.ts`). */
-export interface FactStore {
-  updateFact(factId: number | null | undefined, patch: (fact: Fact) => Fact): Fact;
-  updateFacts(
-    test: (fact: Fact) => boolean,
-    change: Partial<Fact> | ((fact: Fact) => unknown),
-    notFound?: (fact: Fact) => Fact | undefined,
-  ): void;
-  getFact(factId: number): Fact | undefined;
-  getAll(): Iterable<Fact>;
-  find(test: (fact: Fact, id: number) => boolean): Fact | undefined;
-  forEach(visit: (fact: Fact, id: number) => void): void;
-  cleanup(): void;
-  dump(): string;
-  load(facts: Fact[]): void;
 }

@@ -1,0 +1,34 @@
+import { batchAddPatientInfo } from "../info/batch.ts";
+import type { InfosByCode, PatientItem } from "../info/types.ts";
+import type { Company } from "./types.ts";
+
+/** What the doctors know of all patients: read once a run, for all contexts. */
+export class KnownPatients {
+  readonly #company: Company;
+  #stored: Promise<InfosByCode> | undefined;
+
+  constructor(company: Company) {
+    this.#company = company;
+  }
+
+  /** A context begins with it: without this information no claim would be right. */
+  async read(): Promise<void> {
+    this.#stored ??= this.#company.app.models.patientInfo.collectInfosForAll();
+    await this.#stored;
+  }
+
+  /** Adds what the company's doctors know of these patients; what is missing is built and stored. */
+  async addInfo(chunk: PatientItem[]): Promise<void> {
+    const { app } = this.#company;
+    const stored = (await this.#stored) ?? new Map();
+    const missing = batchAddPatientInfo(app, chunk, stored).filter(
+      ({ data, _infoStatus }) => data?.code && !_infoStatus,
+    );
+    if (missing.length === 0) return;
+    // A patient of several visits comes as often.
+    const patients = new Map(missing.map((item) => [item.data?.code ?? "", item]));
+    await app.models.patientInfo.batchEnsurePatientInfo([...patients.values()], null, stored);
+    for (const [code, { _info }] of patients) if (_info) stored.set(code, _info);
+    batchAddPatientInfo(app, missing, stored);
+  }
+}
