@@ -168,20 +168,23 @@ export function othersToText(content: DekurzJSON): string {
   return htmlToText(getTools().JSONToDekurz(Object.fromEntries(others) as DekurzJSON), true);
 }
 
-/**
- * Record content as one short HTML text. It may be pasted into a record again, so it holds the stored
- * texts as they are: whoever shows it in a page cleans it there.
- */
-export function dekurzToText(
-  content: DekurzJSON,
-  modification?: unknown,
-  config?: LabConfig | false | null,
-): string {
+type ToText = (content: DekurzJSON, modification?: unknown, config?: LabConfig | false | null) => string;
+
+function textsOf(...[content, modification, config]: Parameters<ToText>): string[] {
   return [
     lvToText(content, modification, config),
     rToText(content),
     tdToText(content),
     ocToText(content),
     othersToText(content),
-  ].join("");
+  ].filter(Boolean);
 }
+
+/**
+ * Record content as one short HTML text. It may be pasted into a record again, so it holds the stored
+ * texts as they are: whoever shows it in a page cleans it there.
+ */
+export const dekurzToText: ToText = (...args) => textsOf(...args).join("");
+
+/** The same on lines of their own, for a record: the dosage "1-0-1" and "5 dní" must not become "1-0-15 dní". */
+export const dekurzToLines: ToText = (...args) => textsOf(...args).join("<br />");

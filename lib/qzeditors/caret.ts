@@ -161,20 +161,28 @@ export function selectedHtml(): string | undefined {
   return selectedContent()?.innerHTML;
 }
 
-/**
- * What the doctor sees of the selection: folded and masked parts are no text of it, nor are the names of icons.
- * Fields stay apart, or a dosage and the number of packs behind it would become one number.
- */
-export function selectedText(): string {
-  const content = selectedContent();
-  if (!content) return "";
+/** Folded and masked parts, the labels of empty fields, and the names of icons. */
+export function removeUnseen(content: Element): void {
   for (const unseen of content.querySelectorAll(".hidden, .invisible, ._noval, aside")) unseen.remove();
+}
+
+/**
+ * What the doctor sees of record HTML. Fields stay apart, or a dosage and the number of packs behind it would become
+ * one number.
+ */
+export function seenText(content: HTMLElement): string {
+  removeUnseen(content);
   for (const closing of content.querySelectorAll("div.FieldHtml > br:last-child")) closing.remove();
   for (const lineBreak of content.querySelectorAll("br")) lineBreak.replaceWith("\n");
   const parts = content.querySelectorAll("label, div, section");
   for (const part of parts) part.append(part.tagName === "SECTION" ? "\n" : " ");
   const text = (content.textContent ?? "").replaceAll("\u200b", "");
   return parts.length ? text.replace(/^ +| +$/gm, "").trimEnd() : text;
+}
+
+export function selectedText(): string {
+  const content = selectedContent();
+  return content ? seenText(content) : "";
 }
 
 /** Where a range without content stands when the browser gives it no box of its own, as beside a line break. */

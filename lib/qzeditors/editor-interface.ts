@@ -86,6 +86,7 @@ export interface RecordEditor {
   insertHtml(html: string, where: InsertPosition | null, section?: DomElement): void;
   removeSection(section?: DomElement): void;
   setCollapsed(collapsed: boolean, section?: DomElement): void;
+  hasSectionShortcut(text: string): boolean;
   autocompleteSection(shortcut: string, where?: "replace" | "after"): boolean;
   autocompleteTemplate(shortcut: string, where?: "replace" | "after"): Promise<boolean | undefined>;
   insertTemplate(template: EditorTemplate, where?: InsertPosition, section?: DomElement): Promise<void>;

@@ -82,6 +82,20 @@ describe.each(["Europe/Bratislava", "UTC"])("typed dates in %s", (zone) => {
     expect(read(text, TIME)).toBe(display);
   });
 
+  it.each([
+    [new Date(2024, 11, 31, 12), "2.1.", "02.01.2025"],
+    [new Date(2024, 10, 1, 12), "2802", "28.02.2025"],
+    [new Date(2024, 10, 1, 12), "1.3.", "01.03.2024"],
+    [new Date(2025, 0, 2, 12), "31.12.", "31.12.2024"],
+    [new Date(2025, 1, 28, 12), "1.11", "01.11.2024"],
+    [new Date(2025, 0, 2, 12), "1.8.", "01.08.2025"],
+    [new Date(2024, 9, 31, 12), "2.1.", "02.01.2024"],
+    [new Date(2024, 11, 31, 12), "2.1.24", "02.01.2024"],
+  ])("on %s reads %s in the nearest winter, and else this year", (now, text, display) => {
+    vi.setSystemTime(now);
+    expect(read(text, DATE)).toBe(display);
+  });
+
   it("stores a typed date as local midnight", () => {
     const midnight = { "Europe/Bratislava": "2024-03-14T23:00:00.000Z", UTC: "2024-03-15T00:00:00.000Z" };
     expect(stringToDate("150324", DATE).date).toBe(midnight[zone as keyof typeof midnight]);

@@ -51,13 +51,22 @@ function splitTyped(text: string, preferTime: boolean): { date: string[]; time: 
   return { date: pieces.slice(0, 3), time: cutTime(pieces.slice(3)) };
 }
 
+/** The year that was left open: the present one, but around New Year the other months of the winter are near. */
+function openYear(month: number, now: Date): number {
+  const year = now.getFullYear();
+  const presentMonth = now.getMonth() + 1;
+  if (presentMonth >= 11 && month <= 2) return year + 1;
+  if (presentMonth <= 2 && month >= 11) return year - 1;
+  return year;
+}
+
 function readDate(text: string, preferTime: boolean, now: Date): Date | null {
   const typed = splitTyped(text, preferTime);
   if (!typed || typed.date.length > 3) return null;
   const { date, time } = typed;
   const day = date[0] ? Number(date[0]) : now.getDate();
   const month = date[1] ? Number(date[1]) : now.getMonth() + 1;
-  const year = date[2] ? fullYear(date[2], now) : now.getFullYear();
+  const year = date[2] ? fullYear(date[2], now) : openYear(month, now);
   const [hour = 0, minute = 0] = time.map(Number);
   if (hour > 23 || minute > 59) return null;
 

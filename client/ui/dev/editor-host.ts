@@ -12,11 +12,12 @@ import {
 } from "../../../lib/qzeditors/editor-multi/index.ts";
 import type { FieldModalDialog, FieldSearch, SearchItem } from "../../../lib/qzeditors/fields/index.ts";
 import { getOlvaSections, getOlvaSectionsForTemplates } from "../../../lib/qzeditors/olva-setup/index.ts";
-import { escapeHtml, htmlToText } from "../../../shared/html-text.ts";
+import { escapeHtml } from "../../../shared/html-text.ts";
 import { removeAccents } from "../../../shared/remove-accents.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { multiEditHotkeyHelp } from "../configs/editor-hotkeys.ts";
 import { hotkeyMap } from "../configs/hotkey-map.ts";
+import { dekurzToText } from "../libs/record-text.ts";
 import { contextMenu } from "../resources/components/context-menu.ts";
 
 const item = (classId: string, code: string, displayName: string, props: object = {}): SearchItem => ({
@@ -98,14 +99,7 @@ export function services(): EditorServices {
     contextMenu,
     busy: { on() {}, off() {} },
     templateToHtml,
-    dekurzToText: (content) =>
-      sectionEntries(content)
-        .map((entry) =>
-          Object.values(entry.value)
-            .map(({ value }) => htmlToText(value))
-            .join(" "),
-        )
-        .join("\n"),
+    dekurzToText: dekurzToText as EditorServices["dekurzToText"],
     sectionCodeToShortcut: (codes, value, reverse) =>
       (reverse ? Object.keys(codes).find((code) => codes[code] === value) : codes[value]) ?? value,
     appData: {

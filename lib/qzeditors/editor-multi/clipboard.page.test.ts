@@ -62,7 +62,53 @@ it("copies the seen text alone when asked to, and pastes copied sections as text
   await editor.press("Control+KeyA", "Control+Shift+KeyC");
   expect(await clipboard()).toBe("žalúdok\nObjednanie: kontrola\nc");
   await editor.press("Control+KeyC", "Alt+ArrowDown", "Control+End").type("x ").press("Control+Shift+KeyV");
-  expect((await editor.lines()).at(-1)).toBe("t: x žalúdok|c|kontrola");
+  expect((await editor.lines()).at(-1)).toBe("t: x žalúdok|Objednanie: poznámka kontrola c");
+});
+
+it("pastes sections as the host words them, with their formatting and each kind on a line of its own", async () => {
+  await editor.start();
+  await editor.type("r.").choose("paralen").type("1-0-1").press("Control+End").type("5 dní ");
+  await editor.press("Control+KeyB").type("TSH <4").press("Control+KeyA", "Control+KeyC");
+  await editor.start();
+  await editor.press("Control+Shift+KeyV");
+  expect(await editor.lines()).toEqual([
+    "t: PARALEN 500 tbl 30x500 mg, davkovanie: 1-0-1, denne|5 dní TSH <4",
+  ]);
+  expect(await editor.page.locator("[data-name=t] b").textContent()).toBe("TSH <4");
+  // The host has no text for diagnoses.
+  await editor.start();
+  await editor.type("vd.").choose("I10").press("Control+KeyA", "Control+KeyC");
+  await editor.start();
+  await editor.press("Control+Shift+KeyV");
+  expect(await editor.lines()).toEqual(["t: Dg.: [I10] Esenciálna (primárna) hypertenzia"]);
+});
+
+it("writes laboratory results as text, those out of range marked", async () => {
+  await editor.start();
+  await editor.page.evaluate(() => {
+    const entry = (type: string, values: { [name: string]: string }) => ({
+      order: 1,
+      props: { type, id: 1 },
+      value: Object.fromEntries(Object.entries(values).map(([name, value]) => [name, { value }])),
+    });
+    window.shown.editor.injected!.appData!["editorHelpers"] = () => ({
+      findLvsForBlv: () => [
+        entry("b-lv", {}),
+        entry("lv", { id: "CRP", value: "&lt;1", rank: "" }),
+        entry("lv", { id: "GLU", value: "7,9", rank: "H" }),
+      ],
+    });
+  });
+  await editor.type("Výsledky:").press("F9", "ArrowDown", "ArrowDown", "Enter");
+  await editor.page.evaluate(() => {
+    const props = { section: { props: { type: "b-lv" }, value: {} }, dekurz: {} };
+    window.shown.searches
+      .at(-1)!
+      .field.searchSelect({ classId: "zz_section", payloadSlim: { props } } as never);
+  });
+  expect(await editor.lines()).toEqual(["t: Výsledky:|CRP:<1, GLU:7,9"]);
+  expect(await editor.page.locator("[data-name=t] b").innerHTML()).toBe("<u>7,9</u>");
+  expect(await editor.caret()).toBe("t.t:Výsledky:");
 });
 
 it("cuts sections with their events, and text out of a field", async () => {

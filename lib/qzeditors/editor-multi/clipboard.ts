@@ -1,7 +1,7 @@
 /** Copying, cutting and pasting, and the one way by which record HTML enters an edited record. */
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { textToValue } from "../../../shared/html-text.ts";
-import { pasteHtmlAtCaret, selectedHtml, selectedRange, selectedText } from "../caret.ts";
+import { pasteHtmlAtCaret, seenText, selectedHtml, selectedRange, selectedText } from "../caret.ts";
 import { base64Decode, base64Encode, PASTE_PREFIX } from "../clipboard-text.ts";
 import { dekurzToJSON } from "../data/index.ts";
 import type { EditorTemplate, InsertPosition } from "../editor-interface.ts";
@@ -149,9 +149,11 @@ export class SectionClipboard {
   }
 
   #pasteSectionsAsText(html: string): void {
-    const text = this.#editor.host.dekurzToText(dekurzToJSON(cleanHtml(html)));
-    if (text === false) this.pastePlain(html);
-    else this.#pasteLines(text);
+    const record = cleanHtml(html);
+    const text = this.#editor.host.dekurzToText(dekurzToJSON(record));
+    // The host has no text for some kinds, as for diagnoses: they are pasted as they are seen.
+    if (text) this.pastePlain(text);
+    else this.#pasteLines(seenText(new DOMParser().parseFromString(record, "text/html").body));
   }
 
   /** Text stays text, whatever signs it has. */
@@ -160,20 +162,21 @@ export class SectionClipboard {
   }
 
   /** Markup, reduced to what the current field takes. */
-  pastePlain(html: string): void {
+  pastePlain(html: string, caretStaysBefore = false): void {
     const element = this.#editor.getContext();
-    this.#pasteIntoField(reduceHtml(html, element !== false && element.classList.contains("FieldHtml")));
+    const isFieldHtml = element !== false && element.classList.contains("FieldHtml");
+    this.#pasteIntoField(reduceHtml(html, isFieldHtml), caretStaysBefore);
   }
 
   /** Only within one field, and only where it could be typed too. */
-  #pasteIntoField(html: string): void {
+  #pasteIntoField(html: string, caretStaysBefore = false): void {
     const editor = this.#editor;
     const element = editor.getContext() || undefined;
     const range = selectedRange();
     if (!isField(element) || !range || !html || !editor.input.takesText(element)) return;
     if (!element.contains(range.startContainer) || !element.contains(range.endContainer)) return;
     editor.asOneStep(() => {
-      pasteHtmlAtCaret(html);
+      pasteHtmlAtCaret(html, caretStaysBefore);
       editor.triggerInput(element);
     });
   }

@@ -92,6 +92,21 @@ describe("undo", () => {
     expect(await editor.lines()).toEqual(["t: jeden dva"]);
   });
 
+  it("gives a text that is also a shortcut back with its sign, to be written on", async () => {
+    const editor = await open();
+    await editor.type("P:");
+    expect((await editor.lines())[0]).toMatch(/^p:/);
+    await editor.press("Control+z");
+    expect(await editor.place()).toBe("t.t:P:|");
+    await editor.type(" 76/min").press("Enter").type("r.").press("Control+z").type(" 2024");
+    expect(await editor.lines()).toEqual(["t: P: 76/min|r. 2024"]);
+    await editor.start();
+    await editor.type("r.").press("Control+z", "Control+Shift+Z");
+    expect((await editor.lines())[0]).toMatch(/^r:/);
+    await editor.press("Control+z", "Control+z");
+    expect(await editor.lines()).toEqual(["t:"]);
+  });
+
   it("loses no letter of a text that a key follows at once", async () => {
     const editor = await open();
     const session = await editor.page.context().newCDPSession(editor.page);
@@ -107,6 +122,18 @@ describe("undo", () => {
 });
 
 describe("the value", () => {
+  it("holds what was typed last, even when it is asked for at once", async () => {
+    const editor = await open();
+    await editor.type("a");
+    const value = await editor.page.evaluate(() => {
+      const { editor: shown } = window.shown;
+      shown.getValue();
+      document.execCommand("insertText", false, "b");
+      return shown.getValue();
+    });
+    expect(value).toContain(">ab<br>");
+  });
+
   it("is empty for a new editor, which tells nobody of its text section", async () => {
     const editor = await shown.start();
     expect(await editor.events()).toEqual([]);

@@ -244,11 +244,13 @@ export class EditorMultiCtl implements RecordEditor {
   /** Without the empty text sections at the end; false without an editable element. */
   getValue(): string | false {
     if (!this.elEdit) return false;
-    const nodes = [...this.elEdit.childNodes];
     const isFree = (node: ChildNode) =>
       node instanceof HTMLElement && codeOf(node) === "t" && !node.textContent?.trim();
-    while (nodes.length && isFree(nodes.at(-1)!)) nodes.pop();
-    return nodes.map((node) => this.markup.of(node)).join("");
+    const last = [...this.elEdit.childNodes].findLastIndex((node) => !isFree(node));
+    return this.markup
+      .read()
+      .slice(0, last + 1)
+      .join("");
   }
 
   toJSON(): DekurzJSON {
@@ -771,6 +773,10 @@ export class EditorMultiCtl implements RecordEditor {
 
   async insertSectionsFromHistory(sections: SectionEntry[], where?: "last" | "replace"): Promise<void> {
     await this.pickers.insertSectionsFromHistory(sections, where);
+  }
+
+  hasSectionShortcut(text: string): boolean {
+    return this.kinds.byShortcut.has(text.toLowerCase());
   }
 
   autocompleteSection(text: string, where?: "replace" | "after"): boolean {

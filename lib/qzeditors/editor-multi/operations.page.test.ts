@@ -74,7 +74,7 @@ describe("inserting", () => {
     expect(await editor.lines()).toEqual(["t: a", "b-ine:", "t:"]);
     expect(await editor.caret()).toBe("b-ine.title:");
     await editor.press("Control+z");
-    expect(await editor.lines()).toEqual(["t: a|b-ine"]);
+    expect(await editor.lines()).toEqual(["t: a|b-ine."]);
   });
 
   it("does nothing in a fixed form, where Tab stays in the last field", async () => {

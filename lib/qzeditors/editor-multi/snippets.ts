@@ -1,8 +1,7 @@
 /** Small tasks of the snippet picker: something is found in the patient's records and written at the caret. */
 
-import { textToValue } from "../../../shared/html-text.ts";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
-import { pasteHtmlAtCaret, setCaretAtEnd } from "../caret.ts";
+import { setCaretAtEnd } from "../caret.ts";
 import { JSONToDekurz } from "../data/index.ts";
 import { FieldSearchOnce } from "../fields/field-search-once.ts";
 import type { FieldCommand, SearchItem } from "../fields/index.ts";
@@ -73,12 +72,9 @@ function insertLabResults(editor: EditorMultiCtl, items: SearchItem[], element: 
   const ofType = (type: string) => sections.filter(({ props }) => props.type === type);
   const text = editor.host.dekurzToText({ "b-lv": ofType("b-lv"), lv: ofType("lv") } as DekurzJSON);
   editor.focusEditable(element, true);
-  if (!text || !editor.input.takesText(element)) return;
+  if (!text) return;
   setCaretAtEnd(element);
-  editor.asOneStep(() => {
-    pasteHtmlAtCaret(textToValue(text).replace(/\r?\n/g, "<br>"), true);
-    editor.triggerInput(element);
-  });
+  editor.clipboard.pastePlain(text, true);
 }
 
 export const snippets: { [text: string]: Snippet } = {

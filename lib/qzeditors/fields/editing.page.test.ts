@@ -57,6 +57,15 @@ describe("typed values", () => {
     expect(await editor.events()).toEqual([]);
   });
 
+  it("fill both pressures when they are written as one, and are calculated elsewhere", async () => {
+    await start("zfp", "sys");
+    await editor.type("130/85").press("Tab");
+    expect(await editor.place()).toBe("zfp.diast:|85");
+    expect([(await attributes("sys")).text, (await attributes("diast")).text]).toEqual(["130", "85"]);
+    await editor.press("Tab").type("130/65").press("Tab", "Control+z", "Control+z", "Control+z");
+    expect([(await attributes("sys")).text, (await attributes("diast")).text]).toEqual(["130/85", ""]);
+  });
+
   it("are worked out in place by the key of the field's editor", async () => {
     await start("r", "qty");
     await editor.press("Delete").type("6/2").press("F2");

@@ -125,17 +125,19 @@ export class FieldHtml extends Field {
       editor.openSectionDropdown();
       return false;
     }
+    if (!editor.hasSectionShortcut(shortcut)) return false;
+    // Written first, so that undo gives it back: "P:" may also begin a text.
+    pasteHtmlAtCaret(text);
+    editor.triggerInput(node);
     Field.openHistorySearch(text === ADD_SECTION_OPEN_HISTORY && !editor.options.disableHistorySearch);
-    let isInserted = false;
     try {
       editor.asOneStep(() => {
-        isInserted = editor.autocompleteSection(shortcut, where);
-        if (isInserted) this.removeAutocompletedText(node);
+        if (editor.autocompleteSection(shortcut, where)) this.removeAutocompletedText(node);
       });
     } finally {
       Field.openHistorySearch(false);
     }
-    return isInserted;
+    return true;
   }
 
   #insertTemplate(shortcut: string, where: "replace" | "after", node: DomElement): void {

@@ -2,7 +2,6 @@
  * The record editor behind its element: the value with the record it belongs to, and what the editor gets from the
  * page. What it asks of the page is answered in `editor-requests.ts`.
  */
-import { JSONToDekurz } from "../../../../lib/qzeditors/data/index.ts";
 import {
   EditorMultiCtl,
   type EditorMultiOptions,
@@ -13,7 +12,6 @@ import { findPlace, type MarkupPlace, placeIn } from "../../../../lib/qzeditors/
 import { getOlvaSections } from "../../../../lib/qzeditors/olva-setup/index.ts";
 import type { Section } from "../../../../lib/qzeditors/sections/index.ts";
 import { sectionCodeToShortcut } from "../../../../shared/cs.ts";
-import { dekurzToText, setUpDekurzToText } from "../../../../shared/dekurz-to-text.ts";
 import type { DekurzJSON } from "../../../../shared/types/record.ts";
 import { Busy } from "../../commands/busy.ts";
 import { templateToHtml } from "../../commands/session-editor-helpers.ts";
@@ -23,15 +21,11 @@ import { handleErrorFromApi } from "../../features/errors.ts";
 import { analyzeTrace, getStackTrace, qzSafeNet } from "../../features/journal.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { dialogActive } from "../../libs/dialogs.ts";
+import { dekurzToText } from "../../libs/record-text.ts";
 import { selCurrentUser } from "../../reducers/current-user.ts";
 import { toolboxCleanEditorFiles } from "../../reducers/toolbox.ts";
 import { contextMenu } from "./context-menu.ts";
 import { answerRequests } from "./editor-requests.ts";
-
-setUpDekurzToText({
-  JSONToDekurz: (content) => JSONToDekurz(content, getOlvaSections(), "view"),
-  parseHtml: (html) => new DOMParser().parseFromString(html, "text/html").body,
-});
 
 export interface EditorHostOptions extends EditorMultiOptions {
   /** A read before the first value, and an empty one, are journalled. */

@@ -1,6 +1,7 @@
 import { sameText } from "../../../../shared/scalar.ts";
 import type { SectionData } from "../../data/index.ts";
-import { type Field, FieldN, FieldR } from "../../fields/index.ts";
+import { findFieldElement } from "../../dom.ts";
+import { type Field, type FieldInput, FieldN, FieldR } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
 import { identityInfo } from "../app-data.ts";
 import { hasText, shownNumber } from "../rules.ts";
@@ -22,9 +23,25 @@ function bodyMassIndex(data: SectionData): number | "" | undefined {
   return metres ? shownNumber(data, "weight") / metres ** 2 : "";
 }
 
+/** "130/85" is how a pressure is written; the lower value goes to its own field. */
+class FieldUpperPressure extends FieldN {
+  override evalExpr(text: string): FieldInput {
+    const [, upper, lower] = /^(\d{2,3})\s*\/\s*(\d{2,3})$/.exec(this._committedText(text)) ?? [];
+    const { node, editor } = this;
+    const section = node && editor?.getParentSection(node);
+    const other = section && findFieldElement(section, "diast");
+    if (!upper || !lower || !other) return super.evalExpr(text);
+    const field: Field = this.parent!.byName("diast");
+    field.node = other;
+    field.setValue(Number(lower));
+    this.node = node;
+    return Number(upper);
+  }
+}
+
 export const zfp = () =>
   new Section("zfp", "Základné fyzikálne parametre", "", [
-    new FieldN("sys", "tlak sys. (mmHg)"),
+    new FieldUpperPressure("sys", "tlak sys. (mmHg)"),
     new FieldN("diast", "tlak diast. (mmHg)"),
     new FieldN("pulse", "pulz"),
     new FieldN("sf", "SF (/min)", "srdcová frekvencia").minor(),
