@@ -151,6 +151,8 @@ const misunderstood: [ModelName, unknown][] = [
   ["month", { ref: {} }],
   ["month", { month: { gt: "2026/01" } }],
   ["month", {}],
+  ["patient", { a: null }],
+  ["patient", { a: null, b: ["x", null] }],
   ["month", "[object Object]"],
   ["hr", { month: "March" }],
   ["appointment", { start: "room 5" }],

@@ -6,7 +6,7 @@ import { createIfMissing, type Database, type OpenDatabase } from "./pouch.ts";
 import { StoreError, statusOf } from "./store-error.ts";
 import type { Connector, FindOptions, ModelSource, StoredDoc, ViewOptions, ViewResult } from "./types.ts";
 import { whileUnchanged } from "./unchanged.ts";
-import { bestLookup, matches, parseWhere, type Query } from "./where.ts";
+import { bestLookup, matches, parseWhere, type Query, refuseRemovalOfAll } from "./where.ts";
 
 /** Every request asks it for a token, an account and roles. */
 const ASKED_ALWAYS = "amb-users";
@@ -127,13 +127,11 @@ export function createConnector(open: OpenDatabase = openDatabase): Connector {
       return removed !== undefined;
     },
 
-    async removeAll(model, where) {
-      if (where && Object.keys(where).length === 0) {
-        throw new StoreError(400, "BadWhere", `an empty where would remove every ${model.name}`);
-      }
+    async removeAll(model, where, textValues) {
+      if (where) refuseRemovalOfAll(model.tag, where);
       let count = 0;
       for (let tries = 1; ; tries++) {
-        const docs = await find(model, { where });
+        const docs = await find(model, { where, textValues });
         const results = await open(model.database).bulkDocs(
           docs.map(({ _id, _rev }) => ({ _id, _rev, _deleted: true })),
         );

@@ -1,4 +1,5 @@
 import LevelDbAdapter from "pouchdb-adapter-leveldb";
+import { afterIndexCheck } from "./index-check.ts";
 import { readFailure } from "./level.ts";
 import { refuseMalformed, type StorageAdapter } from "./malformed.ts";
 import { closeWithIndexes } from "./map-reduce.ts";
@@ -47,11 +48,11 @@ export function levelAdapter(Pouch: {
   LevelDbAdapter({
     adapter(
       name: string,
-      Base: (this: Adapter, options: object, callback: unknown) => void,
+      Base: (this: Adapter, options: object, callback: Callback<unknown>) => void,
       preferred: boolean,
     ) {
-      function FastLevelPouch(this: Adapter, options: object, callback: unknown): void {
-        Base.call(this, options, callback);
+      function FastLevelPouch(this: Adapter, options: { name: string }, callback: Callback<unknown>): void {
+        Base.call(this, options, afterIndexCheck(this, options.name, callback));
         tellFailures(this);
         readTogether(this);
         closeWithIndexes(this);

@@ -1,10 +1,11 @@
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rename, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import leveldown from "leveldown";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { createConnector } from "./connector.ts";
 import { createStorage, type Database } from "./pouch.ts";
+import { openStorage } from "./server.ts";
 
 let folder: string;
 let db: Database;
@@ -33,4 +34,19 @@ it("gives a whole page though a document on it is removed while it is read", asy
   const { _rev = "" } = await db.get("b");
   const [page] = await Promise.all([db.allDocs({ limit: 2, include_docs: true }), db.remove("b", _rev)]);
   expect(page.rows.map((row) => row.doc?._id)).toEqual(["a", "c"]);
+});
+
+it("opens no folder that has lost its file CURRENT, and deletes nothing there", async () => {
+  const Storage = createStorage(folder, "leveldb");
+  const first = new Storage("incomplete");
+  await first.put({ _id: "a" });
+  await first.close();
+  // What was written goes into a table when it is opened again.
+  await new Storage("incomplete").close();
+  const path = join(folder, "incomplete");
+  await rename(join(path, "CURRENT"), join(path, "elsewhere"));
+  expect(() => new Storage("incomplete")).toThrow(path);
+  await expect(openStorage({ folder })).rejects.toThrow(path);
+  await rename(join(path, "elsewhere"), join(path, "CURRENT"));
+  expect(await new Storage("incomplete").get("a")).toMatchObject({ _id: "a" });
 });

@@ -1,4 +1,7 @@
+import { existsSync, readdirSync } from "node:fs";
 import leveldown from "leveldown";
+import { isIndex } from "./index-check.ts";
+import { guardWrites } from "./level-writes.ts";
 
 type Callback<T = void> = (error?: Error | null, value?: T) => void;
 type Value = string | Buffer | undefined;
@@ -7,17 +10,13 @@ interface GetOptions {
   asBuffer?: boolean;
 }
 
-interface Operation {
-  type: "put" | "del";
-  key: string;
-}
-
 /** The hooks of the storage engine's JavaScript face. */
 interface Level {
   _get(key: string, options: GetOptions, callback: Callback<Value>): void;
   _getMany(keys: string[], options: GetOptions, callback: Callback<Value[]>): void;
-  _batch(operations: Operation[], options: object, callback: Callback): void;
+  _batch(operations: unknown[], options: object, callback: Callback): void;
   _close(callback: Callback): void;
+  compactRange(start: string, end: string, callback: Callback): void;
 }
 
 interface PendingGet {
@@ -26,22 +25,26 @@ interface PendingGet {
   callback: Callback<Value>;
 }
 
-/**
- * LevelDB as the database library needs it. A write is confirmed only when it is on the disk, so that a saved
- * record outlives a power cut; view indexes do without, they are rebuilt from where they stopped.
- */
+/** LevelDB as the database library needs it: reads are gathered, and a confirmed write is on the disk. */
 export function level(location: string): Level {
+  refuseWithoutCurrent(location);
   const store: Level = leveldown(location);
   gatherGets(store);
-  if (!location.includes("-mrview-")) {
-    const batch = store._batch;
-    store._batch = (operations, options, callback) =>
-      batch.call(store, operations, { ...options, sync: true }, callback);
-  }
+  guardWrites(store, location);
   return store;
 }
 level.destroy = leveldown.destroy;
 level.repair = leveldown.repair;
+
+/** The engine takes a folder without the file CURRENT for a new database, and deletes what lies there. */
+export function refuseWithoutCurrent(location: string): void {
+  if (isIndex(location) || !existsSync(location)) return;
+  const files = readdirSync(location);
+  if (files.includes("CURRENT") || !files.some((name) => name.endsWith(".ldb"))) return;
+  throw new Error(
+    `V priečinku databázy ${location} chýba súbor CURRENT. Obnovte ho zo zálohy: otvorením by sa všetky jej údaje stratili.`,
+  );
+}
 
 let failure: Error | undefined;
 

@@ -7,7 +7,7 @@ type Callback = (error: unknown, result?: unknown) => void;
 /** What the library asks of its storage. */
 export interface StorageAdapter {
   _bulkDocs(request: { docs: StoredDoc[] }, options: object, callback: Callback): void;
-  _get(id: string, options: { rev?: string; latest?: boolean }, callback: Callback): void;
+  _get(id: string, options: { rev?: string; latest?: boolean; ctx?: unknown }, callback: Callback): void;
   _getRevisionTree(id: string, callback: Callback): void;
 }
 
@@ -49,8 +49,9 @@ export function refuseMalformed(database: StorageAdapter): void {
 
   // Replication asks for what came after a revision, which a restored database may not know.
   database._get = (id, options, callback) => {
-    const { rev, latest } = options;
-    if (!rev || !latest) {
+    const { rev, latest, ctx } = options;
+    // With `ctx` the storage asks itself, within a transaction that another one would wait for.
+    if (!rev || !latest || ctx) {
       read.call(database, id, options, callback);
       return;
     }

@@ -4,6 +4,7 @@ import HttpAdapter from "pouchdb-adapter-http";
 import PouchCore from "pouchdb-core";
 import Find from "pouchdb-find";
 import Replication from "pouchdb-replication";
+import { isIndex } from "./index-check.ts";
 import { level } from "./level.ts";
 import { levelAdapter } from "./level-adapter.ts";
 import { mapReduce } from "./map-reduce.ts";
@@ -119,7 +120,7 @@ export function createStorage(folder: string, kind: StorageKind): PouchConstruct
   Storage.allDbs = async () => {
     const entries = await readdir(folder, { withFileTypes: true });
     return entries
-      .filter((entry) => !entry.name.includes("-mrview-"))
+      .filter((entry) => !isIndex(entry.name))
       .flatMap((entry) => {
         if (!isSqlite) return entry.isDirectory() ? entry.name : [];
         return /^db-(.*?)(?<!-wal|-shm|-journal)$/.exec(entry.name)?.[1] ?? [];

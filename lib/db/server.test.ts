@@ -105,6 +105,18 @@ describe("a workstation", () => {
     await expect(local.get("t1")).rejects.toMatchObject({ status: 404 });
   });
 
+  it("gets them from SQL storage too", async () => {
+    const place = { folder: join(folder, "sql") };
+    const Sql = await openStorage({ ...place, adapter: "sqlite" });
+    const sqlServer = await serveStorage(Sql, { ...place, port: 0 });
+    await new Sql("amb-templates").put({ _id: "t1", title: "Chrípka" });
+    const remote = `http://127.0.0.1:${portOf(sqlServer)}/amb-templates`;
+    await Storage.replicate(remote, "from-sql");
+    expect(await new Storage("from-sql").get("t1")).toMatchObject({ title: "Chrípka" });
+    sqlServer.closeAllConnections();
+    sqlServer.close();
+  });
+
   const refused: [number, string, string, { [name: string]: string }?][] = [
     [401, "GET", "/amb-templates"],
     [401, "GET", "/amb-templates", { authorization: "unknown" }],

@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import expressPouch from "express-pouchdb";
 import { guard } from "./guard.ts";
+import { refuseWithoutCurrent } from "./level.ts";
 import {
   cached,
   createStorage,
@@ -45,10 +46,13 @@ export interface ServerOptions {
   fauxton?: boolean;
 }
 
-/** The storage of a folder, which is made when missing. */
+/** The storage of a folder, which is made when missing. Fails when one of its databases would lose its content. */
 export async function openStorage({ folder, adapter, drop }: StorageOptions): Promise<PouchConstructor> {
   await mkdir(folder, { recursive: true });
-  const Storage = createStorage(folder, storageKind(adapter));
+  const kind = storageKind(adapter);
+  const Storage = createStorage(folder, kind);
+  if (kind === "leveldb")
+    for (const name of await Storage.allDbs!()) refuseWithoutCurrent(join(folder, name));
   if (drop) await Promise.allSettled(droppable.map((name) => new Storage(name).destroy()));
   return Storage;
 }

@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import BetterSqlite from "better-sqlite3";
 import WebSqlPouch from "pouchdb-adapter-websql-core";
 import customOpenDatabase from "websql/custom/index.js";
+import { afterIndexCheck, isIndex } from "./index-check.ts";
 import { refuseMalformed, type StorageAdapter } from "./malformed.ts";
 import { closeWithIndexes } from "./map-reduce.ts";
 
@@ -43,7 +44,7 @@ class SqliteFile {
     const db = new BetterSqlite(this.#path);
     db.pragma("journal_mode = WAL");
     // Full: a confirmed save outlives a power cut. View indexes are rebuilt from where they stopped.
-    db.pragma(`synchronous = ${this.#path.includes("-mrview-") ? "NORMAL" : "FULL"}`);
+    db.pragma(`synchronous = ${isIndex(this.#path) ? "NORMAL" : "FULL"}`);
     this.#opened = db;
     return db;
   }
@@ -116,10 +117,10 @@ interface Adapter extends StorageAdapter {
   _destroy(options: object, callback: Done): void;
 }
 
-function SqlitePouch(this: Adapter, options: { name: string }, callback: unknown): void {
+function SqlitePouch(this: Adapter, options: { name: string }, callback: Done): void {
   const websql = (name: string, version: number, description: string, size: number) =>
     openSqlite(name, version, description, size);
-  WebSqlPouch.call(this, { ...options, websql }, callback);
+  WebSqlPouch.call(this, { ...options, websql }, afterIndexCheck(this, options.name, callback));
   const { _close: close, _destroy: destroy } = this;
   const file = () => files.get(options.name);
   this._close = (done) =>

@@ -3,8 +3,8 @@ export class StoreError extends Error {
   readonly status: number;
   readonly statusCode: number;
   constructor(
-    status: 400 | 404 | 409,
-    name: "BadWhere" | "NotFound" | "Conflict" | "BadDocument",
+    status: 400 | 404 | 409 | 507,
+    name: "BadWhere" | "NotFound" | "Conflict" | "BadDocument" | "DiskFull" | "DiskFailure",
     message: string,
   ) {
     super(message);

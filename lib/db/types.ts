@@ -89,8 +89,11 @@ export interface Connector {
   patch(model: ModelSource, id: string, data: object): Promise<StoredDoc | undefined>;
   /** False when there was nothing to remove. */
   remove(model: ModelSource, id: string): Promise<boolean>;
-  /** Count of removed documents. Without `where` all of the model's tag go; an empty one fails. */
-  removeAll(model: ModelSource, where: Where | undefined): Promise<number>;
+  /**
+   * Count of removed documents. Without `where` all of the model's tag go; an empty one fails, as does one that asks
+   * for nothing but missing fields.
+   */
+  removeAll(model: ModelSource, where: Where | undefined, textValues?: boolean): Promise<number>;
   /** Makes the models' databases where missing and brings their design documents up to the definitions; changed views are built. */
   autoupdate(models: readonly ModelSource[]): Promise<void>;
   /** True when `autoupdate` would change nothing. */

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { collate, normalizeKey, toIndexableString } from "pouchdb-collate";
 import { createLogger } from "../logger.ts";
 import { storeDesign } from "./design-docs.ts";
+import { isIndex } from "./index-check.ts";
 import { rowsOf, signatureOf } from "./map-reduce.ts";
 import { pagesOf } from "./pages.ts";
 import type { Database, OpenDatabase } from "./pouch.ts";
@@ -109,7 +110,7 @@ async function dropIndexes(db: Database, views: StoredView[]): Promise<void> {
 
 /** One index of any database counts: whether views are there is decided by the folder's listing alone. */
 export async function hasMissingView(folder: string): Promise<boolean> {
-  return !(await readdir(folder)).some((name) => name.includes("-mrview-"));
+  return !(await readdir(folder)).some(isIndex);
 }
 
 /** Builds the views of one database of a folder. "rebuild" takes the stored design documents, others the given ones. */

@@ -70,6 +70,13 @@ export function matches(doc: StoredDoc, tag: string | undefined, { conditions, r
   );
 }
 
+/** An empty condition fits every document, and so does null for a field that none of them has. */
+export function refuseRemovalOfAll(tag: string | undefined, where: Where): void {
+  const { conditions, range } = parseWhere(tag, where);
+  if (!range && conditions.every(({ values }) => values.includes(null)))
+    throw bad("would remove everything", where);
+}
+
 /** The field over which the fewest documents have to be read, when there is one. */
 export function bestLookup(tag: string | undefined, { conditions }: Query): Condition | undefined {
   for (const field of lookups[tag ?? ""] ?? []) {

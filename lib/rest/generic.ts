@@ -1,3 +1,4 @@
+import { refuseRemovalOfAll } from "../db/where.ts";
 import { arg } from "./args.ts";
 import { method } from "./define.ts";
 import { badRequest, notFound } from "./errors.ts";
@@ -104,7 +105,8 @@ export function genericMethods(model: AnyModel): Methods {
       accepts: { where: arg.any() },
       handler: async ({ where: raw }, { options }) => {
         const where = readWhere(raw);
-        if (!where || Object.keys(where).length === 0) throw badRequest("where must name what to delete");
+        if (!where) throw badRequest("where must name what to delete");
+        refuseRemovalOfAll(model.definition.tag, where);
         return { count: await model.destroyAll(where, fromQuery(options)) };
       },
     }),

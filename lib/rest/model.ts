@@ -168,16 +168,9 @@ export class StoredModel<T> implements Model<T> {
     checkWhere(where, this.name);
     const ctx = this.#context(options, where ? { where } : {});
     await this.definition.hooks?.beforeDelete?.(ctx);
-    const count = await this.#removeAll(where, options);
+    const count = await this.#connector.removeAll(this.#source, where, options.textValues);
     await this.definition.hooks?.afterDelete?.(ctx);
     return count;
-  }
-
-  async #removeAll(where: Where | undefined, options: CallOptions): Promise<number> {
-    if (!options.textValues) return this.#connector.removeAll(this.#source, where);
-    const matches = await this.find(where ? { where } : {}, options);
-    if (matches.length === 0) return 0;
-    return this.#connector.removeAll(this.#source, { id: matches.map(({ id }) => id) });
   }
 
   async #replace(current: Instance<T>, data: Data<T>, options: CallOptions): Promise<Instance<T>> {

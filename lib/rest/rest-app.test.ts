@@ -274,6 +274,7 @@ describe("standard routes", () => {
       "?where=",
       "?where=x",
       "?where={}",
+      '?where={"a":null}',
       "?where[floor=1",
       "?where[floor][x]=1",
       "?where[]=1",

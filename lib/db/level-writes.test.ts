@@ -1,0 +1,71 @@
+import { execFileSync } from "node:child_process";
+import fs from "node:fs";
+import { mkdtemp, rm } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { createStorage, type Database, type PouchConstructor } from "./pouch.ts";
+
+let folder: string;
+let Storage: PouchConstructor;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "olva-writes-"));
+  Storage = createStorage(folder, "leveldb");
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
+});
+afterAll(() => rm(folder, { recursive: true, force: true }));
+
+const idsOf = async (db: Database) => (await db.allDocs()).rows.map((row) => row.id);
+
+it("saves nothing on a disk that is nearly full, says so, and goes on when there is room", async () => {
+  const db = new Storage("nearly-full");
+  await db.put({ _id: "before" });
+  const stats = fs.statfsSync(folder);
+  vi.spyOn(fs, "statfsSync").mockReturnValue({ ...stats, bavail: Math.floor((49 * 2 ** 20) / stats.bsize) });
+  syncBuiltinESMExports();
+  await expect(db.put({ _id: "refused" })).rejects.toMatchObject({
+    status: 507,
+    message: expect.stringContaining("voľných len 4"),
+  });
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
+  await db.put({ _id: "after" });
+  expect(await idsOf(db)).toEqual(["after", "before"]);
+});
+
+/** The system lets this process write no file beyond so many bytes: a write breaks off in the middle of an entry. */
+async function withFilesUpTo<T>(bytes: number, work: () => Promise<T>): Promise<T> {
+  const limit = (to: string) => execFileSync("prlimit", ["--pid", String(process.pid), `--fsize=${to}:`]);
+  limit(String(bytes));
+  return work().finally(() => limit("unlimited"));
+}
+
+describe.runIf(process.platform === "linux")("after a write that broke off", () => {
+  const broken = { _id: "broken", text: "x".repeat(10_000) };
+
+  it("loses nothing that is saved later", async () => {
+    const db = new Storage("torn");
+    await db.put({ _id: "before" });
+    await expect(withFilesUpTo(4000, () => db.put(broken))).rejects.toThrow("File too large");
+    for (const _id of ["after1", "after2"]) await db.put({ _id });
+    await db.close();
+    expect(await idsOf(new Storage("torn"))).toEqual(["after1", "after2", "before"]);
+  });
+
+  it("asks for a restart when the engine gave up, and goes on after it", async () => {
+    const db = new Storage("stuck");
+    await db.put({ _id: "before" });
+    const twice = () => db.put(broken).catch(() => db.put(broken));
+    await expect(withFilesUpTo(0, twice)).rejects.toThrow("reštartujte server");
+    await expect(db.put({ _id: "refused" })).rejects.toMatchObject({ status: 507, name: "DiskFailure" });
+    await db.close();
+    const reopened = new Storage("stuck");
+    await reopened.put({ _id: "after" });
+    expect(await idsOf(reopened)).toEqual(["after", "before"]);
+  });
+});

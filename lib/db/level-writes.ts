@@ -1,0 +1,74 @@
+import { statfsSync } from "node:fs";
+import { isIndex } from "./index-check.ts";
+import { StoreError } from "./store-error.ts";
+
+type Callback = (error?: Error | null) => void;
+
+interface WritableLevel {
+  _batch(operations: unknown[], options: object, callback: Callback): void;
+  _close(callback: Callback): void;
+  compactRange(start: string, end: string, callback: Callback): void;
+}
+
+const MB = 2 ** 20;
+/** The engine rearranges its files in the background. Once it has no room for that, it writes nothing until the next start. */
+const LEAST_FREE = 50 * MB;
+/** Less than for documents: what was saved last must still be found. */
+const LEAST_FREE_FOR_INDEXES = 25 * MB;
+
+/** Some network drives don't say how large they are. */
+function refuseWhenFull(location: string, least: number): void {
+  const { bavail, blocks, bsize } = statfsSync(location);
+  const free = bavail * bsize;
+  if (blocks === 0 || free >= least) return;
+  throw new StoreError(
+    507,
+    "DiskFull",
+    `Na disku servera je voľných len ${Math.floor(free / MB)} MB. Nič sa neuloží, kým sa na ňom neuvoľní miesto.`,
+  );
+}
+
+/**
+ * Keeps the promise that a confirmed write outlives the next start. A write that fails, as on a full disk, may leave
+ * half an entry in the engine's log, and whatever follows it there is lost when the log is read. So the next write
+ * waits until the engine has begun a new log.
+ */
+export function guardWrites(store: WritableLevel, location: string): void {
+  const isOfIndex = isIndex(location);
+  const least = isOfIndex ? LEAST_FREE_FOR_INDEXES : LEAST_FREE;
+  const { _batch: batch, _close: close } = store;
+  let isLogTorn = false;
+  let last = Promise.resolve();
+
+  const write = async (operations: unknown[], options: object) => {
+    refuseWhenFull(location, least);
+    // Begins a new log. The range holds no keys, so that nothing else is rearranged.
+    if (isLogTorn) await new Promise<unknown>((resolve) => store.compactRange("\0", "\0", resolve));
+    // Indexes do without waiting for the disk: they go on from where they stopped.
+    const written = isOfIndex ? options : { ...options, sync: true };
+    const error = await new Promise<unknown>((resolve) => batch.call(store, operations, written, resolve));
+    if (!error) {
+      isLogTorn = false;
+      return;
+    }
+    if (!isLogTorn) {
+      isLogTorn = true;
+      throw error;
+    }
+    const reason = `Databáza po chybe disku nič neukladá, reštartujte server. (${(error as Error).message})`;
+    throw new StoreError(507, "DiskFailure", reason);
+  };
+
+  // One after the other, so that none is under way into the log that the one before has torn.
+  store._batch = (operations, options, callback) => {
+    last = last
+      .then(() => write(operations, options))
+      .then(
+        () => process.nextTick(callback),
+        (error) => process.nextTick(callback, error),
+      );
+  };
+  store._close = (callback) => {
+    void last.then(() => close.call(store, callback));
+  };
+}
