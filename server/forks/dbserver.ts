@@ -36,16 +36,19 @@ function testPort(port: number): Promise<void> {
   });
 }
 
+/** Ends the process once its parent has heard why. */
+function fail(reason: string): void {
+  if (!process.send) process.exit(1);
+  process.send({ type: "fail", reason } satisfies ForkMessage, () => process.exit(1));
+}
+
 async function main(): Promise<void> {
   const { port, mode, fauxton, adapter, dropDb: drop, "db-path": folder } = options;
   tell({ type: "info", params: options });
   try {
     await testPort(port);
   } catch {
-    process.send?.({ type: "fail", reason: `port "${port}" is already taken` } satisfies ForkMessage, () =>
-      process.exit(1),
-    );
-    if (!process.send) process.exit(1);
+    fail(`port "${port}" is already taken`);
     return;
   }
   log.info("cesta k databáze: %s", folder);
@@ -66,5 +69,5 @@ if (process.send) process.on("disconnect", () => process.exit(0));
 
 main().catch((error) => {
   log.fatal({ err: error }, "the database server can't start");
-  process.exit(1);
+  fail(error.message);
 });
