@@ -230,22 +230,12 @@ export const createCbAppendSectionToDekurz = (payload: { title: string; data: ob
 export const createCbUpdateRecommendation = (newData: object, originalData: object) => (): void =>
   dispatch(sagaHrUpdateRecommendation({ newData, originalData }));
 
-interface Template {
-  vars?: object;
-  [key: string]: unknown;
-}
-let findTemplate: ((id: string) => Promise<Template | undefined>) | undefined;
-/** The templates store brings its search along. */
-export const provideTemplates = (getById: typeof findTemplate): void => {
-  findTemplate = getById;
-};
-
 /** A template into the open record, with the patient's permanent diagnoses and risk score at hand. */
 export const createCbAppendVzorToDekurz =
   (id: string, _title?: string, vars: object = {}) =>
   async (): Promise<void> => {
-    const template = await findTemplate?.(id);
-    if (!template) return;
+    const { default: templates } = await import("../sagas/apis/templates.ts");
+    const template = await templates.getById(id);
     const summary = selCurrentPatientSummary(state());
     const td = ((summary?.["td"] ?? []) as { id?: string }[]).map((diagnosis) => diagnosis.id);
     const skore = (summary?.["score"] as { score?: number } | undefined)?.score ?? null;

@@ -13,6 +13,8 @@ const parts: readonly (() => Promise<unknown>)[] = [
   () => import("../resources/navigation/search/search-item-detail.vue"),
   () => import("../resources/wizards/patient-code.vue"),
   () => import("../resources/hotkeys/hotkey-help-dialog.vue"),
+  () => import("../sagas/apis/templates.ts"),
+  () => import("../sagas/apis/masks.ts"),
 ];
 
 export async function loadAhead(): Promise<void> {

@@ -56,10 +56,9 @@ interface Part {
   opts?: object;
 }
 
-/** The print pipeline, the templates store and the record editor bring theirs along. */
+/** The print pipeline and the record editor bring theirs along. */
 export interface ProvidedFunctions {
   qzOpenPrintWindow(data: unknown, opts?: object): unknown;
-  qzGetTemplates(tags?: string | readonly string[]): Promise<readonly object[]>;
   /** The catalogue's section with these values, in stored form. */
   buildSection(code: string, values: { [field: string]: unknown }): object | undefined;
 }
@@ -100,8 +99,10 @@ const functions = {
   qzSaveToDisk: (files: readonly FileToSave[], finalMessage?: string) => {
     if (files.length) dispatch(sagaSaveFiles({ files, ...(finalMessage ? { finalMessage } : {}) }));
   },
-  qzGetTemplates: async (tags?: string | readonly string[]) => (await provided.qzGetTemplates?.(tags)) ?? [],
-
+  qzGetTemplates: async (tags?: string | readonly string[]) => {
+    const { default: templates } = await import("../sagas/apis/templates.ts");
+    return templates.findAll(false, true, tags);
+  },
   qzAddSectionToDekurz: (code: string, values: { [field: string]: unknown }) => {
     const section = provided.buildSection?.(code, values);
     if (!section) return;

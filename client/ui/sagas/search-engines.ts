@@ -10,10 +10,9 @@ import {
 import {
   defaultTags,
   getSearchContextForCalendar,
-  type SearchTag,
   tagsRegister,
   validSourceTags,
-} from "../commands/search-bar-config.ts";
+} from "../commands/search/index.ts";
 import type { SearchEngineQuery, SearchHints, SearchResult } from "../reducers/search.ts";
 
 /** The sources that this window searches by itself. */
@@ -24,8 +23,7 @@ export type LocalSources = { readonly [source in LocalSource]: LocalSearch };
 type Parsed = Readonly<Omit<ParsedSearchQuery, "tags">>;
 type Engine = (tag: string, parsed: Parsed, sources: LocalSources) => SearchEngineQuery | undefined;
 
-const register: { readonly [tag: string]: SearchTag } = tagsRegister;
-const sourceOf = (tag: string): string => register[tag]?.sourceId ?? tag;
+const sourceOf = (tag: string): string => tagsRegister[tag]?.sourceId ?? tag;
 const isSet = (hints: SearchHints): boolean => Object.keys(hints).length > 0;
 
 /** `@diagnoza J45 kod="J45*"` */
@@ -177,7 +175,7 @@ export function buildEngineQueries(line: string, sources: LocalSources): SearchE
   const isAnyWordEnough = parsed.special["spoj"]?.val === "alebo";
   const alternatives = isAnyWordEnough ? parsed.words.map((word) => ({ ...rest, words: [word] })) : [rest];
   return [...new Set(tags.map((tag) => tag.toLowerCase()))].flatMap((tag) => {
-    const engine = engines[register[tag]?.engine ?? "_hx"] ?? (engines["_hx"] as Engine);
+    const engine = engines[tagsRegister[tag]?.engine ?? "_hx"] ?? (engines["_hx"] as Engine);
     return alternatives.flatMap((alternative) => engine(tag, alternative, sources) ?? []);
   });
 }

@@ -1,7 +1,7 @@
 /** Everything that the search line finds: one search at a time, in this window's own sources and on the servers. */
 import { call, fork, put, select } from "typed-redux-saga";
 import type { SearchHint } from "../../../shared/clever-data.ts";
-import { getResultMappingFn, getSortingOptionsForSource } from "../commands/search-bar-config.ts";
+import { getResultMappingFn, getSortingOptionsForSource } from "../commands/search/index.ts";
 import { handleErrorFromApi } from "../features/errors.ts";
 import { redSetAppointmentPatientSearch } from "../reducers/appointments.ts";
 import { selCurrentIdentity, selCurrentUser } from "../reducers/current-user.ts";

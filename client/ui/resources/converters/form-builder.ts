@@ -1,7 +1,7 @@
 import { formatDateTime, isValidDate } from "../../../../lib/qzeditors/date-time.ts";
 import { escapeHtml } from "../../../../shared/html-text.ts";
 import { toDate } from "../../../../shared/time-helper.ts";
-import { getDetailOptionsForClass, getPropsOptionsForClass } from "../../commands/search-bar-config.ts";
+import { getDetailOptionsForClass, getPropsOptionsForClass } from "../../commands/search/index.ts";
 import type { SearchItem } from "../../reducers/search.ts";
 import { iconHtml } from "../elements/icon-html.ts";
 

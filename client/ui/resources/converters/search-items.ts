@@ -1,4 +1,4 @@
-import { type ClassStyle, classStyling } from "../../commands/search-bar-config.ts";
+import { type ClassStyle, classStyling } from "../../commands/search/index.ts";
 import type { SearchItem } from "../../reducers/search.ts";
 
 type Item = SearchItem | null | undefined;

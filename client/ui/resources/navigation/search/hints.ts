@@ -5,7 +5,7 @@ import {
   getSourceItems,
   type HintEntry,
   validSourceTags,
-} from "../../../commands/search-bar-config.ts";
+} from "../../../commands/search/index.ts";
 
 export interface LineHints {
   entries: readonly HintEntry[];

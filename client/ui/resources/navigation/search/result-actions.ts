@@ -8,7 +8,7 @@ import {
   getDefaultActionFor,
   parseAddableActions,
   type ResultAction,
-} from "../../../commands/search-bar-config.ts";
+} from "../../../commands/search/index.ts";
 import { hotkeyMap } from "../../../configs/hotkey-map.ts";
 import { Store } from "../../../features/store-adaptor.ts";
 import { lastKeyStroke, matchesKey } from "../../../libs/keys.ts";
