@@ -10,11 +10,32 @@ import type Ast from "jexl/Ast";
 import { asText, sameText } from "./scalar.ts";
 
 export type Context = object;
-/** Gets the value left of the pipe and the arguments; may answer with a promise. */
+/**
+ * Gets the value left of the pipe and the arguments; may answer with a promise. `this` is the context of the
+ * expression that it stands in.
+ */
 // biome-ignore lint/suspicious/noExplicitAny: each transform states what it takes, as a promise to rule writers
-export type Transform = (value: any, ...args: any[]) => unknown;
+export type Transform = (this: any, value: any, ...args: any[]) => unknown;
 // biome-ignore lint/suspicious/noExplicitAny: as above
 export type BinaryOperator = (left: any, right: any) => unknown;
+
+/** A symbol, as no expression can name one. */
+const OUTER = Symbol("outer context");
+
+/**
+ * Variables that stand before those of another context. For whoever needs thousands of contexts: a copy takes some
+ * twenty times as long. The variables become the context.
+ */
+export function nested<Variables extends object>(outer: Context, variables: Variables): Variables {
+  (variables as { [OUTER]?: Context })[OUTER] = outer;
+  return variables;
+}
+
+function variable(context: Context, name: string): unknown {
+  let home: { [OUTER]?: Context } | undefined = context;
+  while (home && !Object.hasOwn(home, name)) home = home[OUTER];
+  return ownProperty(home, name);
+}
 
 function ownProperty(subject: unknown, name: unknown): unknown {
   if (subject === null || subject === undefined) return undefined;
@@ -107,7 +128,9 @@ export class ExpressionLanguage {
           Object.fromEntries(Object.keys(node.value).map((key, index) => [key, items[index]])),
         );
       case "Identifier":
-        if (!node.from) return ownProperty(node.relative ? scope.element : scope.context, node.value);
+        if (!node.from) {
+          return node.relative ? ownProperty(scope.element, node.value) : variable(scope.context, node.value);
+        }
         return then(this.#value(node.from, scope), (from) =>
           ownProperty(Array.isArray(from) ? from[0] : from, node.value),
         );
@@ -145,7 +168,9 @@ export class ExpressionLanguage {
       case "FunctionCall": {
         const transform = node.pool === "transforms" && this.#transforms.get(node.name);
         if (!transform) throw new Error(`unknown transform or function "${node.name}"`);
-        return then(this.#values(node.args, scope), ([subject, ...args]) => transform(subject, ...args));
+        return then(this.#values(node.args, scope), ([subject, ...args]) =>
+          transform.call(scope.context, subject, ...args),
+        );
       }
     }
   }
