@@ -7,6 +7,7 @@ import { routerConfig } from "./router-config.ts";
 const parts: readonly (() => Promise<unknown>)[] = [
   ...routerConfig.map(({ page }) => page),
   () => import("./check-hr-dialog.ts"),
+  () => import("./template-language.ts"),
   () => import("../resources/components/prompt.vue"),
   () => import("../resources/components/html-popup.vue"),
   () => import("../resources/navigation/components/message-dialog.vue"),

@@ -5,6 +5,11 @@ import {
   payloadToProps,
   sectionEntries,
 } from "../../../lib/qzeditors/data/index.ts";
+import {
+  type BlockValue,
+  findParentBlv,
+  findLvsForBlv as findValuesOfBlock,
+} from "../../../lib/qzeditors/data/lab-blocks.ts";
 import type { EditorTemplate } from "../../../lib/qzeditors/editor-interface.ts";
 import type { EditorMultiCtl } from "../../../lib/qzeditors/editor-multi/index.ts";
 import {
@@ -15,16 +20,11 @@ import {
 } from "../../../lib/qzeditors/fields/index.ts";
 import { getOlvaSections, getOlvaSectionsForTemplates } from "../../../lib/qzeditors/olva-setup/index.ts";
 import { parseSequenceParts } from "../../../shared/clever-sequence.ts";
-import { HrHelper, parseEzId, SectionHelper } from "../../../shared/hr-helper.ts";
+import { parseEzId } from "../../../shared/hr-helper.ts";
 import type { DekurzJSON, SectionEntry, StoredField } from "../../../shared/types/record.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { selCurrentPatientSessionId, selCurrentPatientSessionsItems } from "../reducers/patient.ts";
 import { fetchCodeSystemItems } from "../sagas/apis/hx-codesystem.ts";
-
-const BLOCK = "b-lv";
-const BLOCK_VALUE = "lv";
-/** Results of one blood sample arrive over some days. */
-const relatedWithin = 3 * 24 * 60 * 60 * 1000;
 
 const unknownItem = "Sekcia odkazuje na neplatný záznam v číselníku";
 
@@ -108,64 +108,21 @@ export async function templateToHtml(template: EditorTemplate, editor: EditorMul
 
 // Laboratory results
 
-/** A laboratory value that knows its block. */
-export type BlockValue = SectionEntry & { _parentBlv?: SectionEntry };
-
-const referenceOf = (block: SectionEntry): unknown => block.value?.["ref"]?.value || undefined;
-
-interface Block {
-  block: SectionEntry;
-  content: DekurzJSON;
-}
-
-function findRelated(block: SectionEntry, storeKey: string): Block[] {
-  const records = selCurrentPatientSessionsItems(Store.instance.getState());
-  const own = records[storeKey];
-  if (!own) return [];
-  const time = Date.parse(own.time ?? "");
-  const reference = referenceOf(block);
-  return Object.entries(records).flatMap(([key, { time: otherTime, data: content = {} }]) => {
-    const isNear = Math.abs(Date.parse(otherTime ?? "") - time) < relatedWithin;
-    return (content[BLOCK] ?? [])
-      .filter((other) => key !== storeKey || String(other.id) !== String(block.id))
-      .filter((other) => isNear || (reference !== undefined && referenceOf(other) === reference))
-      .map((other) => ({ block: other, content }));
-  });
-}
-
-function valuesOf({ block, content }: Block): BlockValue[] {
-  const ordered = new HrHelper({ data: content }).getSectionsByOrder();
-  const first = ordered.findIndex(({ data }) => data.props.type === BLOCK && data.id === block.id) + 1;
-  if (first === 0) return [];
-  const next = ordered.findIndex(({ sectionType }, at) => at >= first && sectionType !== BLOCK_VALUE);
-  return ordered
-    .slice(first, next < 0 ? undefined : next)
-    .map(({ data }) => ({ ...data, _parentBlv: block }));
-}
-
 /**
  * The laboratory values that follow a block directly. With `searchRelated` also those of the patient's other blocks
  * that carry the same reference or were made within three days.
  */
-export function findLvsForBlv(
+export const findLvsForBlv = (
   block: SectionEntry,
   content: DekurzJSON,
   storeKey: string,
   searchRelated = true,
   includeBlocks = false,
-): BlockValue[] {
-  const blocks = [{ block, content }, ...(searchRelated ? findRelated(block, storeKey) : [])];
-  return blocks.flatMap((one) => [...(includeBlocks ? [one.block] : []), ...valuesOf(one)]);
-}
-
-/** The block that a laboratory value belongs to. */
-export function findParentBlv(section: SectionEntry, content: DekurzJSON): SectionEntry | false {
-  const found = new HrHelper({ data: content }).findBefore(
-    BLOCK,
-    new SectionHelper(section.props.type, section),
-  );
-  return found ? found.data : false;
-}
+): BlockValue[] =>
+  findValuesOfBlock(block, content, storeKey, {
+    related: searchRelated && selCurrentPatientSessionsItems(Store.instance.getState()),
+    includeBlocks,
+  });
 
 // The patient's other records
 

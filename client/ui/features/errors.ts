@@ -24,12 +24,16 @@ export async function handleErrorFromApi(
   return normalized;
 }
 
-/** The answer; a failure is reported under the scope and gives nothing back. */
-export async function orReport<T>(scope: string, request: () => Promise<T>): Promise<T | undefined> {
+/** The answer; a failure is reported under the scope before it goes on. */
+export async function reported<T>(scope: string, request: () => Promise<T>): Promise<T> {
   try {
     return await request();
   } catch (error) {
     await handleErrorFromApi(scope, error);
-    return undefined;
+    throw error;
   }
 }
+
+/** The answer; a failure is reported under the scope and gives nothing back. */
+export const orReport = <T>(scope: string, request: () => Promise<T>): Promise<T | undefined> =>
+  reported(scope, request).catch(() => undefined);

@@ -10,6 +10,5 @@ export {
   type Template,
   TemplateParser,
   type TemplateServices,
-  VAR_TAG_SEPARATOR,
   type Variables,
 } from "./parser.ts";

@@ -3,11 +3,11 @@ import type { LabConfig } from "../../../shared/dekurz-to-text.ts";
 import { expressions } from "../../../shared/expression.ts";
 import { extended } from "../../../shared/lazily.ts";
 import { asText } from "../../../shared/scalar.ts";
-import type { SectionEntry } from "../../../shared/types/record.ts";
+import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import { dekurzToJSON } from "../data/index.ts";
 import { deepMerge } from "../deep-merge.ts";
 import { elementsIn, parseHtml } from "../dom.ts";
-import type { EditorTemplate, UiMessage } from "../editor-interface.ts";
+import type { UiMessage } from "../editor-interface.ts";
 import { SectionText } from "../sections/index.ts";
 import { chooseTexts, keepSections } from "./conditions.ts";
 import type { HistoryEntry, TemplateContext } from "./context.ts";
@@ -17,17 +17,19 @@ import { readPath } from "./read-path.ts";
 import { addTemplateTransforms } from "./transforms.ts";
 import { fillIn, sectionsToHtml } from "./values.ts";
 import { readVariable } from "./variables.ts";
-
-/** Between the variables with which a template is inserted, "dose=2|drug=var.drug". */
-export const VAR_TAG_SEPARATOR = "|";
+import { splitVars } from "./vars.ts";
 
 export type Variables = { readonly [name: string]: unknown };
 
-export interface Template extends EditorTemplate {
+export interface Template {
+  title?: string;
   /** The shared collection that it comes from. */
   source?: string;
   /** Values of its variables, before those that it declares. */
   vars?: Variables;
+  data?: DekurzJSON;
+  /** Section markup, the older form. */
+  content?: string;
 }
 
 /** What the language asks of the window in which it runs. */
@@ -62,11 +64,8 @@ function textSection(html: string): string {
 /** The variables for an inserted template; a value that begins with "var." is one of the template around it. */
 function readInsertVariables(text: string, context: TemplateContext): Variables {
   const variables: { [name: string]: unknown } = {};
-  for (const item of text.split(VAR_TAG_SEPARATOR)) {
-    const [name, value] = item.split("=").map((part) => part.trim());
-    if (!name) continue;
-    const path = value ?? `var.${name}`;
-    const given = path.startsWith("var.") ? readPath(context, path) : path;
+  for (const [name, value = `var.${name}`] of splitVars(text)) {
+    const given = value.startsWith("var.") ? readPath(context, value) : value;
     if (given !== undefined) variables[name] = given;
   }
   return variables;

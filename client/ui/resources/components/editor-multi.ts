@@ -17,7 +17,7 @@ import { Busy } from "../../commands/busy.ts";
 import { templateToHtml } from "../../commands/session-editor-helpers.ts";
 import { multiEditHotkeyHelp } from "../../configs/editor-hotkeys.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
-import { handleErrorFromApi } from "../../features/errors.ts";
+import { reported } from "../../features/errors.ts";
 import { analyzeTrace, getStackTrace, qzSafeNet } from "../../features/journal.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { dialogActive } from "../../libs/dialogs.ts";
@@ -70,16 +70,6 @@ function setCaret(editor: EditorMultiCtl, { section, field: name, within }: Care
   else if (place) getSelection()?.setPosition(...place);
 }
 
-/** A failure would only leave a trace in the console, and the doctor would wait for his template. */
-async function reportedTemplateToHtml(...args: Parameters<typeof templateToHtml>): Promise<string> {
-  try {
-    return await templateToHtml(...args);
-  } catch (error) {
-    await handleErrorFromApi("editorInjected", error);
-    throw error;
-  }
-}
-
 export class EditorMulti {
   readonly injected: EditorServices;
   readonly options: EditorHostOptions;
@@ -112,7 +102,8 @@ export class EditorMulti {
       contextMenu,
       dekurzToText,
       busy: Busy.instance,
-      templateToHtml: reportedTemplateToHtml,
+      // A failure would only leave a trace in the console, and the doctor would wait for his template.
+      templateToHtml: (...args) => reported("editorInjected", () => templateToHtml(...args)),
       sectionCodeToShortcut,
     } as EditorServices);
     // Definitions hold the editor that they serve, so no two editors may share them.

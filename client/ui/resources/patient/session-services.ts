@@ -3,7 +3,7 @@ import { formatDateTime } from "../../../../lib/qzeditors/date-time.ts";
 import type { EditorServices } from "../../../../lib/qzeditors/editor-multi/index.ts";
 import { toDate } from "../../../../shared/time-helper.ts";
 import { editorHelpers } from "../../commands/session-editor-helpers.ts";
-import { handleErrorFromApi } from "../../features/errors.ts";
+import { orReport, reported } from "../../features/errors.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import type { SessionData } from "../../models/index.ts";
 import { selAppointmentCals, selAppointmentTypes } from "../../reducers/appointments.ts";
@@ -24,7 +24,8 @@ export const sessionServices = (sessionModel: SessionData): EditorServices => ({
     templates: () => templates.findAll(true),
     // A rebuild makes a new index, so the editor gets the way to it.
     templateIndex: () => getTemplateIndex,
-    parseTemplate: parseTemplateContent,
+    parseTemplate: (...args: Parameters<typeof parseTemplateContent>) =>
+      reported("editorInjected", () => parseTemplateContent(...args)),
     currentUser: read(selCurrentUser),
     currentUserIdentity: read(selCurrentUserIdentity),
     currentPatient: read(selCurrentPatient),
@@ -32,14 +33,10 @@ export const sessionServices = (sessionModel: SessionData): EditorServices => ({
     appointmentTypes: read(selAppointmentTypes),
     appointmentCals: read(selAppointmentCals),
     configLabDef: read(selConfigLabDef),
-    postSequence: async (pattern: string) => {
-      try {
-        return await postSequence(pattern, formatDateTime(toDate(sessionModel.time), "YYYY-MM-DD"));
-      } catch (error) {
-        await handleErrorFromApi("editorInjected", error);
-        return undefined;
-      }
-    },
+    postSequence: (pattern: string) =>
+      orReport("editorInjected", () =>
+        postSequence(pattern, formatDateTime(toDate(sessionModel.time), "YYYY-MM-DD")),
+      ),
     editorHelpers: () => editorHelpers,
   },
 });

@@ -10,6 +10,7 @@ import { hrTypes, sectionCodeToShortcut } from "../../../../shared/cs.ts";
 import { htmlToText } from "../../../../shared/html-text.ts";
 import type { DekurzJSON, Hr, SectionEntry } from "../../../../shared/types/record.ts";
 import { Store } from "../../features/store-adaptor.ts";
+import { inSlices } from "../../libs/give-way.ts";
 import {
   findTexts,
   foldText,
@@ -37,8 +38,6 @@ interface Place {
 }
 
 const defaultLimit = 40;
-/** Indexing gives way to the page after this many milliseconds. */
-const sliceLength = 8;
 const kinds: { readonly [typed: string]: "record" | "section" } = {
   d: "record",
   dekurz: "record",
@@ -150,9 +149,6 @@ function filterOf({ hints }: SearchEngineQuery): (place: Place, record: Hr) => b
 
 const emptyIndex = (): TextIndex => newTextIndex(["type", "summary", "content"]);
 
-/** One turn of the event loop, so that keys and drawing are not held up. */
-const nextTurn = (): Promise<void> => new Promise((resolve) => setTimeout(resolve));
-
 class RecordIndex {
   private texts: TextIndex = emptyIndex();
   private places = new Map<string, Place>();
@@ -176,12 +172,9 @@ class RecordIndex {
   }
 
   private async build(texts: TextIndex): Promise<void> {
-    let sliceEnd = performance.now() + sliceLength;
+    const giveWay = inSlices();
     for (const storeKey of Object.keys(this.records())) {
-      if (performance.now() > sliceEnd) {
-        await nextTurn();
-        sliceEnd = performance.now() + sliceLength;
-      }
+      await giveWay();
       // A newer run has taken over.
       if (this.texts !== texts) return;
       const record = this.records()[storeKey];

@@ -34,23 +34,15 @@ export interface TemplateRecord extends LocalDocument {
 export type TemplateRow = LocalRow<TemplateRecord>;
 type StoredTemplate = Stored<TemplateRecord>;
 
-export const VAR_TAG_SEPARATOR = "|";
-
 /** The server's templates, beside its own address. */
 export const templatesServer = { port: 5984, database: "amb-templates" };
 
-/** What the template language knows; without it every template is offered, as it was written. */
-export interface TemplateLanguage {
-  parse(html: string, template: TemplateRecord, opts?: unknown): string | Promise<string>;
-  offeredForCurrentPatient(rows: readonly TemplateRow[]): Promise<TemplateRow[]>;
+const loadLanguage = () => import("../../commands/template-language.ts");
+
+async function offeredForCurrentPatient(rows: TemplateRow[]): Promise<TemplateRow[]> {
+  const language = await loadLanguage();
+  return language.offeredForCurrentPatient(rows);
 }
-const language: TemplateLanguage = {
-  parse: (html) => html,
-  offeredForCurrentPatient: async (rows) => [...rows],
-};
-export const provideTemplateLanguage = (provided: Partial<TemplateLanguage>): void => {
-  Object.assign(language, provided);
-};
 
 /** Waits for the last of a row of changes from other workstations. */
 const indexDelay = 30_000;
@@ -127,7 +119,7 @@ class Templates extends LocalStore<TemplateRecord> {
     tags?: string | readonly string[] | null,
   ): Promise<TemplateRow[]> {
     const all = await this.rows();
-    const offered = forCurrentPatient ? await language.offeredForCurrentPatient(all) : all;
+    const offered = forCurrentPatient ? await offeredForCurrentPatient(all) : all;
     const wanted = [tags ?? []].flat().map(foldText);
     return offered.filter(
       ({ doc }) => (includeHidden || !doc.hide) && (wanted.length === 0 || hasTag(doc, wanted)),
@@ -159,7 +151,7 @@ class Templates extends LocalStore<TemplateRecord> {
     const found = text ? findTexts(this.texts, text, { title: 2, shortcut: 2 }) : undefined;
     const all = await this.rows(found);
     const isForField = selSearchContext(Store.instance.getState()) === "field-search";
-    const offered = isForField ? await language.offeredForCurrentPatient(all) : all;
+    const offered = isForField ? await offeredForCurrentPatient(all) : all;
     // The search line is read without diacritics.
     const source = hints["zdroj"] && foldText(hints["zdroj"].val);
     const tags = foldText(hints["stitky"]?.val)
@@ -181,11 +173,14 @@ export default templates;
 /** A rebuild makes a new index, so holders ask for it each time. */
 export const getTemplateIndex = (): TextIndex => templates.texts;
 
-export const parseTemplateContent = async (
+export async function parseTemplateContent(
   html: string,
   template: TemplateRecord,
   opts?: unknown,
-): Promise<string> => language.parse(html, template, opts);
+): Promise<string> {
+  const { templateParser } = await loadLanguage();
+  return templateParser.parse(html, template, opts);
+}
 
 /** Requests with the user's token. The library's own ones would carry cookies, which other origins refuse. */
 async function openRemote({ protocol, hostname }: URL): Promise<PouchDB.Database<TemplateRecord>> {
