@@ -1,0 +1,116 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { content, r, type SectionDraft, section, vd } from "../../../../test/builders.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
+
+let practice: Practice;
+let window: PracticeWindow;
+let page: Page;
+
+const t = (text: string): SectionDraft => section("t", { t: text });
+const store = (template: object) =>
+  page.evaluate(
+    `import("/sagas/apis/templates.ts").then(({ default: all }) => all.put(${JSON.stringify(template)}))`,
+  );
+const addRecord = (patientId: string, time: string, ...sections: SectionDraft[]) => {
+  const owner = { ownerId: "A90001020@P90001020101", u: "doktor" };
+  const record = { ...owner, time, type: "examination", state: 1, data: content(...sections) };
+  return practice.call("POST", `/patients/${patientId}/hrs`, record);
+};
+/** The patients born from that year on, or before it. */
+const bornSince = (year: number) =>
+  practice.patients.filter((one) => Number(one.birthDate?.slice(0, 4)) >= year);
+const bornBefore = (year: number) =>
+  practice.patients.filter((one) => Number(one.birthDate?.slice(0, 4)) < year);
+
+beforeAll(async () => {
+  practice = await openPractice();
+  window = await practice.openWindow();
+  page = window.page;
+});
+afterAll(async () => {
+  expect(window.faults).toEqual([]);
+  await practice.close();
+});
+
+const control = {
+  _id: "kx",
+  title: "Kontrola",
+  shortcut: "kx",
+  data: content(
+    section("premenna", { name: "mg", type: ["číslo", { propValue: "number" }], value: "2,5" }),
+    t("{{? vek &lt; 18}}"),
+    t("Dieťa {{ p.meno }}"),
+    t("{{:}}"),
+    t("Dospelý {{ p.meno }}"),
+    t("{{?}}"),
+    section("vlozit", { title: "Dávka", vars: "mg" }),
+    t("{{&lt; sessions|getSections('r')}}"),
+  ),
+};
+const dose = {
+  _id: "davka",
+  title: "Dávka",
+  data: content(
+    section("premenna", { name: "mg", type: ["text", { propValue: "text" }] }),
+    t("Dávka {{ var.mg }} mg"),
+  ),
+};
+
+it("gives each patient a visit of his own, also when the next one comes while it is prepared", async () => {
+  const child = bornSince(2015)[0]!;
+  const [adult, next] = bornBefore(1990) as [(typeof practice.patients)[0], (typeof practice.patients)[0]];
+  await store(control);
+  await store(dose);
+  await addRecord(adult.id, "2024-05-06T08:00:00.000Z", vd("I10"), r("Paralen", "1-0-1"));
+
+  await window.open(child.id);
+  await window.type("kx#");
+  await expect.poll(() => window.lines()).toEqual([`t: Dieťa ${child.firstName}`, "t: Dávka 2.5 mg"]);
+
+  const slow = "**/terminology/codesystem/entities*";
+  await page.route(slow, async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    await route.continue();
+  });
+  await window.open(adult.id);
+  await window.type("kx#").pause(300);
+  await window.open(next.id);
+  await window.press().pause(1500);
+  expect(await window.lines()).toEqual(["t:"]);
+  await page.unroute(slow);
+
+  await window.open(adult.id);
+  await window.press("Delete", "Delete", "Delete").type("kx#");
+  await expect
+    .poll(() => window.lines())
+    .toEqual([
+      `t: Dospelý ${adult.firstName}`,
+      "t: Dávka 2.5 mg",
+      expect.stringMatching(/^vd: \[I10\]/),
+      expect.stringMatching(/^r: \[12345\] Paralen, 1-0-1/),
+    ]);
+});
+
+it("offers a template to those for whom it is meant", async () => {
+  await store({ ...control, _id: "sx", title: "Pre seniorov", shortcut: "sx", if: "(vek > 60)" });
+  const offered = async ({ id }: { id: string }) => {
+    await window.open(id);
+    await window.press("F4");
+    await page.locator(".editor-dropdown", { hasText: "kx: Kontrola" }).waitFor();
+    const isOffered = await page.getByText("sx: Pre seniorov").isVisible();
+    await window.press("Escape");
+    return isOffered;
+  };
+  expect(await offered(bornBefore(1950)[0]!)).toBe(true);
+  expect(await offered(bornSince(2015)[0]!)).toBe(false);
+});
+
+it("brings the sections of a kind from the patient's other records by one key", async () => {
+  const patient = bornBefore(1990)[2]!;
+  await addRecord(patient.id, "2024-05-06T08:00:00.000Z", section("oa", { text: "Astma" }));
+  await addRecord(patient.id, "2023-05-06T08:00:00.000Z", section("oa", { text: "Alergia" }));
+  await window.open(patient.id);
+  await window.press("Control+Space").type("oa").press("Control+Alt+Shift+Space");
+  await expect.poll(() => window.lines()).toEqual(["oa: Astma", "oa: Alergia"]);
+});
