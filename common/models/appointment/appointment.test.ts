@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
-import { content, section } from "../../../test/builders.ts";
+import { content, hr as record, section } from "../../../test/builders.ts";
 import { type ClinicalApp, doctor, startClinicalApp } from "../../../test/clinical-app.ts";
 import { appointmentTypes } from "../appointment-types/model.ts";
 import type { Appointment } from "./model.ts";
@@ -104,6 +104,27 @@ describe("an appointment section of a record", () => {
       expect([answer.status, answer.body.error.message]).toEqual([422, message]);
     }
     expect([await rest.models.appointment.find(), rebuilt]).toEqual([[], []]);
+  });
+
+  it("takes its appointment along when the record's content is replaced", async () => {
+    const { hr, appointment } = rest.models;
+    const obj = (...objIds: string[]) => content(...objIds.map((objId) => section("obj", {}, { objId })));
+    const { id: _id, ...draft } = record();
+    const { id } = await hr.create({ ...draft, patientId: "jana", data: obj("a", "b", "c") });
+    const day = "2026-05-05T08:00:00.000Z";
+    const refs = [
+      { objId: "a", patientId: "jana", hrId: id },
+      { objId: "b", patientId: "jana" },
+      { objId: "c", patientId: "jana", hrId: id },
+      // Of the record from which this one was copied.
+      { objId: "b", patientId: "jan", hrId: "h9" },
+    ];
+    for (const ref of refs) await appointment.create(slot(day, day, ref));
+    await rest.put(`/patients/jana/hrs/${id}`, { summary: "x" });
+    expect(await appointment.find()).toHaveLength(4);
+    await rest.put(`/patients/jana/hrs/${id}`, { data: obj("c") });
+    const left = (await appointment.find()).map(({ ref }) => [ref?.objId, ref?.patientId].join());
+    expect(left.sort()).toEqual(["b,jan", "c,jana"]);
   });
 });
 

@@ -1,6 +1,7 @@
 import { type HookContext, invalid } from "../../../lib/rest/index.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { Hr } from "../../../shared/types/record.ts";
+import { removeLostAppointments } from "./appointments.ts";
 import { announceState } from "./close.ts";
 import { rebuildInfo } from "./info.ts";
 import { keepAnswers } from "./prescriptions.ts";
@@ -18,9 +19,10 @@ export function beforeSave(ctx: Context): void {
   keepSafetyCopy(ctx, record);
 }
 
-export function afterSave(ctx: Context): void {
+export async function afterSave(ctx: Context): Promise<void> {
   announceState(ctx);
   rebuildInfo(ctx);
+  await removeLostAppointments(ctx);
 }
 
 export async function afterDelete(ctx: Context): Promise<void> {
