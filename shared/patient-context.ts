@@ -10,14 +10,14 @@ import { HrHelper, SectionHelper } from "./hr-helper.ts";
 import { extended, lazily } from "./lazily.ts";
 import { fieldNumber, insurerNumber } from "./rule-helper.ts";
 import { asNumber, asText, sameText } from "./scalar.ts";
-import { getAge, toDate } from "./time-helper.ts";
+import { type DateValue, getAge, toDate } from "./time-helper.ts";
 import type { Hr, Patient, SectionEntry } from "./types/record.ts";
 
 type Records = readonly Hr[] | { readonly [hrId: string]: Hr } | null | undefined;
 
 /** The parameters of a price list by name. */
 export interface ContextDefaults {
-  /** The day for which ages are worked out, "31.12.2024"; today when it is not set. */
+  /** The day for which ages are worked out, "31.12.2024", whatever the period. */
   kuDnu?: unknown;
   [name: string]: unknown;
 }
@@ -81,6 +81,17 @@ const dayFrom = (value: unknown): Date => {
   if (!value) return new Date();
   return typeof value === "string" ? readDay(value) : toDate(value as Date);
 };
+
+/**
+ * The day for which ages are worked out. With a period it is that of the visit, for capitation the period's last one:
+ * the month may be computed after a birthday that changes the price.
+ */
+function dayOfAges(period: unknown, hr: Hr | null | undefined, { kuDnu }: ContextDefaults): Date {
+  if (kuDnu) return dayFrom(kuDnu);
+  const { to } = (period || {}) as { to?: DateValue };
+  const day = toDate(period && hr ? hr.time : to);
+  return Number.isNaN(day.getTime()) ? new Date() : day;
+}
 
 export interface HistorySection {
   s: SectionEntry;
@@ -187,7 +198,7 @@ function patientType(code: string | undefined): PatientContext["typ"] {
 }
 
 export function contextPatient(
-  _period: unknown,
+  period: unknown,
   patient: Patient,
   kapitacia: unknown,
   hrs?: Records,
@@ -195,6 +206,7 @@ export function contextPatient(
   defaults: ContextDefaults = {},
 ): PatientContext {
   const { birthDate, firstName, lastName, rc } = patient;
+  const day = () => dayOfAges(period, hr, defaults);
   return lazily<PatientContext>({
     hrs: () => hrs,
     hr: () => hr,
@@ -218,8 +230,8 @@ export function contextPatient(
     tel: () => patient["telephone"],
     email: () => patient["email"],
     datumNarodenia: () => dayOrNull(birthDate),
-    vek: () => (birthDate ? getAge(birthDate, dayFrom(defaults.kuDnu)) : Number.NaN),
-    vekDni: () => (birthDate ? daysBetween(birthDate, dayFrom(defaults.kuDnu)) : Number.NaN),
+    vek: () => (birthDate ? getAge(birthDate, day()) : Number.NaN),
+    vekDni: () => (birthDate ? daysBetween(birthDate, day()) : Number.NaN),
     zaSpad: () => patient["zaSpad"],
   });
 }
@@ -265,8 +277,10 @@ const ageBetween = (pacient: PatientContext, from?: unknown, to?: unknown): bool
 export function sharedRuleTransforms(language: ExpressionLanguage): void {
   language.addTransforms({
     vekMedzi: async (pacient: PatientContext, from, to) => ageBetween(pacient, from, to),
-    vekDni: async ({ datumNarodenia }: PatientContext, day) =>
-      datumNarodenia ? daysBetween(readDay(datumNarodenia), dayFrom(day)) : false,
+    vekDni: async ({ datumNarodenia, vekDni }: PatientContext, day) => {
+      if (!datumNarodenia) return false;
+      return day ? daysBetween(readDay(datumNarodenia), dayFrom(day)) : vekDni;
+    },
     vRokoch: async (days: number) => Math.floor(days / 365),
     vMesiacoch: async (days: number) => Math.floor(days / 30),
     vTyzdnoch: async (days: number) => Math.floor(days / 7),

@@ -151,6 +151,27 @@ async function contextCases(): Promise<Outcome[]> {
   });
   const ages = ["1.1.2000", "1.1.2010"].map((kuDnu) => contextPatient(null, jan, false, [], null, { kuDnu }));
   outcomes.push({ name: "every context keeps its day", expected: [23, 33], got: ages.map(({ vek }) => vek) });
+
+  const april = { from: new Date("2024-04-01T00:00"), to: new Date("2024-04-30T23:59:59.999") };
+  const daysOf = async (period: unknown, record: Hr | null, kuDnu?: string) => {
+    const p = contextPatient(period, born("2023-04-20"), true, [], record, { kuDnu });
+    return [p.vek, p.vekDni, await language.evaluate("p|vekDni", { p })];
+  };
+  outcomes.push({
+    name: "a child is as old as at the visit, or at the end of the capitated month, whenever that is computed",
+    expected: [
+      [0, 356, 356],
+      [1, 376, 376],
+      [1, 419, 419],
+      [0, 1, 1],
+    ],
+    got: [
+      await daysOf(april, visit("2024-04-10T08:00")),
+      await daysOf(april, null),
+      await daysOf(null, visit("2024-04-10T08:00")),
+      await daysOf(april, visit("2024-04-10T08:00"), "21.4.2023"),
+    ],
+  });
   return outcomes;
 }
 

@@ -97,6 +97,19 @@ const summaries: [key: string, records: Hr[], expected: unknown, given?: Given][
     { patient: { birthDate: "1984-06-12" } },
   ],
   [
+    "oc-chr",
+    [
+      on("2023-10-02", section("oc", { id: code("chr") })),
+      on("2024-01-02", section("oc", { id: code("CHR"), datum: date("2019-11-05") })),
+    ],
+    [{ hrId: "2023-10-02", d: iso("2023-10-02T08:00:00"), severity: 2 }],
+  ],
+  [
+    "oc-chr",
+    [on("2024-01-02", section("oc", { id: code("CHR"), datum: date("2019-11-05") }))],
+    [{ hrId: "2024-01-02", d: iso("2019-11-05T00:00:00"), severity: 2 }],
+  ],
+  [
     "pn",
     [
       on("2024-01-02", section("pn", { id: "A1" }), section("pn", { id: "A2", date: date("2024-01-05") })),
