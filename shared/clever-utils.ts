@@ -7,6 +7,7 @@ import {
   starostlivost,
 } from "./cs.ts";
 import { codesEU, dialCodes } from "./cs-countries.ts";
+import { specializationsOf } from "./odbornost.ts";
 import { asText } from "./scalar.ts";
 
 type Text = string | null | undefined;
@@ -174,10 +175,8 @@ export function billToLabel(code: Text, billTo: InsurerCode): string {
   return `${label}  / ${chPoistencaLabel[kind] ?? "?"}`;
 }
 
-/** "P12345020@P98765": the doctor code before the "@" ends in the specialisation. */
-function specialisationOf(lekarCode: Text): string {
-  return (asText(lekarCode).split("@")[0] ?? "").slice(-3);
-}
+/** By the doctor's code alone. */
+const specialisationOf = (code: Text): string => specializationsOf({ code })[0] ?? "";
 
 export function getTypStarostlivostiLekara(lekarCode: Text): ReturnType<typeof findTypStarostBySpec> {
   return findTypStarostBySpec(specialisationOf(lekarCode));

@@ -1,5 +1,6 @@
 import { getTypStarostlivostiLekara } from "../../shared/clever-utils.ts";
 import { care, specsKapitujuce, starostlivost } from "../../shared/cs.ts";
+import { specializationsOf } from "../../shared/odbornost.ts";
 import type { ServerApp } from "../application.ts";
 import { createLogger } from "../logger.ts";
 import { makeHxError } from "../utils.ts";
@@ -31,7 +32,6 @@ const nullsToText = <T extends object>(record: T): T =>
 
 const isIdentity = (key: string): boolean => key.includes("@");
 const lastThree = (text: string): string => text.slice(-3);
-const doctorCode = (identityKey: string): string => identityKey.split("@")[0] ?? "";
 
 /** Answers questions about the practice from the configuration as it stands at the moment of the call. */
 export class ConfigHelper {
@@ -208,7 +208,8 @@ export class ConfigHelper {
 
   getLekarSpecialization(identityKey: string | undefined): string | null {
     if (!identityKey) return null;
-    return this.#entry(identityKey)?.specialization || lastThree(doctorCode(identityKey));
+    const { specialization } = this.#entry(identityKey) ?? {};
+    return specializationsOf({ specialization, code: identityKey })[0] ?? null;
   }
 
   jeLekarKapitujuci(identityKey: string | undefined): boolean {

@@ -19,6 +19,7 @@ interface Case {
   /** Other records that the page holds. */
   sessions?: Hr[];
   specialization?: string;
+  doctorCode?: string;
   ignored?: string[];
 }
 
@@ -28,7 +29,11 @@ async function messagesOf(validate: Validator, given: Case): Promise<string[]> {
   setUpValidatorStore({
     currentPatientSessions: () => Object.fromEntries([given.hr, ...(given.sessions ?? [])].entries()),
     currentUserIdentity: () => ({
-      info: { specialization: given.specialization, config: { prescrObmedzenia: given.ignored } },
+      info: {
+        specialization: given.specialization,
+        code: given.doctorCode,
+        config: { prescrObmedzenia: given.ignored },
+      },
     }),
   });
   try {
@@ -304,6 +309,7 @@ const rules: { [name: string]: { accepted: Case[]; refused: [Case, ...string[]][
   validateReceptRecommendation: {
     accepted: [
       given(restricted("r"), { specialization: "001" }),
+      given(restricted("r"), { specialization: "G", doctorCode: "P12345001" }),
       given(restricted("r"), { specialization: "020", ignored: ["KAR"] }),
       given(restricted("r", force)),
       given(restricted("r-p", recommended("2023-06-13"))),

@@ -1,7 +1,7 @@
-import { specializaciaUmoznujePo } from "../cs.ts";
 import { addMonths, startOfDay } from "../date-math.ts";
 import type { SectionHelper } from "../hr-helper.ts";
 import { escapeHtml } from "../html-text.ts";
+import { mayPrescribe } from "../odbornost.ts";
 import { asText, isOn } from "../scalar.ts";
 import { toDate } from "../time-helper.ts";
 import { codeOf } from "./sections.ts";
@@ -40,19 +40,11 @@ function checkRecommendation(section: SectionHelper, isAid: boolean): string | u
   return undefined;
 }
 
-/**
- * Some drugs and aids may be prescribed only by certain specialists or on their recommendation. The user
- * may switch restrictions off for himself.
- */
+/** Some drugs and aids may be prescribed only by certain specialists or on their recommendation. */
 export function checkPrescribingRestrictions(sections: SectionHelper[], isAid = false): void {
   const info = getValidatorStore().currentUserIdentity()?.info;
-  const ignored = info?.config?.prescrObmedzenia ?? [];
-  const isFree = (po: string) => ignored.includes(po) || specializaciaUmoznujePo(info?.specialization, po);
   const error = sections
-    .filter((section) => {
-      const restrictions = restrictionsOf(section);
-      return restrictions.length > 0 && !restrictions.some(isFree);
-    })
+    .filter((section) => !mayPrescribe(info, restrictionsOf(section)))
     .map((section) => checkRecommendation(section, isAid))
     .findLast(Boolean);
   if (error) throw new Error(error);

@@ -5,7 +5,11 @@ export interface ValidatorStore {
   /** The current patient's records that the page holds, by record id. */
   currentPatientSessions(): { [hrId: string]: Hr };
   currentUserIdentity(): {
-    info?: { specialization?: string; config?: { prescrObmedzenia?: string[] | null } | null } | null;
+    info?: {
+      specialization?: string;
+      code?: string;
+      config?: { prescrObmedzenia?: string[] | null } | null;
+    } | null;
   } | null;
 }
 

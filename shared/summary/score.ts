@@ -1,14 +1,13 @@
 import { specializationCodes } from "../cs.ts";
+import { specializationsOf } from "../odbornost.ts";
 import { wasReportedThisYear } from "../rule-helper.ts";
 import { asText, sameText } from "../scalar.ts";
 import { calcSCORE, collectInput } from "../score-calculator.ts";
 import { getAge } from "../time-helper.ts";
 import type { StateInfo, SummaryTransform } from "./types.ts";
 
-function isGeneralPractitioner({ currentUserIdentity }: StateInfo): boolean {
-  const { specialization, code } = currentUserIdentity?.info ?? {};
-  return asText(specialization ?? code?.slice(-3)) === specializationCodes.vseobecny;
-}
+const isGeneralPractitioner = ({ currentUserIdentity }: StateInfo): boolean =>
+  specializationsOf(currentUserIdentity?.info)[0] === specializationCodes.vseobecny;
 
 /** The ten-year risk of a cardiovascular death. */
 export const score: SummaryTransform = {

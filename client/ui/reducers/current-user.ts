@@ -1,5 +1,6 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
 import { defaultSectionShortcutMap } from "../../../shared/cs.ts";
+import { specializationsOf } from "../../../shared/odbornost.ts";
 import { derived } from "../libs/derived.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
@@ -129,7 +130,8 @@ export const selPreferredPatientMode = (state: RootState): string =>
 
 export const selCurrentUserSpecialization = (state: RootState): string | undefined => {
   const info = selCurrentUserIdentity(state)?.info;
-  return info?.specialization ?? info?.code?.slice(-3) ?? selCurrentIdentity(state)?.split("@")[0]?.slice(-3);
+  const code = info?.code ?? selCurrentIdentity(state);
+  return specializationsOf({ specialization: info?.specialization, code })[0];
 };
 export const checkCurrentUserSpecialization = (
   state: RootState,

@@ -8,6 +8,7 @@ export interface AppDataSource {
 
 export interface IdentityInfo {
   specialization?: string;
+  code?: string;
   config?: {
     /** Restrictions of prescribing that this doctor needs no recommendation for. */
     prescrObmedzenia?: string[];

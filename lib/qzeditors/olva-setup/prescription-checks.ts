@@ -1,5 +1,6 @@
 /** Checks of prescriptions that run while the doctor writes; they report by errors of fields and messages. */
 import { addMonths, startOfDay } from "../../../shared/date-math.ts";
+import { mayPrescribe } from "../../../shared/odbornost.ts";
 import { asText, sameText } from "../../../shared/scalar.ts";
 import { dateJustTwoDigits, toDate } from "../../../shared/time-helper.ts";
 import type { SectionData } from "../data/index.ts";
@@ -54,9 +55,7 @@ export function _validateRecommendation(data: SectionData, section: Section): vo
   const untilDate = section.byName("untilDate");
   for (const field of [recommendedBy, recommendedDate, untilDate]) field.setError(false);
 
-  const ignored = identityInfo(section).config?.prescrObmedzenia ?? [];
-  const restrictions = restrictionsIn(data);
-  if (!restrictions.length || restrictions.some((code) => ignored.includes(code))) return;
+  if (mayPrescribe(identityInfo(section), restrictionsIn(data))) return;
 
   const since = dateIn(data, "recommendedDate");
   const until = dateIn(data, "untilDate");

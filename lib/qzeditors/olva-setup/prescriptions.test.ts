@@ -86,6 +86,7 @@ describe("a recommendation", () => {
   it.each<[string, { [name: string]: FieldInput | Date }, (string | null)[]]>([
     ["no restriction", { id: drug() }, [null, null, null]],
     ["an ignored one", { id: drug({ po: "KAR, DIA" }) }, [null, null, null]],
+    ["one of the doctor's own field", { id: drug({ po: "KAR, NEU, REU" }) }, [null, null, null]],
     ["one as a text", { id: drug({ po: "KAR, NEU" }) }, [DOCTOR, DATE, null]],
     ["a list", { id: drug({ po: ["KAR"] }) }, [DOCTOR, DATE, null]],
     [
@@ -99,7 +100,7 @@ describe("a recommendation", () => {
       [null, null, null],
     ],
   ])("with %s", (_name, values, errors) => {
-    const identity = { info: { config: { prescrObmedzenia: ["DIA"] } } };
+    const identity = { info: { code: "P12345045", config: { prescrObmedzenia: ["DIA"] } } };
     for (const definition of [new SectionRecept(), new SectionPredpisanaPomocka()]) {
       const section = editSections(definition, { currentUserIdentity: identity }, 2);
       const known = Object.entries(values).filter(([name]) => definition.byName()[name]);

@@ -75,11 +75,12 @@ describe("defaults from the patient", () => {
   };
 
   it.each([
-    ["020", "172", "55"],
-    ["008", "", ""],
-  ])("take measurements over for the specialisation %s", (specialization, height, op) => {
+    [{ specialization: "020" }, "172", "55"],
+    [{ specialization: "008" }, "", ""],
+    [{ code: "P12345008" }, "", ""],
+  ])("take measurements over for the doctor %j", (info, height, op) => {
     const section = editSections(fresh("zfp"), {
-      currentUserIdentity: { info: { specialization } },
+      currentUserIdentity: { info },
       currentPatientSummary: summary,
     });
     expect([section.text("height"), section.text("op")]).toEqual([height, op]);

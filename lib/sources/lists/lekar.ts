@@ -1,4 +1,5 @@
 import { care as cares, findTypStarostBySpec, starostlivost } from "../../../shared/cs.ts";
+import { specializationsOf } from "../../../shared/odbornost.ts";
 import { asText, sameText } from "../../../shared/scalar.ts";
 import { CodeList, type Hints } from "../code-list.ts";
 import { render } from "../rendering.ts";
@@ -7,7 +8,8 @@ import type { ListItem, SearchItem } from "../types.ts";
 type Doctor = Pick<SearchItem, "displayCode1" | "payloadSlim">;
 
 /** The specialisation is the end of a doctor's code. */
-const specialisation = ({ displayCode1 }: Pick<SearchItem, "displayCode1">) => displayCode1?.slice(-3);
+const specialisation = ({ displayCode1 }: Pick<SearchItem, "displayCode1">) =>
+  specializationsOf({ code: displayCode1 })[0];
 
 /** Of "street, town, postcode", in which any part may be missing. */
 function addressOf({ displayDesc2 }: ListItem): { mesto?: string | undefined; psc?: string | undefined } {

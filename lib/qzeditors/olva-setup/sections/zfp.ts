@@ -1,4 +1,5 @@
-import { sameText } from "../../../../shared/scalar.ts";
+import { specializationCodes } from "../../../../shared/cs.ts";
+import { specializationsOf } from "../../../../shared/odbornost.ts";
 import type { SectionData } from "../../data/index.ts";
 import { findFieldElement } from "../../dom.ts";
 import { type Field, type FieldInput, FieldN, FieldR } from "../../fields/index.ts";
@@ -6,12 +7,9 @@ import { Section } from "../../sections/index.ts";
 import { identityInfo } from "../app-data.ts";
 import { hasText, shownNumber } from "../rules.ts";
 
-/** Children grow: their doctors measure anew. */
-const PEDIATRICS = "008";
-
-/** The last measurement that the patient's summary knows. */
+/** The last measurement that the patient's summary knows. Children grow: their doctors measure anew. */
 function measuredBefore(field: Field) {
-  if (sameText(identityInfo(field).specialization, PEDIATRICS)) return undefined;
+  if (specializationsOf(identityInfo(field)).includes(specializationCodes.detsky)) return undefined;
   const measurements: { data?: { [name: string]: unknown } }[] | undefined =
     field.getAppData("currentPatientSummary")()?.zfp;
   return measurements?.map(({ data }) => data?.[field.name]).find(Boolean) as string | number | undefined;
