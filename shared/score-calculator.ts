@@ -66,8 +66,7 @@ export interface ChartState {
   /** The keys taken so far. */
   path: string[];
   done: boolean;
-  /** Null for a cell that the chart lacks. */
-  result?: Score | null;
+  result?: Score;
   error?: string;
   /** The variable for want of which the evaluation stopped. */
   missing?: string;
@@ -98,13 +97,13 @@ export class Chart {
       path.push(key);
       node = child;
     }
-    return { data, path, done: true, result: node.value ?? null };
+    return { data, path, done: true, result: node.value };
   }
 }
 
 const chart = new Chart(scoreSr);
 
-/** The ten-year risk from the newest value of each measure; false when one is missing or the chart lacks the cell. */
+/** The ten-year risk from the newest value of each measure; false when one is missing. */
 export function calcSCORE(
   age: number,
   gender: string | null | undefined,

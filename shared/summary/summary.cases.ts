@@ -4,7 +4,7 @@ import { calculatePatientBilance } from "../patient-bilance.ts";
 import { collectEvents, datesAreInRange, type EventHelpers } from "../patient-events.ts";
 import { calculatePatientSummary } from "../patient-summary.ts";
 import { Chart, calcSCORE, collectInput } from "../score-calculator.ts";
-import { scoreSr } from "../score-sr.ts";
+import { ages, cholesterols, pressures, scoreSr } from "../score-sr.ts";
 import type { Hr, Patient } from "../types/record.ts";
 import type { Sessions, StateInfo } from "./types.ts";
 
@@ -359,6 +359,22 @@ function summaryCases(): Outcome[] {
   return outcomes;
 }
 
+interface Cell {
+  [variable: string]: string | number | boolean;
+}
+const axes = { smoker: [false, true], age: ages, syst: pressures, cholest: cholesterols };
+const cells = Object.entries(axes).reduce<Cell[]>(
+  (list, [name, values]) => list.flatMap((cell) => values.map((value) => ({ ...cell, [name]: value }))),
+  [{ sex: "m" }, { sex: "f" }],
+);
+/** Each cell with the next one along each axis. */
+const neighbours = cells.flatMap((cell) =>
+  Object.entries(axes).flatMap(([name, values]): [Cell, Cell][] => {
+    const next = (values as unknown[])[(values as unknown[]).indexOf(cell[name]) + 1];
+    return next === undefined ? [] : [[cell, { ...cell, [name]: next as number }]];
+  }),
+);
+
 function scoreCases(): Outcome[] {
   const chart = new Chart(scoreSr);
   const man = { sex: "m", smoker: false, age: 40, syst: 120, cholest: 4 };
@@ -371,13 +387,14 @@ function scoreCases(): Outcome[] {
     [{ age: 38, syst: 185, cholest: 8.4 }, [2, 3]],
     [{ age: 54, syst: 121, cholest: 6.1 }, [3, 4]],
     [{ age: 49, syst: 120, cholest: 5.1 }, [1, 2]],
-    [{ age: 70 }, null],
-    [{ sex: "f" }, null],
+    [{ age: 70 }, [4, 4]],
+    [{ sex: "f", smoker: true, age: 61, syst: 161, cholest: 7.2 }, [13, 6]],
     [{ sex: "x" }, "3:match of value failed (sex=x)"],
     [{ syst: "" }, "2:search for value failed (syst)"],
     [{ cholest: Number.NaN }, "2:search for value failed (cholest)"],
     [{ smoker: undefined }, "smoker"],
   ];
+  const risk = (cell: Cell) => chart.eval(cell).result?.SCORE ?? Number.NaN;
   const unread = collectInput([
     on("2024-01-02", section("ab", {}), pressure("120"), cholesterol("hemolýza")),
   ]);
@@ -393,13 +410,18 @@ function scoreCases(): Outcome[] {
       got: calcSCORE(45, "male", unread),
     },
     {
-      name: "a missing cell",
-      expected: false,
+      name: "a woman",
+      expected: { score: 12, color: 6, date: iso("2024-01-02T08:00:00") },
       got: calcSCORE(
-        45,
+        65,
         "female",
-        collectInput([on("2024-01-02", section("ab", {}), pressure("120"), cholesterol("5"))]),
+        collectInput([on("2024-01-02", section("ab", {}), pressure("180"), cholesterol("8"))]),
       ),
+    },
+    {
+      name: "every risk grows with age, pressure, cholesterol and smoking",
+      expected: [],
+      got: neighbours.filter(([lower, higher]) => !(risk(lower) <= risk(higher))),
     },
   ];
 }
