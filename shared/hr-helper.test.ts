@@ -88,7 +88,7 @@ describe("fields of a section", () => {
       pulz: ["", { propCodeX: "c" }],
     }),
   ).zfp;
-  const zfp = new SectionHelper("zfp", data);
+  const zfp = new SectionHelper<string>("zfp", data);
   const vaha = zfp.getField("vaha") || undefined;
 
   it("gives stored empty properties, and defaults only for those never stored", () => {

@@ -1,4 +1,4 @@
-import type { DekurzJSON, RawProps, Scalar, SectionEntry, StoredField } from "./types/record.ts";
+import type { DekurzJSON, FieldOf, RawProps, Scalar, SectionEntry, StoredField } from "./types/record.ts";
 
 /** What the reader needs of a record; the value of an option form is read the same way. */
 export interface RecordDocument {
@@ -84,16 +84,19 @@ export class FieldHelper {
   }
 }
 
-export class SectionHelper {
-  readonly sectionType: string;
+export type FieldValueMap<Code extends string> = { [Name in FieldOf<Code>]?: Scalar | undefined };
+
+/** Reads a section, and takes only names of fields that it has. */
+export class SectionHelper<Code extends string = string> {
+  readonly sectionType: Code;
   readonly data: SectionEntry;
 
-  constructor(sectionType: string, data: SectionEntry) {
+  constructor(sectionType: Code, data: SectionEntry) {
     this.sectionType = sectionType;
     this.data = data;
   }
 
-  getSectionType(): string {
+  getSectionType(): Code {
     return this.sectionType;
   }
 
@@ -101,40 +104,40 @@ export class SectionHelper {
     return this.data.order;
   }
 
-  getField(name: string): FieldHelper | false {
+  getField(name: FieldOf<Code>): FieldHelper | false {
     const fields = this.data.value;
     const field = fields && Object.hasOwn(fields, name) ? fields[name] : undefined;
     return field ? new FieldHelper(field) : false;
   }
 
-  buildFieldValueMap(compact = false, usePropValue = false): { [fieldName: string]: Scalar | undefined } {
+  buildFieldValueMap(compact = false, usePropValue = false): FieldValueMap<Code> {
     const map: { [fieldName: string]: Scalar | undefined } = {};
     for (const [name, field] of Object.entries(this.data.value ?? {})) {
       const propValue = field?.props?.propValue as Scalar | undefined;
       const value = usePropValue && propValue !== undefined && propValue !== null ? propValue : field?.value;
       if (!compact || value) map[name] = value;
     }
-    return map;
+    return map as FieldValueMap<Code>;
   }
 
-  getValueFromField(name: string): string | undefined {
+  getValueFromField(name: FieldOf<Code>): string | undefined {
     return this.#field(name)?.getValue();
   }
 
-  getPropertyValueFromField(name: string): Scalar | undefined {
+  getPropertyValueFromField(name: FieldOf<Code>): Scalar | undefined {
     return this.#field(name)?.getProperty("value");
   }
 
-  getIdFromField(idName: string, name: string): string | number | undefined {
+  getIdFromField(idName: string, name: FieldOf<Code>): string | number | undefined {
     return this.#field(name)?.getId(idName);
   }
 
-  getPropertyFromField(property: string, name: string): Scalar | undefined {
+  getPropertyFromField(property: string, name: FieldOf<Code>): Scalar | undefined {
     return this.#field(name)?.getProperty(property);
   }
 
   /** A check box keeps its state as the machine value of the field. */
-  getBoolFromField(name: string): Scalar | undefined {
+  getBoolFromField(name: FieldOf<Code>): Scalar | undefined {
     return this.getPropertyValueFromField(name);
   }
 
@@ -143,11 +146,11 @@ export class SectionHelper {
   }
 
   /** Display text for a form: never "undefined". */
-  print(name: string): string {
+  print(name: FieldOf<Code>): string {
     return this.getValueFromField(name) || "";
   }
 
-  #field(name: string): FieldHelper | undefined {
+  #field(name: FieldOf<Code>): FieldHelper | undefined {
     return this.getField(name) || undefined;
   }
 }
@@ -186,19 +189,22 @@ export class HrHelper {
   }
 
   /** False for a code that the record lacks, an empty list for a code without sections. */
-  getSectionsByType(code: string, _unused?: unknown): SectionHelper[] | false {
+  getSectionsByType<Code extends string>(code: Code, _unused?: unknown): SectionHelper<Code>[] | false {
     const sections = this.#sections(code);
     return sections ? sections.map((section) => new SectionHelper(code, section)) : false;
   }
 
   /** The nearest section of the code that stands before the given one in the record. */
-  findBefore(code: string, section: SectionHelper | false | null | undefined): SectionHelper | false {
+  findBefore<Code extends string>(
+    code: Code,
+    section: SectionHelper | false | null | undefined,
+  ): SectionHelper<Code> | false {
     if (!section) return false;
     this.buildIndex();
     // Orders have gaps where a reporting copy was laid over its record, so they are no list positions.
-    return (
-      this.byOrder.findLast((other) => other.order < section.order && other.sectionType === code) ?? false
-    );
+    const isBefore = (other: SectionHelper): other is SectionHelper<Code> =>
+      other.order < section.order && other.sectionType === code;
+    return this.byOrder.findLast(isBefore) ?? false;
   }
 
   getSectionsByOrder(): SectionHelper[] {
@@ -225,7 +231,11 @@ export class HrHelper {
   }
 
   /** Both ends belong to the range; without an end it reaches to the end of the record. */
-  getSectionsBetweenOrder(code: string, from: number | null, to: number | null): SectionHelper[] {
+  getSectionsBetweenOrder<Code extends string>(
+    code: Code,
+    from: number | null,
+    to: number | null,
+  ): SectionHelper<Code>[] {
     if (from === null && to !== null) return [];
     return (this.getSectionsByType(code) || []).filter(
       ({ order }) => order >= (from ?? 0) && (to === null || order <= to),

@@ -3,7 +3,7 @@ import { asText } from "../scalar.ts";
 import type { Hr } from "../types/record.ts";
 
 /** The sections of a code in record order; none when the record lacks the code. */
-export function sectionsOf(hrHelper: HrHelper, ...codes: string[]): SectionHelper[] {
+export function sectionsOf<Code extends string>(hrHelper: HrHelper, ...codes: Code[]): SectionHelper<Code>[] {
   return codes.flatMap((code) => (hrHelper.getSectionsByType(code) || []).sort((a, b) => a.order - b.order));
 }
 

@@ -1,19 +1,22 @@
 import { findLatestSessionWithSection } from "../clever-data.ts";
 import { SectionHelper } from "../hr-helper.ts";
 import { asText } from "../scalar.ts";
-import type { Hr, SectionEntry } from "../types/record.ts";
+import type { FieldOf, Hr, SectionEntry } from "../types/record.ts";
 import type { Sessions } from "./types.ts";
 
 /** The record's sections of a code in stored order. */
-export const sectionsOf = (hr: Hr, code: string): SectionHelper[] =>
+export const sectionsOf = <Code extends string>(hr: Hr, code: Code): SectionHelper<Code>[] =>
   (hr.data?.[code] ?? []).map((section) => new SectionHelper(code, section));
 
 /** The code of the item chosen in the section; empty when none was. */
 export const codeOf = (section: SectionEntry): string => asText(section.value?.["id"]?.props?.["id"]);
 
 /** The day that a section names, or else the time of its record. */
-export const dateOf = (section: SectionHelper, field: string, hr: Hr): string =>
-  asText(section.getPropertyValueFromField(field) || hr.time);
+export const dateOf = <Code extends string>(
+  section: SectionHelper<Code>,
+  field: FieldOf<Code>,
+  hr: Hr,
+): string => asText(section.getPropertyValueFromField(field) || hr.time);
 
 /** The latest record with a section of the code that passes the test, and its id. */
 export function findLatest(

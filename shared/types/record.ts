@@ -1,4 +1,5 @@
 /** The stored form of a visit record and of what belongs to it, as all sides read it. */
+import type { SectionFields } from "./section-fields.ts";
 
 /** A scalar as a page stored it (typed) or as the server and laboratories did (text). Compare ids and codes as text. */
 export type Scalar = string | number | boolean | null;
@@ -30,6 +31,9 @@ export interface SectionEntry {
   props: SectionProps;
   value: { [fieldName: string]: StoredField };
 }
+
+/** A section's field names. The sections of option forms stand in no catalogue: theirs may be any. */
+export type FieldOf<Code extends string> = Code extends keyof SectionFields ? SectionFields[Code] : string;
 
 export interface DekurzMeta {
   errors?: { [sectionId: string]: string[] };

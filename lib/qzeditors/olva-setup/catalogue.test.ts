@@ -1,4 +1,6 @@
+import { readFileSync } from "node:fs";
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { sectionFieldsFile, sectionFieldsSource } from "../../../scripts/section-fields.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { JSONToDekurz } from "../data/index.ts";
 import { thereAndBack } from "./filled-record.cases.ts";
@@ -14,6 +16,11 @@ import type { ShortcutMap } from "./shortcuts.ts";
 afterEach(() => {
   vi.restoreAllMocks();
   vi.useRealTimers();
+});
+
+it("is what the rules know its fields by", () => {
+  // After a change of fields: npx tsx scripts/section-fields.ts
+  expect(readFileSync(sectionFieldsFile, "utf8")).toBe(sectionFieldsSource());
 });
 
 it("keeps two filled sections of every kind through record HTML", () => {
