@@ -1,0 +1,158 @@
+import { mkdir, open, readdir, readFile, rename } from "node:fs/promises";
+import { basename, dirname, extname, join } from "node:path";
+import { createLogger } from "../logger.ts";
+import { type Fact, FactStore } from "./facts.ts";
+import type { PostProcScript } from "./jobs.ts";
+import { KnownPatients } from "./patients.ts";
+import type { Company, FileIndexEntry, MasterState, SequenceRegister } from "./types.ts";
+
+export interface ListedMonth {
+  isFinalized: boolean;
+  seqIdx: SequenceRegister;
+}
+
+/** What a later run has to know of the build. */
+export interface BuildNote {
+  /** Digest of the records that were claimed. */
+  records: string;
+  /** What could not be read: with it the month can be looked at, but not closed. */
+  dropped: string[];
+}
+
+const registerFile = "_sequences.json";
+
+const log = createLogger("uzavierka");
+
+/** Contexts name their files by month ("stats-2026/03.json"); on the disk they lie side by side. */
+export const diskName = (fn: string): string => fn.replaceAll("/", "-");
+
+async function readJson<T>(path: string): Promise<T | undefined> {
+  try {
+    return JSON.parse(await readFile(path, "utf8"));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
+    throw new Error(`${path}: ${(error as Error).message}`, { cause: error });
+  }
+}
+
+/** After a power cut there is the old file or the new one. */
+async function replaceFile(path: string, text: string): Promise<void> {
+  const file = await open(`${path}.new`, "w");
+  try {
+    await file.writeFile(text);
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+  await rename(`${path}.new`, path);
+}
+
+/** The closings of one company: a folder for each month, whose register says how far it has come. */
+export class UzavierkyIndex {
+  readonly #company: Company;
+  readonly pathRoot: string;
+
+  constructor(company: Company) {
+    this.#company = company;
+    this.pathRoot = company.app.olvaPath("uzavierka", company.ico);
+  }
+
+  pathMonth(monthId: string): string {
+    return join(this.pathRoot, monthId.replace("/", ""));
+  }
+
+  emptySequenceIndex(): SequenceRegister {
+    return { start: null, list: [] };
+  }
+
+  async existSequenceIndex(monthId: string): Promise<boolean> {
+    return (await this.readSequenceIndex(monthId)) !== false;
+  }
+
+  async readSequenceIndex(monthId: string): Promise<SequenceRegister | false> {
+    return (await readJson<SequenceRegister>(join(this.pathMonth(monthId), registerFile))) ?? false;
+  }
+
+  async writeSequenceIndex(monthId: string, register: SequenceRegister): Promise<void> {
+    const folder = this.pathMonth(monthId);
+    await mkdir(folder, { recursive: true });
+    await replaceFile(join(folder, registerFile), `${JSON.stringify(register, null, "\t")}\n`);
+  }
+
+  /** Whether every invoice has its number for good. */
+  async isFinalized(monthId: string | undefined): Promise<boolean> {
+    const register = monthId && (await this.readSequenceIndex(monthId));
+    return Boolean(register && register.list.length > 0 && register.list.every(({ _final }) => _final));
+  }
+
+  async listMonths(): Promise<{ [monthId: string]: ListedMonth }> {
+    const months: { [monthId: string]: ListedMonth } = {};
+    for (const path of await this.#registers()) {
+      const name = basename(dirname(path));
+      if (!Number(name)) continue;
+      try {
+        const seqIdx = await readJson<SequenceRegister>(path);
+        if (!seqIdx) continue;
+        const isFinalized = seqIdx.list.every(({ _final }) => _final);
+        months[`${name.slice(0, 4)}/${name.slice(-2)}`] = { isFinalized, seqIdx };
+      } catch (error) {
+        log.error({ err: error }, "a month can't be listed");
+      }
+    }
+    return months;
+  }
+
+  async #registers(): Promise<string[]> {
+    try {
+      const files = await readdir(this.pathRoot, { recursive: true, withFileTypes: true });
+      return files.filter(({ name }) => name === registerFile).map((file) => join(file.parentPath, file.name));
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "ENOENT") return [];
+      throw error;
+    }
+  }
+
+  async getMasterState(monthId: string): Promise<MasterState> {
+    return {
+      company: this.#company,
+      bundleName: null,
+      monthId,
+      sequenceRegister: (await this.readSequenceIndex(monthId)) || this.emptySequenceIndex(),
+      facts: new FactStore(),
+      filesIndex: [],
+      patients: new KnownPatients(this.#company),
+      dropped: [],
+      zipFn: null,
+      zipUrl: null,
+    };
+  }
+
+  /** The paths of an insurer's batch files. */
+  async listFilesForZp(monthId: string, zp: string): Promise<string[] | undefined> {
+    const index = await this.readFilesIndex(monthId);
+    if (!Array.isArray(index)) return undefined;
+    return index
+      .filter(({ type, fn }) => type === "davka" && basename(fn, extname(fn)).endsWith(`-${zp}`))
+      .map(({ fn }) => join(this.pathMonth(monthId), diskName(fn)));
+  }
+
+  readFilesIndex(monthId: string): Promise<FileIndexEntry[] | undefined> {
+    return this.#read(monthId, "_index.json");
+  }
+
+  readPostProc(monthId: string): Promise<PostProcScript | undefined> {
+    return this.#read(monthId, "_post-proc.json");
+  }
+
+  readFacts(monthId: string): Promise<Fact[] | undefined> {
+    return this.#read(monthId, "facts.json");
+  }
+
+  readBuildNote(monthId: string): Promise<BuildNote | undefined> {
+    return this.#read(monthId, "_build.json");
+  }
+
+  #read<T>(monthId: string, name: string): Promise<T | undefined> {
+    return readJson(join(this.pathMonth(monthId), name));
+  }
+}
