@@ -12,6 +12,7 @@ export { doklad } from "./doklad/model.ts";
 export { hello } from "./hello/model.ts";
 export { hr } from "./hr/model.ts";
 export { hrReporting } from "./hr-reporting/model.ts";
+export { month } from "./month/model.ts";
 export { patient } from "./patient/model.ts";
 export { patientInfo } from "./patient-info/model.ts";
 export { role } from "./role/model.ts";

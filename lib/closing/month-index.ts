@@ -1,4 +1,4 @@
-import { mkdir, open, readdir, readFile, rename } from "node:fs/promises";
+import { mkdir, open, readdir, readFile, rename, rm } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { createLogger } from "../logger.ts";
 import { type Fact, FactStore } from "./facts.ts";
@@ -49,11 +49,11 @@ async function replaceFile(path: string, text: string): Promise<void> {
 
 /** The closings of one company: a folder for each month, whose register says how far it has come. */
 export class UzavierkyIndex {
-  readonly #company: Company;
+  readonly company: Company;
   readonly pathRoot: string;
 
   constructor(company: Company) {
-    this.#company = company;
+    this.company = company;
     this.pathRoot = company.app.olvaPath("uzavierka", company.ico);
   }
 
@@ -77,6 +77,10 @@ export class UzavierkyIndex {
     const folder = this.pathMonth(monthId);
     await mkdir(folder, { recursive: true });
     await replaceFile(join(folder, registerFile), `${JSON.stringify(register, null, "\t")}\n`);
+  }
+
+  async removeSequenceIndex(monthId: string): Promise<void> {
+    await rm(join(this.pathMonth(monthId), registerFile), { force: true });
   }
 
   /** Whether every invoice has its number for good. */
@@ -105,7 +109,9 @@ export class UzavierkyIndex {
   async #registers(): Promise<string[]> {
     try {
       const files = await readdir(this.pathRoot, { recursive: true, withFileTypes: true });
-      return files.filter(({ name }) => name === registerFile).map((file) => join(file.parentPath, file.name));
+      return files
+        .filter(({ name }) => name === registerFile)
+        .map((file) => join(file.parentPath, file.name));
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === "ENOENT") return [];
       throw error;
@@ -114,13 +120,13 @@ export class UzavierkyIndex {
 
   async getMasterState(monthId: string): Promise<MasterState> {
     return {
-      company: this.#company,
+      company: this.company,
       bundleName: null,
       monthId,
       sequenceRegister: (await this.readSequenceIndex(monthId)) || this.emptySequenceIndex(),
       facts: new FactStore(),
       filesIndex: [],
-      patients: new KnownPatients(this.#company),
+      patients: new KnownPatients(this.company),
       dropped: [],
       zipFn: null,
       zipUrl: null,

@@ -1,5 +1,5 @@
 import type { Hr, HrReporting, Patient } from "../../shared/types/record.ts";
-import type { ServerApp } from "../application.ts";
+import type { Models, ServerApp } from "../application.ts";
 import type { Capitation, DiagnosisEntry, Infos, LogEntry } from "../info/types.ts";
 import type { ConfigHelper } from "../practice/config-helper.ts";
 import type { PzsConfig } from "../practice/types.ts";
@@ -8,6 +8,28 @@ import type { FactIndex, FactStore } from "./facts.ts";
 import type { KnownPatients } from "./patients.ts";
 
 /** Shapes that the closing service, the month contexts and the batch builders share. */
+
+/** An invoice, as the model `doklad` stores it. */
+export type Doklad = ReturnType<Models["doklad"]["initDoc"]>;
+
+/** Says that a context was built for a month. */
+export interface Month {
+  /** "YYYY/MM" */
+  month: string;
+  context: string;
+  /** When it was built to be closed; ISO text. */
+  dateDavkaProper: string | null;
+  dateDavkaAmend: string | null;
+  summary: unknown[];
+  /** Of contexts that send something: dates of dispatch and payment. */
+  header?: MonthHeader;
+}
+
+export interface MonthHeader {
+  datumOdoslania: string;
+  datumSplatnosti: string;
+  dniSplatnosti: number | string | undefined;
+}
 
 /** An invoice that waits for its number, or has got it. */
 export interface SequenceEntry {
@@ -82,21 +104,27 @@ export interface MasterState {
   facts: FactStore;
   filesIndex: FileIndexEntry[];
   patients: KnownPatients;
+  /** What could not be read and is missing in the batches: the month can be looked at, but not closed. */
+  dropped: string[];
   zipFn: string | null;
   zipUrl: string | null;
   bundlePath?: string;
   renderPath?: string;
 }
 
-/** Closing options as the user fills them in. */
-export interface FaOpts {
-  /** "DD.MM.YYYY" */
-  datumOdoslania?: string;
-  dniSplatnosti?: number | string;
-  /** All records are claimed under this identity, or doctor code. */
-  lekarId?: string | null;
+/** What the user asks of a run. */
+export interface ClosingOptions {
+  close: boolean;
+  /** The doctor identity that closes. */
+  identity: string | undefined;
+  /** Day of dispatch of the invoices. */
+  datumOdoslania: Date;
+  /** Days in which they are to be paid. */
+  dniSplatnosti?: number | string | undefined;
+  /** All records are claimed under this identity, or under this doctor code. */
+  lekarId?: string | undefined;
   /** The first invoice number of the month. */
-  setSequence?: string | number | null;
+  setSequence?: number | undefined;
 }
 
 /** A record on its way into a batch: a copy that may be changed. The members with "_" are never stored. */

@@ -4,6 +4,7 @@ import { join, relative, sep } from "node:path";
 import { Readable, Writable } from "node:stream";
 import { configure, ZipWriter } from "@zip.js/zip.js";
 import type { ServerApp } from "../../../lib/application.ts";
+import { createLogger } from "../../../lib/logger.ts";
 
 declare module "../../../lib/application.ts" {
   interface Settings {
@@ -24,6 +25,22 @@ export interface BundleFiles {
 const programPages = join(import.meta.dirname, "../../../lib/helpers/temp-reports");
 const reportPages = ["davka-soc-poist.report.js", "doklady.report.js"];
 
+/** What is written later says that these files are whole, also after a power cut. */
+const writeThrough = (path: string, data: Content): Promise<void> => writeFile(path, data, { flush: true });
+
+/** Without its page a document can't be printed, but the claims can be sent. */
+async function copyPages(app: ServerApp, folder: string): Promise<void> {
+  const pages = app.get("closingReportPages") ?? programPages;
+  for (const page of reportPages) {
+    try {
+      await copyFile(join(pages, page), join(folder, page));
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+      createLogger("attachment").error("the closing has no report page %s", join(pages, page));
+    }
+  }
+}
+
 export async function makeUzavierkaBundle(
   app: ServerApp,
   folder: string,
@@ -32,11 +49,10 @@ export async function makeUzavierkaBundle(
   await mkdir(folder, { recursive: true });
   for (const [name, content] of Object.entries(files)) {
     const data = typeof content === "function" ? await content() : content;
-    await writeFile(join(folder, name.replaceAll("/", "-")), data);
+    await writeThrough(join(folder, name.replaceAll("/", "-")), data);
   }
-  const pages = app.get("closingReportPages") ?? programPages;
-  for (const page of reportPages) await copyFile(join(pages, page), join(folder, page));
-  await writeFile(join(folder, "_post-proc.json"), JSON.stringify(script, null, 2));
+  await copyPages(app, folder);
+  await writeThrough(join(folder, "_post-proc.json"), JSON.stringify(script, null, 2));
   return { bundlePath: folder };
 }
 

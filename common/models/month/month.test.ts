@@ -1,0 +1,272 @@
+import { existsSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { BlobReader, TextWriter, ZipReader } from "@zip.js/zip.js";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { MonthContextBase } from "../../../lib/closing/contexts/base.ts";
+import { preparePrintDataForDoklad } from "../../../lib/closing/jobs.ts";
+import { contextHandlers } from "../../../lib/closing/plan.ts";
+import type { FileMap } from "../../../lib/closing/types.ts";
+import type { PzsConfig } from "../../../lib/practice/types.ts";
+import { startClinicalApp } from "../../../test/clinical-app.ts";
+import type { TestRestApp } from "../../../test/rest-app.ts";
+import { account } from "../account/model.ts";
+import { attachment } from "../attachment/model.ts";
+import { doklad } from "../doklad/model.ts";
+import { sequence } from "../sequence/model.ts";
+import { month } from "./model.ts";
+
+const lipa = "A90001020@P90001020101";
+const gastan = "A90003008@P90002008201";
+const sequences = { fa0: { pattern: "{RRRR}-{NNN}" } };
+const config = {
+  P90001020101: { code: "P90001020101", ico: 90001020, sequences },
+  P90002008201: { code: "P90002008201", ico: "90002008", sequences: { fa0: { pattern: "G{NNN}" } } },
+  [lipa]: { name: "MUDr. Lipová", pzs: "P90001020101", care: 1 },
+  [gastan]: { name: "MUDr. Gaštanová", pzs: "P90002008201", care: 1 },
+};
+const getPriceBuilders = vi.fn();
+
+/** Writes an invoice for each insurer, as the contexts of the batches do. */
+class Invoices extends MonthContextBase {
+  override async make() {}
+
+  override async close() {
+    const { doklad } = this.models;
+    const { sequenceRegister, monthId, facts } = this.masterState;
+    for (const zp of ["24", "25", "27"]) {
+      const ref = { context: "davka-test", month: monthId, zp, charakterDavky: "N" };
+      const val = `placeholder${zp}`;
+      const header = { from: { ico: this.company.ico }, to: {}, cisloFa: val, message: null };
+      await doklad.create(doklad.initDoc({ ref, header }));
+      const sequence = this.company.configHelper.getSequencePattern(this.pzsId, "fa0");
+      const d = this.options.datumOdoslania.toISOString();
+      const needsFa = zp !== "24";
+      sequenceRegister.list.push({ contextId: "test", sequence, d, zp, val, pzsId: this.pzsId, needsFa });
+      facts.updateFact(null, (fact) => ({ ...fact, type: "money", r: { total: "1.00", sequence: val } }));
+      const fn = `fa-${zp}.json`;
+      this.masterState.filesIndex.push({ type: "doklad", fn });
+      this.files.files[fn] = JSON.stringify(preparePrintDataForDoklad({ header }));
+      this.files.postproc.push({ cmd: "cp", title: fn, src: fn, dest: `${zp}/${fn}` });
+    }
+  }
+
+  override async toFiles(): Promise<FileMap> {
+    const fn = "print-mc-test.json";
+    this.masterState.filesIndex.push({ type: "print", fn });
+    return { files: { [fn]: () => JSON.stringify({ title: "Skúška" }) }, postproc: [] };
+  }
+}
+
+let rest: TestRestApp;
+const frames: unknown[][] = [];
+
+beforeAll(async () => {
+  contextHandlers["test"] = { Context: Invoices };
+  const pzsConfig = Object.defineProperties({ ...config }, { getPriceBuilders: { value: getPriceBuilders } });
+  rest = await startClinicalApp({
+    models: [month, doklad, sequence, attachment, account],
+    settings: {
+      pzsConfig: pzsConfig as unknown as PzsConfig,
+      hxToUI: (...frame: unknown[]) => frames.push(frame),
+    },
+  });
+  rest.headers["identity"] = lipa;
+  rest.headers["spark"] = "window-1";
+});
+afterAll(() => rest.close());
+
+beforeEach(async () => {
+  getPriceBuilders.mockReset().mockImplementation(async () => ({ _hasError: false, _info: [] }));
+  await rm(rest.app.olvaPath("uzavierka"), { recursive: true, force: true });
+  for (const model of ["month", "doklad", "sequence", "hr"] as const) await rest.models[model].destroyAll();
+});
+
+const asked = { contextId: "test", refDate: "2026/03", config: { faOpts: { datumOdoslania: "05.04.2026" } } };
+const simulate = (more: object = {}) => rest.post("/months/makeContext", { ...asked, ...more });
+const close = (more: object = {}) => rest.post("/months/finishContext", { ...asked, close: true, ...more });
+const folderOf = (ico: string) => rest.app.olvaPath("uzavierka", ico, "202603");
+const numbersIn = ({ body }: { body: { files: { header?: { cisloFa: string } }[] } }) =>
+  body.files.flatMap(({ header }) => (header ? [header.cisloFa] : []));
+const refused = async (answer: Promise<{ status: number; body: { error?: { message: string } } }>) => {
+  const { status, body } = await answer;
+  return [status, body.error?.message];
+};
+
+it("a month is simulated, closed and fetched, and then stays as it is", async () => {
+  const preview = await simulate({ close: true });
+  expect(preview.body).toMatchObject({
+    monthId: "2026/03",
+    _faSequence: "{RRRR}-{NNN}",
+    _final: false,
+    files: [
+      { title: "Skúška", money: [{ r: { sequence: "" } }, { r: { sequence: "2026XXX" } }, {}] },
+      {},
+      {},
+      {},
+    ],
+    overview: { main: expect.stringContaining("<table") },
+    _nextSequence: "2026-000",
+    _nextSequenceInfo: { pattern: "2026-###", nPart: "000", n: -1 },
+  });
+  expect(numbersIn(preview)).toEqual(["", "2026XXX", "2026XXX"]);
+
+  const { body: bundle } = await close({ serveBundle: true, config: { faOpts: { setSequence: "15" } } });
+  expect(bundle).toEqual({ zipFn: "ico90001020-test-202603.zip", zipUrl: expect.any(String) });
+  expect(frames.at(-1)).toEqual([
+    "PROCESS_BUNDLE",
+    { url: bundle.zipUrl },
+    { spark: "window-1", identity: lipa },
+    1,
+  ]);
+  const blob = await (await fetch(bundle.zipUrl)).blob();
+  const entries = await new ZipReader(new BlobReader(blob)).getEntries();
+  expect(entries.map(({ filename }) => filename).sort()).toEqual(
+    [
+      "_overview.json",
+      "_post-proc.json",
+      "fa-24.json",
+      "fa-25.json",
+      "fa-27.json",
+      "print-mc-test.json",
+    ].sort(),
+  );
+  const invoice = entries.find(({ filename }) => filename === "fa-27.json");
+  expect(invoice && !invoice.directory && (await invoice.getData(new TextWriter()))).toContain('"2026016"');
+  await expect.poll(async () => (await fetch(bundle.zipUrl)).status).toBe(404);
+
+  const { body: list } = await rest.get("/months/list?contextId=auto");
+  expect(list).toMatchObject({ "2026/03": { isFinalized: true, seqIdx: { start: 15 } } });
+  expect(list["2026/03"].seqIdx.list.map(({ result }: { result: string }) => result)).toEqual([
+    "",
+    "2026-015",
+    "2026-016",
+  ]);
+  const closed = [422, "Tento mesiac je už uzavretý. Nie je možné ho prepočítať."];
+  expect(await refused(close())).toEqual(closed);
+  expect(await refused(simulate({ reset: true }))).toEqual(closed);
+
+  // Its documents are gone, but its numbers are not.
+  await rest.models.month.destroyAll();
+  const again = await simulate();
+  expect(again.body).toMatchObject({ _final: true, _nextSequence: false });
+  expect(numbersIn(again)).toEqual(["", "2026015", "2026016"]);
+  expect(await rest.models.doklad.find()).toHaveLength(3);
+  expect(existsSync(join(folderOf("90001020"), "_render"))).toBe(false);
+});
+
+it("what can't be meant is refused before anything is touched", async () => {
+  await simulate();
+  const opts = (faOpts: object) => ({ config: { faOpts } });
+  const bad: [object, string | RegExp][] = [
+    [{ refDate: "../../x" }, 'neznáme obdobie "../../x"'],
+    [{ refDate: "2026/13" }, 'neznáme obdobie "2026/13"'],
+    [{ refDate: "2026-02-30" }, 'neznáme obdobie "2026-02-30"'],
+    [{ contextId: "748n" }, "neznámy kontext uzávierky '748n'"],
+    [{ contextId: "constructor" }, "neznámy kontext uzávierky 'constructor'"],
+    [opts({ setSequence: "1.5" }), '"1.5" nie je číslo, od ktorého sa dá číslovať'],
+    [opts({ datumOdoslania: "31.02.2026" }), 'neznámy dátum odoslania "31.02.2026"'],
+    [opts({ lekarId: gastan }), `lekár ${gastan} nepatrí subjektu s IČO "90001020"`],
+  ];
+  for (const [more, message] of bad)
+    expect(await refused(close({ reset: true, ...more }))).toEqual([422, message]);
+  expect(Object.keys((await rest.get("/months/list")).body)).toEqual(["2026/03"]);
+
+  const { sequences: own } = config.P90001020101;
+  config.P90001020101.sequences = {} as typeof own;
+  const unnumbered = await refused(simulate());
+  config.P90001020101.sequences = own;
+  expect(unnumbered).toEqual([422, 'pre subjekt s IČO "90001020" nie je zadaná sekvencia pre číslo faktúry']);
+  // The month of the local clock, not that of Greenwich.
+  const late = new Date(2026, 2, 31, 23, 50).toISOString();
+  expect((await simulate({ refDate: late })).body.monthId).toBe("2026/03");
+});
+
+it("there is one closing at a time, and a failed one lets the next in", async () => {
+  const [first, second] = await Promise.all([simulate(), simulate()]);
+  expect([first.status, second.status].sort()).toEqual([200, 422]);
+  const loser = first.status === 422 ? first : second;
+  expect(loser.body.error.message).toBe("Uzatvorenie mesiaca už prebieha");
+
+  delete rest.app.get("configHelper").getCachedPriceBuilders()[lipa];
+  const notes = [{ zp: "25", msg: "chýbajúci cenník" }];
+  getPriceBuilders.mockImplementation(async () => ({ _hasError: true, _info: notes }));
+  const message = `Chyba v cenníkoch! lekár: ${lipa}. chýbajúci cenník, ZP: 25`;
+  expect(await refused(simulate({ reset: true }))).toEqual([422, message]);
+  getPriceBuilders.mockImplementation(async () => ({ _hasError: false, _info: [] }));
+  expect((await simulate()).status).toBe(200);
+  expect(await rest.models.doklad.find()).toHaveLength(3);
+});
+
+it("a close that failed while numbering goes on where it was, and gives no number twice", async () => {
+  const { doklad } = rest.models;
+  const draw = doklad.getNextSequence;
+  const numbers = vi.spyOn(doklad, "getNextSequence");
+  const restart = { config: { faOpts: { setSequence: 7 } } };
+  numbers.mockImplementationOnce(draw).mockRejectedValueOnce(new Error("disk full"));
+  expect(await refused(close(restart))).toEqual([500, "disk full"]);
+  numbers.mockRestore();
+  expect(await refused(close({ ...restart, refDate: "2026/02" }))).toEqual([200, undefined]);
+  expect((await rest.get("/months/list")).body["2026/03"].isFinalized).toBe(false);
+  expect(numbersIn(await close(restart))).toEqual(["", "2026007", "2026009"]);
+});
+
+it("claims whose records have changed since are built anew before they are closed", async () => {
+  const { hr, hrReporting } = rest.models;
+  const visit = (ownerId: string, more: object = {}) =>
+    hr.create({
+      patientId: "p",
+      time: "2026-03-10T09:00:00.000Z",
+      type: "session",
+      ownerId,
+      state: 1,
+      ...more,
+    });
+  const stale = [
+    422,
+    "Dekurzy mesiaca 2026/03 sa od posledného výpočtu zmenili. Pred uzavretím je potrebné ho prepočítať.",
+  ];
+  const { id } = await visit(lipa);
+  await simulate();
+  const changes = [
+    () => hr.updateAttributes(id, { summary: "opravené" }),
+    () => hrReporting.create({ originHrId: id, patientId: "p", type: "session", mode: "rProper" }),
+    () => visit(lipa),
+    () => visit(lipa, { state: 0, data: { kp: [{ id: 1, order: 0, props: { type: "kp" }, value: {} }] } }),
+  ];
+  for (const change of changes) {
+    await change();
+    expect(await refused(close())).toEqual(stale);
+    expect((await simulate({ reset: true })).status).toBe(200);
+  }
+  // Neither an unfinished visit nor the other company's work is claimed.
+  await visit(lipa, { state: 0 });
+  await visit(gastan);
+  expect((await close()).body._final).toBe(true);
+});
+
+it("two companies of one server close their months apart", async () => {
+  const other = { headers: { identity: gastan } };
+  await simulate();
+  const { body } = await rest.post("/months/finishContext", { ...asked, close: true }, other);
+  expect(numbersIn({ body })).toEqual(["", "G000", "G001"]);
+  expect((await rest.get("/months/list", other)).body["2026/03"].isFinalized).toBe(true);
+  expect((await rest.get("/months/list")).body["2026/03"].isFinalized).toBe(false);
+  expect((await simulate({ reset: true })).status).toBe(200);
+  const issuers = (await rest.models.doklad.find()).map(({ header }) => header.from["ico"]);
+  expect(issuers.sort()).toEqual([...Array(3).fill("90001020"), ...Array(3).fill("90002008")]);
+});
+
+it("lists an insurer's batch files and the last closed month", async () => {
+  const ask = (more: object) => rest.post("/months/remoteDavka", { zp: "25", refDate: "2026/03", ...more });
+  expect(await refused(ask({ action: "send" }))).toEqual([
+    422,
+    'za dané obdobie "2026/03" ešte nie je urobená uzávierka. nie je možné pokračovať, kým tak neurobíte.',
+  ]);
+  await simulate();
+  expect((await rest.get("/months/last?context=test")).status).toBe(204);
+  expect((await ask({ action: "send" })).body).toEqual({ ico: "90001020", zp: "25", send: {}, files: [] });
+  expect((await ask({ action: "ico" })).status).toBe(400);
+  await close({ reset: true });
+  expect((await rest.get("/months/last?context=test")).body).toBe("2026/03");
+});
