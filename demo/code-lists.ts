@@ -1,9 +1,14 @@
 import { join } from "node:path";
-import { makeBundles, readTables } from "../scripts/make-bundles.ts";
+import { itemOf, makeBundles, readTables } from "../scripts/make-bundles.ts";
 import { allCountries } from "../shared/cs-countries.ts";
+
+const folder = join(import.meta.dirname, "ciselniky");
+
+/** The items of one list. */
+export const demoItems = (list: string) => (readTables(folder)[list] ?? []).map((row) => itemOf(list, row));
 
 /** Puts the demo practice's code lists where a download would have put the national ones. */
 export function installCodeLists(target: string): void {
   const stat = allCountries.map(({ code, v }) => ({ id: code, displayName: v }));
-  makeBundles({ ...readTables(join(import.meta.dirname, "ciselniky")), stat }, target);
+  makeBundles({ ...readTables(folder), stat }, target);
 }

@@ -9,6 +9,14 @@ import { deepMerge } from "../qzeditors/deep-merge.ts";
 /** Facts of priced rows have no type. */
 export const factTypes = { report: "report", doklad: "doklad", money: "money" } as const;
 
+/** Groups in which batch reports keep the facts of their rows: priced performances, drugs, social insurance. */
+export const factGroups = {
+  gSpecialnaPolozka: "gSpecialnaPolozka",
+  gPL: "pl",
+  gSocPoist: "gSocPoist",
+} as const;
+export type FactGroupId = (typeof factGroups)[keyof typeof factGroups];
+
 /** Amounts are numbers in facts of batch rows and texts with two decimals in those of invoices. */
 export interface FactRecord {
   readonly id?: string | undefined;

@@ -191,11 +191,12 @@ export interface BatchError {
   message: string;
   sessionId?: string | undefined;
   comment?: string | undefined;
-  row?: number | undefined;
+  row: number | null;
+  /** 1 an error, 0 a tip; findings of the whole batch kind have none. */
   severity?: number;
 }
 
-type Label = string | [short: string, long: string];
+export type Label = string | [short: string, long: string];
 
 export interface ColumnLabels {
   identity: Label[];
@@ -229,8 +230,8 @@ export interface BatchRun {
   pzsId: string;
   /** All records are claimed under this identity, or under this doctor code; without it under their own. */
   lekarId?: string | null | undefined;
-  /** Dispatch of the invoices; ISO text. */
-  datumOdoslania?: string;
+  /** Day of dispatch of the invoices. */
+  datumOdoslania?: Date;
 }
 
 /** All files of one batch kind in one run. */
@@ -241,8 +242,8 @@ export interface BulkBuilder {
   addError(error: unknown, sessionId?: string, comment?: string): void;
   /** Comes after the last record: identity lines, the fact of each file, the order of the rows. */
   finito(): Promise<void>;
-  toMonthSummary(): Promise<DavkaSummaryEntry[]>;
-  toDataFile(): Promise<DavkaData>;
+  toMonthSummary(): DavkaSummaryEntry[];
+  toDataFile(): DavkaData;
   /** However often it is asked, each file has one entry in the file index. */
   toFiles(): FileMap;
 }

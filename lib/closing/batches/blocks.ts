@@ -1,0 +1,44 @@
+import { vvTypes } from "../../../shared/cs.ts";
+import type { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
+import { codeOf } from "../../../shared/hrval/sections.ts";
+import { asText } from "../../../shared/scalar.ts";
+
+/** A performance that is claimed, with its diagnosis and what was used up in it. */
+export interface Block {
+  vd: SectionHelper;
+  vv: SectionHelper;
+  /** Given drugs ("pl") and cardiovascular scores ("h-score"). */
+  polozky: SectionHelper[];
+}
+
+/** The insurer that takes the cardiovascular score with a performance. */
+const zpVszp = "25";
+const ignoredVV = ["159", "H0004.KO"];
+
+export const diagnosesOf = (reader: HrHelper): SectionHelper[] =>
+  (reader.getSectionsByType("vd") || []).filter((vd) => codeOf(vd).trim());
+
+const isClaimed = (vv: SectionHelper): boolean =>
+  Boolean(codeOf(vv)) &&
+  !ignoredVV.includes(codeOf(vv)) &&
+  vv.getPropertyFromField("type", "id") !== vvTypes.soc;
+
+/** A single diagnosis holds for the whole record; of several, each for the performances behind it. */
+export function blocksOf(reader: HrHelper, billTo: unknown): Block[] {
+  const diagnoses = diagnosesOf(reader);
+  const isWhole = diagnoses.length === 1;
+  const itemCodes = asText(billTo) === zpVszp ? ["pl", "h-score"] : ["pl"];
+  return diagnoses.flatMap((vd, index) => {
+    const nextVd = diagnoses[index + 1]?.order ?? null;
+    const performances = reader.getSectionsBetweenOrder("vv", isWhole ? null : vd.order, nextVd);
+    return performances.filter(isClaimed).map((vv) => {
+      const next = performances.filter(({ order }) => order > vv.order).map(({ order }) => order);
+      const end = next.length > 0 ? Math.min(...next) : nextVd;
+      return {
+        vd,
+        vv,
+        polozky: itemCodes.flatMap((code) => reader.getSectionsBetweenOrder(code, vv.order, end)),
+      };
+    });
+  });
+}

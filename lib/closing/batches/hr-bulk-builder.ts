@@ -1,0 +1,77 @@
+import { billto2ZP } from "../../../shared/clever-utils.ts";
+import { createLogger } from "../../logger.ts";
+import type {
+  DavkaSummaryEntry,
+  RecordBulkBuilder,
+  RecordItem,
+  ReportedHr,
+  ReportedPatient,
+} from "../types.ts";
+import { BulkBuilderBase } from "./bulk-builder.ts";
+import type { Lekar } from "./fields.ts";
+import { charakterDavky } from "./insured.ts";
+import { autoComment, type ReportBuilderBase, type ReportRef, type Visit } from "./report-builder.ts";
+
+/** A visit record that is claimed. */
+export interface ClaimedVisit extends Visit {
+  /** A copy, which the builders may complete. */
+  hr: ReportedHr;
+  patient: ReportedPatient;
+  lekar: Lekar;
+  poistovna: string;
+  charakter: string | false;
+}
+
+export interface HrReport extends ReportBuilderBase<never> {
+  setCurrent(visit: ClaimedVisit): void;
+  /** Makes the rows of the current record. */
+  buildRecordsFromDekurz(): Promise<void>;
+}
+
+const log = createLogger("uzavierka");
+
+/** Batches that are made from visit records. */
+export abstract class BulkBuilderHr extends BulkBuilderBase<HrReport> implements RecordBulkBuilder {
+  protected abstract refOf(visit: ClaimedVisit): ReportRef;
+
+  async addHr({ hr: stored, data, _info, _kap }: RecordItem): Promise<void> {
+    const poistovna = billto2ZP(stored.billTo);
+    // Who pays himself is nothing to an insurer.
+    if (poistovna === false) return;
+    const hr = this.#claimed(stored);
+    const patient = data && { ...data, ...(_info && { _info }), ...(_kap && { _kap }) };
+    const tell = (message: string) => this.addError(message, hr._id, autoComment(hr, patient));
+    try {
+      const lekar = await this.getLekar(hr.ownerId ?? "");
+      if (!lekar) tell(`neznámy vyšetrujúci lekár (kód "${hr.ownerId?.replace("@", "/")}")`);
+      if (!patient) tell("neznámy predmetný pacient");
+      if (!poistovna) tell("poistovňa pacienta nie je uvedená");
+      if (!lekar || !patient || !poistovna) return;
+      const visit = { hr, patient, lekar, poistovna, charakter: charakterDavky(hr.code, hr._reportingMode) };
+      for (const message of this.check(visit)) tell(message);
+      const report = this.prepareReport(this.refOf(visit), poistovna.slice(0, 2), lekar);
+      report.setCurrent(visit);
+      await report.buildRecordsFromDekurz();
+    } catch (error) {
+      log.error({ err: error }, "record %s is not claimed", hr._id);
+      tell((error as Error).message);
+    }
+  }
+
+  /** The invoice numbers stand in the headers of batches that are claimed by an invoice for each of them. */
+  updateCislaFaInOwnReports(_summary: DavkaSummaryEntry[]): void {}
+
+  /** What is wrong with a record, whatever its rows will say. */
+  protected check(_visit: ClaimedVisit): string[] {
+    return [];
+  }
+
+  /** All records may be claimed under one identity, or under one doctor in the practice of each. */
+  #claimed(stored: ReportedHr): ReportedHr {
+    const { lekarId } = this.run;
+    const own = stored.ownerId;
+    const practice = own?.slice(own.indexOf("@") + 1);
+    const ownerId = !lekarId || lekarId.includes("@") ? lekarId || own : `${lekarId}@${practice}`;
+    return { ...stored, ...(ownerId && { ownerId }), _origOwnerId: own };
+  }
+}

@@ -1,0 +1,22 @@
+import { type BatchHead, type Column, column, date, float, number, string } from "./fields.ts";
+
+/** How files to the health insurers begin. */
+
+export const identity: Column<BatchHead>[] = [
+  column("charakter", ({ charakter }) => string(charakter), "charakter"),
+  column("typ", ({ contextId }) => string(contextId, 4), "typ"),
+  column("ičo", ({ ico }) => string(ico, 8), "ico"),
+  column("odoslané", () => date(new Date())),
+  column("číslo dávky", ({ fileNumber }) => number(fileNumber), "cislo"),
+  column("dokladov", ({ rowCount }) => number(rowCount)),
+  column("médií", () => 0),
+  column("číslo média", () => 0),
+  column("poisťovňa-pobočka", ({ poistovna }) => `${poistovna}00`, "zp"),
+];
+
+export const lekar: Column<BatchHead>[] = [
+  column("id. pzs", (head) => string(head.lekar.identifikatorPzs, 6), "pzs-id"),
+  column("kód pzs", (head) => string(head.lekar.kodPzs, 12), "pzs-kod"),
+  column("kód lekára", (head) => string(head.lekar.kodLekara, 9), "lekar-kod"),
+  column("úväzok lekára", (head) => float(head.lekar.uvazok), "lekar-uvazok"),
+];

@@ -1,0 +1,278 @@
+import { starostlivost } from "../../../shared/cs.ts";
+import { formatDay } from "../../../shared/date-math.ts";
+import { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
+import { validateOdMissing } from "../../../shared/hrval/hrval-od-missing.ts";
+import { codeOf, sectionsOf } from "../../../shared/hrval/sections.ts";
+import type { ValidationErrors } from "../../../shared/hrval/validator.ts";
+import { roundAmount } from "../../../shared/money.ts";
+import type { PriceBuilder, PriceResult } from "../../../shared/price-builder.ts";
+import { fieldNumber } from "../../../shared/rule-helper.ts";
+import { asNumber } from "../../../shared/scalar.ts";
+import type { RawProps, SectionEntry } from "../../../shared/types/record.ts";
+import { giveWay } from "../../give-way.ts";
+import { dateToMonthId, monthIdToObdobie } from "../../utils.ts";
+import { factGroups } from "../facts.ts";
+import type { DavkaSummaryEntry } from "../types.ts";
+import { type Block, blocksOf, diagnosesOf } from "./blocks.ts";
+import {
+  type BatchHead,
+  type Column,
+  code,
+  column,
+  day,
+  empty,
+  float,
+  number,
+  rowNumber,
+  string,
+} from "./fields.ts";
+import { BulkBuilderHr, type ClaimedVisit, type HrReport } from "./hr-bulk-builder.ts";
+import { fixRc, jeBezdomovec, jeCudzinec, stripBIC } from "./insured.ts";
+import * as insurer from "./insurer-lines.ts";
+import { type Polozka, polozkaOf } from "./items.ts";
+import { ReportBuilderBase, type ReportRef } from "./report-builder.ts";
+
+/** What both batches of performances have in common: a line for each performance and for each of its items. */
+
+export interface PerformanceLine {
+  time: string | undefined;
+  rc: string;
+  meno: string;
+  vd: string;
+  vv: string;
+  pocet: number;
+  typPoistenca: string;
+  body: number;
+  polozka?: Polozka;
+}
+
+export const header: Column<BatchHead>[] = [
+  ...insurer.lekar,
+  column("obdobie", ({ month }) => code(month, 6), "obdobie"),
+  column(["TS", "typ starostlivosti"], ({ lekar }) => code(lekar.typStarostlivosti, 3), "typ-starostlivosti"),
+  // Until the month is closed a longer text stands in place of the number, so it is never cut.
+  column(["FA", "číslo faktúry"], ({ cisloFa }) => number(cisloFa), "faktura"),
+  column("mena", () => "EUR", "mena"),
+];
+
+/** The first 16 columns; the batches name the performances differently. */
+export const columns = (vykony: string): Column<PerformanceLine>[] => [
+  rowNumber,
+  column("deň", ({ time }) => day(time)),
+  column(["r.č.", "r.č. poistenca, bič"], ({ rc }) => string(rc, 10)),
+  column(["meno", "meno poistenca"], ({ meno }) => string(meno)),
+  column(["VD", "diagnóza"], ({ vd }) => code(vd)),
+  column(["VV", vykony], ({ vv }) => code(vv, 7)),
+  column(["PV", "počet výkon"], ({ pocet }) => number(pocet)),
+  column(["KZ", "kód zubu"], empty),
+  column(["koef.", "koef. náročnosti"], empty),
+  column(["poistenec", "typ poistenca"], ({ typPoistenca }) => string(typPoistenca, 1)),
+  column("body", ({ body }) => number(body)),
+  column(["pohyb", "pohyb poistenca"], empty),
+  column(["PP", "pripočítateľná položka"], ({ polozka }) => string(polozka?.kod, 7)),
+  column("množstvo", ({ polozka }) => float(polozka?.mnozstvo)),
+  column("cena", ({ polozka }) => (polozka ? float(polozka.cena, { required: true }) : "")),
+  column("náhrady", empty),
+];
+
+/** Insurers write these in lower case. */
+const changeToLowerCase = ["4571A", "60B"];
+
+/** A performance that the record doesn't hold, as price rules read one. */
+const performance = (value: string, props: RawProps, { order = 1, count = 1 } = {}): SectionEntry => ({
+  id: 1,
+  order,
+  props: { type: "vv" },
+  value: { id: { value, props: { idClassid: "vykon", ...props } }, count: { value: String(count) } },
+});
+
+const odber =
+  "299a Odber a odoslanie biologického materiálu na bakteriologické, sérologické, mykologické, virologické a parazitologické vyšetrenie";
+
+export abstract class ReportBuilderVV<Additional extends object>
+  extends ReportBuilderBase<PerformanceLine & Additional>
+  implements HrReport
+{
+  protected abstract readonly typPoistenca: string;
+  /** What the lines of the batch kind say besides; asked for each performance anew. */
+  protected abstract additionalFields(): Additional;
+  /** By day and name. */
+  protected override readonly sortedBy = [1, 3];
+  declare protected visit: ClaimedVisit;
+  protected reader = new HrHelper();
+  /** Those that were reported. */
+  readonly #supplements = new Set<string>();
+
+  protected override required(): { [message: string]: unknown } {
+    return { ...super.required(), "chýba typ starostlivosti lekára": this.lekar.typStarostlivosti };
+  }
+
+  override setCurrent(visit: ClaimedVisit): void {
+    // Price rules find the points in the record, from which other batches are made too.
+    const hr = { ...visit.hr, ...(visit.hr.data && { data: structuredClone(visit.hr.data) }) };
+    super.setCurrent({ ...visit, hr });
+    this.reader = new HrHelper(hr);
+  }
+
+  async buildRecordsFromDekurz(): Promise<void> {
+    const { hr, patient, poistovna } = this.visit;
+    const blocks = [...blocksOf(this.reader, hr.billTo), ...this.#generateBlocks()];
+    if (blocks.length === 0) return;
+    const cenniky = await this.bulkBuilder.company.configHelper.getPriceBuilders(hr.ownerId ?? "");
+    try {
+      for (const block of blocks) {
+        await this.#buildRec(block, cenniky?.[poistovna]);
+        await giveWay();
+      }
+    } catch (error) {
+      this.addError((error as Error).message);
+    }
+    await validateOdMissing(patient, hr, this.reader).catch(({ data }: ValidationErrors) => {
+      for (const { message } of data) this.addErrorOfLastRow(message);
+    });
+  }
+
+  /** General practitioners are paid for taking the sample that they send to a laboratory. */
+  #generateBlocks(): Block[] {
+    const [vd] = diagnosesOf(this.reader);
+    const { charakter, lekar } = this.visit;
+    const isPaid = charakter === "N" && lekar.typStarostlivosti === starostlivost.vseobecny.code;
+    if (!vd || !isPaid || sectionsOf(this.reader, "z-lab").length === 0) return [];
+    const vv = new SectionHelper("vv", performance(odber, { id: "299a", idEzid: "_" }, { order: 2 }));
+    return [{ vd, vv, polozky: [] }];
+  }
+
+  async #buildRec({ vd, vv, polozky }: Block, cennik: PriceBuilder | undefined): Promise<void> {
+    const { hr, patient, poistovna } = this.visit;
+    if (!cennik) {
+      const message = `neznámy cenník pre ZP ${poistovna}`;
+      this.addError(message);
+      throw new Error(message);
+    }
+    const obdobie = monthIdToObdobie(this.ref.month);
+    const jeKapitovany = Boolean(patient._kap?.lekar);
+    for (const label of await cennik.odporucaniaPreDekurz(obdobie, patient, jeKapitovany, [hr], hr)) {
+      this.addError(label, { severity: 0 });
+    }
+    const rc = this.#rcOfPatient();
+    const pocet = Math.trunc(fieldNumber(vv.data, "count"));
+    const body = roundAmount((await this.#pointsOf(vv)) * pocet, 4);
+    const price = (section: SectionEntry) =>
+      cennik.cenaZaVykon(obdobie, patient, jeKapitovany, [hr], hr, section);
+    const { label, value } = await price(vv.data);
+    const supplement = await this.#supplementOf(vv, price);
+
+    if (codeOf(vd).includes("-")) this.addError("neplatny kod pre VD");
+    const kod = codeOf(vv);
+    const line = {
+      time: hr.time,
+      rc,
+      meno: `${patient.lastName ?? ""} ${patient.firstName ?? ""}`,
+      vd: codeOf(vd),
+      vv: changeToLowerCase.includes(kod) ? kod.toLowerCase() : kod,
+      pocet,
+      typPoistenca: this.typPoistenca,
+      body,
+      ...this.additionalFields(),
+    };
+
+    // Nothing waits or fails from here on, so no amount is left without its row.
+    if (asNumber(value)) {
+      const id = label ?? "";
+      const r = { id, label: id, price: asNumber(value), count: pocet, code: kod, bodyCelkom: body };
+      this.addFact2Group(factGroups.gSpecialnaPolozka, r);
+    }
+    if (!supplement && polozky.length === 0) this.addRecord(line);
+    const again = { pocet: 0, body: 0 };
+    if (supplement) this.#addItem(line, supplement);
+    for (const [index, section] of polozky.entries()) {
+      this.#addItem(
+        { ...line, ...((supplement || index > 0) && again) },
+        polozkaOf(section, cennik, this.addError),
+      );
+    }
+  }
+
+  /** The first item brings the performance itself; the others repeat it without count and points. */
+  #addItem(line: PerformanceLine & Additional, polozka: Polozka): void {
+    if (polozka.fact) this.addFact2Group(polozka.fact.group, polozka.fact.r);
+    this.addRecord({ ...line, polozka, ...(polozka.jeCentralnyNakup && { typPoistenca: "P" }) });
+  }
+
+  /** Foreigners and homeless persons are not reported by a birth number. */
+  #rcOfPatient(): string {
+    const { hr, patient, charakter } = this.visit;
+    if (jeCudzinec(hr.code) || jeBezdomovec(charakter)) {
+      if (!stripBIC(hr.code)) this.addError("BIČ cudzinca nie je neznáme");
+      return "";
+    }
+    const rc = fixRc(patient.rc);
+    if (!rc) this.addError("RČ pacienta je neznáme");
+    return rc;
+  }
+
+  async #pointsOf(vv: SectionHelper): Promise<number> {
+    const kod = codeOf(vv);
+    const body = await this.bulkBuilder.loadVykonBody(kod, this.visit.poistovna);
+    if (body === undefined) this.addError("neznáme body výkonu", { comment: `VV kód: ${kod}` });
+    const id = vv.data.value["id"];
+    if (id) id.props = { ...id.props, propBody: id.props?.["propBody"] ?? body ?? 0 };
+    return body ?? 0;
+  }
+
+  /** What the general insurer adds for some performances, once a day. */
+  async #supplementOf(
+    vv: SectionHelper,
+    price: (section: SectionEntry) => Promise<PriceResult>,
+  ): Promise<Polozka | undefined> {
+    const { hr, patient, poistovna } = this.visit;
+    const ipp = this.bulkBuilder.ctlPatient.getIPP(code(this.ref.month, 6), poistovna, codeOf(vv));
+    if (!ipp) return undefined;
+    const props = { id: ipp.code, idEzid: "00000474320@7", propBody: 0 };
+    const { label, value } = await price(performance("", props, { count: ipp.count }));
+    const payoff = asNumber(value);
+    if (!payoff) return undefined;
+    const key = [ipp.code, patient._id, formatDay(hr.time ?? "")].join();
+    if (this.#supplements.has(key)) {
+      this.addGlobalError("IPP je možné len raz za deň", this.autoComment());
+      return undefined;
+    }
+    this.#supplements.add(key);
+    const r = { id: label ?? "", label: label ?? "", price: payoff, count: ipp.count };
+    return {
+      kod: ipp.code,
+      mnozstvo: ipp.count,
+      cena: payoff * ipp.count,
+      fact: { group: factGroups.gSpecialnaPolozka, r },
+    };
+  }
+}
+
+export abstract class BulkBuilderVV extends BulkBuilderHr {
+  protected override refOf({ hr, poistovna, charakter }: ClaimedVisit): ReportRef {
+    const month = dateToMonthId(hr.time) ?? "";
+    return { ownerId: hr.ownerId ?? "", month, zp: poistovna, charakterDavky: charakter || "false" };
+  }
+
+  protected override check({ hr, patient, charakter }: ClaimedVisit): string[] {
+    const findings: string[] = [];
+    if (!charakter) {
+      findings.push(
+        "neznámy charakter dávky",
+        patient.code === hr.code
+          ? `nepodarilo sa určiť charakter dávky (kód pacienta: ${patient.code})`
+          : `neznámy charakter dávky: kód pacienta(=${patient.code}) sa nezhoduje s kodom na dekurze`,
+      );
+    }
+    if (hr.data?.["vv"]?.length && !hr.data["vd"]?.length) findings.push("dekurz s výkonmi bez diagnózy");
+    const { monthId } = this.run.masterState;
+    const month = dateToMonthId(hr.time);
+    if (month !== monthId) findings.push(`zly timezone! [${month} !== ${monthId}]`);
+    return findings;
+  }
+
+  override updateCislaFaInOwnReports(summary: DavkaSummaryEntry[]): void {
+    const numbers = new Map(summary.map(({ reportKey, cisloFa }) => [reportKey, cisloFa]));
+    for (const report of this.reports) report.cisloFa = numbers.get(report.reportKey) ?? "";
+  }
+}
