@@ -4,6 +4,10 @@ import type { ConfigHelper } from "../practice/config-helper.ts";
 import type { Instance, Model } from "../rest/index.ts";
 import { humanDuration } from "../utils.ts";
 import type { MonthContextBase } from "./contexts/base.ts";
+import { DavkaKapStav } from "./contexts/capitation.ts";
+import { DavkaTd } from "./contexts/dispensarisation.ts";
+import { DavkaVV } from "./contexts/performances.ts";
+import { DavkaSocPoistovna } from "./contexts/social-insurance.ts";
 import { DavkaStats } from "./contexts/stats.ts";
 import type { ClosingOptions, MasterState, Month } from "./types.ts";
 
@@ -13,8 +17,19 @@ interface ContextHandler {
   dependsOn?(config: ConfigHelper): string[];
 }
 
+const mainDependsOn = (config: ConfigHelper): string[] => [
+  ...(config.faNeedsKap() ? ["kap"] : []),
+  ...(config.hasStandardLekar() ? ["soc-poist"] : []),
+  ...(config.hasSpecialistaLekar() ? ["799a"] : []),
+];
+
 export const contextHandlers: { [contextId: string]: ContextHandler } = {
   stats: { Context: DavkaStats },
+  "soc-poist": { Context: DavkaSocPoistovna },
+  kap: { Context: DavkaKapStav },
+  "799a": { Context: DavkaTd },
+  "751a": { Context: DavkaVV, dependsOn: mainDependsOn },
+  "753a": { Context: DavkaVV, dependsOn: mainDependsOn },
 };
 
 const log = createLogger("uzavierka");

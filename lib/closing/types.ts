@@ -1,6 +1,6 @@
 import type { Hr, HrReporting, Patient } from "../../shared/types/record.ts";
 import type { Models, ServerApp } from "../application.ts";
-import type { Capitation, DiagnosisEntry, Infos, LogEntry } from "../info/types.ts";
+import type { Capitation, DiagnosisEntry, Infos, LogEntry, PatientItem } from "../info/types.ts";
 import type { ConfigHelper } from "../practice/config-helper.ts";
 import type { PzsConfig } from "../practice/types.ts";
 import type { Instance } from "../rest/index.ts";
@@ -141,14 +141,9 @@ export type ReportedHr = Instance<Hr> & {
 
 export type ReportedPatient = Patient & { _id: string; _info?: Infos; _kap?: Capitation };
 
-export interface RecordItem {
-  /** Of the patient. */
-  id: string;
+/** A record with its patient. */
+export interface RecordItem extends PatientItem {
   hr: ReportedHr;
-  data?: ReportedPatient;
-  _info?: Infos;
-  _infoStatus?: boolean;
-  _kap?: Capitation;
   hrRep?: Instance<HrReporting>[];
 }
 
@@ -167,14 +162,7 @@ export interface LogEvent extends LogEntry {
 
 export type LogMode = "state" | "diff";
 
-export interface LogItem {
-  id: string;
-  data?: ReportedPatient;
-  _info?: Infos;
-  _infoStatus?: boolean;
-  _kap?: Capitation;
-  [logName: string]: unknown;
-}
+export type LogItem = PatientItem;
 
 export interface DavkaSummaryEntry {
   reportKey: string;

@@ -1,7 +1,18 @@
 import type { Models } from "../../application.ts";
+import { createLogger } from "../../logger.ts";
 import type { ConfigEntry } from "../../practice/types.ts";
 import { makeHxError, parsePzsKodFromIdentity } from "../../utils.ts";
-import type { ClosingOptions, Company, FileMap, MasterState, MonthHeader } from "../types.ts";
+import type {
+  BatchError,
+  BulkBuilder,
+  ClosingOptions,
+  Company,
+  FileMap,
+  MasterState,
+  MonthHeader,
+} from "../types.ts";
+
+const log = createLogger("uzavierka");
 
 /**
  * One kind of work that a closing does for a month: batches with their invoices, or statistics. A context serves one
@@ -62,6 +73,24 @@ export abstract class MonthContextBase {
   /** What the month's document says of dispatch and payment. */
   getHeaderFromOpts(): MonthHeader | undefined {
     return undefined;
+  }
+
+  /** Leaves out what can't be read. The rest goes on, so that the month can be looked at, but it can't be closed. */
+  protected drop(builder: BulkBuilder, what: string, error: unknown): void {
+    log.error({ err: error }, "%s: %s left out", this.contextId, what);
+    this.masterState.dropped.push(what);
+    builder.addError(`${what}: údaje sa nepodarilo načítať (${(error as Error).message})`);
+  }
+
+  /** What the claims viewer shows of a batch kind. */
+  protected addPrintData(builder: BulkBuilder, suffix = "", findings: BatchError[] = []): void {
+    const fn = `print-mc-${this.contextId}${suffix}.json`;
+    const header = { month: this.monthId, context: this.contextId };
+    const data = builder.toDataFile();
+    const globalErrors = [...findings, ...data.globalErrors];
+    const reports = data.reports.map(({ _factIndex, ...report }) => report);
+    this.files.files[fn] = JSON.stringify({ header, ...data, globalErrors, reports }, null, "\t");
+    this.masterState.filesIndex.push({ type: "print", fn });
   }
 
   addFiles({ files, postproc }: FileMap): void {

@@ -1,0 +1,66 @@
+import { sameText } from "../../../shared/scalar.ts";
+import type { Capitation, LogEntry } from "../../info/types.ts";
+import type { FileMap, LogBulkBuilder, LogEvent, LogItem } from "../types.ts";
+import { DavkaLogBased } from "./logs.ts";
+
+/** Whom the practice's doctors capitate at the end of the month, and whose capitation began or ended in it. */
+export class DavkaKapStav extends DavkaLogBased {
+  protected readonly batch = "748n";
+  protected readonly infoKey = "kapLog";
+  protected readonly sectionId = "kp";
+  #state!: LogBulkBuilder;
+  #diff!: LogBulkBuilder;
+
+  protected get told(): LogBulkBuilder {
+    return this.#diff;
+  }
+
+  override async prepare(): Promise<void> {
+    await super.prepare();
+    this.#state = this.createBuilder();
+    this.#diff = this.createBuilder();
+  }
+
+  override async make(): Promise<void> {
+    await super.make();
+    await this.#diff.finito();
+    await this.#state.finito();
+  }
+
+  protected override async report(item: LogItem, log: LogEntry[], { lekar }: Capitation): Promise<void> {
+    const { monthId } = this;
+    const last = log.findLast(({ d }) => this.monthOf(d) <= monthId);
+    if (lekar && last?.s === "kp")
+      await this.#state.addEvents(item, "state", this.own([{ ...last, monthId }]), log);
+    await this.#diff.addEvents(item, "diff", this.own(this.#changes(log)), log);
+  }
+
+  /** Changes go by the month of the visit on which they were written, whenever they hold from. */
+  #changes(log: LogEntry[]): LogEvent[] {
+    const { monthId } = this;
+    const current = log.findLast(({ dHr }) => this.monthOf(dHr) === monthId);
+    if (!current) return [];
+    const events: LogEvent[] = [{ ...current, monthId }];
+    const previous = log.findLast(({ dHr = "" }) => dHr < (current.dHr ?? ""));
+    if (previous?.s === "kp" && current.s === "kp" && !sameText(previous.zp, current.zp)) {
+      // He changed his insurer: the old one hears of it, too.
+      const { ownerId, zp } = previous;
+      events.push({ ...current, monthId, s: "xkp", ...(ownerId && { ownerId }), ...(zp && { zp }) });
+    }
+    return events;
+  }
+
+  override async close(): Promise<void> {
+    this.addPrintData(this.#diff, "", this.#state.toDataFile().globalErrors);
+  }
+
+  override async toFiles(): Promise<FileMap> {
+    const { files, postproc } = await super.toFiles();
+    for (const builder of [this.#state, this.#diff]) {
+      const more = builder.toFiles();
+      Object.assign(files, more.files);
+      postproc.push(...more.postproc);
+    }
+    return { files, postproc };
+  }
+}

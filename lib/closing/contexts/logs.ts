@@ -1,0 +1,132 @@
+import { verifyRC } from "../../../shared/clever-utils.ts";
+import { asNumber, asText } from "../../../shared/scalar.ts";
+import { giveWay } from "../../give-way.ts";
+import type { Capitation, LogEntry } from "../../info/types.ts";
+import { dateToMonthId, monthIdToObdobie } from "../../utils.ts";
+import { logBatches } from "../batches/index.ts";
+import type { FileMap, LogBulkBuilder, LogEvent, LogItem, ReportedPatient } from "../types.ts";
+import { MonthContextBase } from "./base.ts";
+
+const PATIENTS = 500;
+
+/** Patients of one price group whom a doctor holds with one insurer. */
+export interface GroupSummary {
+  zp: string;
+  lekar: string;
+  ageGroup: string;
+  /** Monthly, for each of them. */
+  price: number;
+  count: number;
+  codes: string[];
+}
+
+const byText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);
+
+/**
+ * Batches that are made of what the records say of each patient over the years: who capitates him, which diagnoses are
+ * followed. All patients are read, no records.
+ */
+export abstract class DavkaLogBased extends MonthContextBase {
+  protected abstract readonly batch: string;
+  protected abstract readonly infoKey: "kapLog" | "tdLog";
+  /** Begins what the log records; with "x" before it, it ends it. */
+  protected abstract readonly sectionId: string;
+  readonly #groups = new Map<string, GroupSummary>();
+
+  /** Reports one patient; `holder` has the log, and the doctor who holds the patient at the end of the month. */
+  protected abstract report(item: LogItem, log: LogEntry[], holder: Capitation): Promise<void>;
+  /** Gets what can't be read. */
+  protected abstract readonly told: LogBulkBuilder;
+
+  protected createBuilder(): LogBulkBuilder {
+    const Builder = logBatches[this.batch];
+    if (!Builder) throw new Error(`unknown report-script "${this.batch}"`);
+    const { masterState, pzsId, options } = this;
+    return new Builder({ ...options, masterState, pzsId });
+  }
+
+  /** In the order of insurer, doctor and group. */
+  get total(): GroupSummary[] {
+    return [...this.#groups].sort(([a], [b]) => byText(a, b)).map(([, group]) => group);
+  }
+
+  override async make(): Promise<void> {
+    const { patient, patientInfo } = this.models;
+    const { infoKey, sectionId, monthId } = this;
+    await this.masterState.patients.read();
+    let first = 1;
+    for await (const chunk of patient.streamAllPatientIds(PATIENTS, true)) {
+      try {
+        await patient.batchLoadPatientData(chunk);
+        await this.masterState.patients.addInfo(chunk);
+        patientInfo.batchBuildInfoLog(chunk, monthId, { infoKey, sectionId });
+      } catch (error) {
+        this.drop(this.told, `pacienti ${first} až ${first + chunk.length - 1}`, error);
+        continue;
+      } finally {
+        first += chunk.length;
+      }
+      for (const item of chunk) await this.#addPatient(item);
+    }
+  }
+
+  async #addPatient(item: LogItem): Promise<void> {
+    const holder = item[this.infoKey] as Capitation;
+    if (item.data && holder.lekar) await this.#count(item.data, holder.lekar);
+    if (item.data && holder.log) await this.report(item, holder.log, holder);
+    await giveWay();
+  }
+
+  /** Adds the patient to the price group in which his doctor is paid for him. */
+  async #count(patient: ReportedPatient, lekar: string): Promise<void> {
+    const zp = asText(patient.billTo);
+    if (!zp || zp === "0") return;
+    const tell = (reason: string) =>
+      this.told.addError(
+        `pacient bez cenovej skupiny: ${reason}`,
+        undefined,
+        `${patient.lastName ?? ""} ${patient.firstName ?? ""}, kód ${patient.code ?? ""}`,
+      );
+    const birthDate = patient.birthDate || verifyRC(patient.rc).birthDate?.toISOString();
+    if (!birthDate) return tell("neznámy dátum narodenia");
+    const builder = (await this.company.configHelper.getPriceBuilders(lekar))?.[zp];
+    if (!builder) return tell(`neznámy cenník pre ZP ${zp} (lekár: ${lekar})`);
+    const period = monthIdToObdobie(this.monthId);
+    const { label, value } = await builder.cenaZaPacienta(period, { ...patient, birthDate }, true);
+    if (!label) return;
+    if (value === false) return tell(`chybný vzorec v cenníku (${label})`);
+    const key = JSON.stringify({ zp, lekar, ag: label });
+    const group = this.#groups.get(key) ?? {
+      zp,
+      lekar,
+      ageGroup: label,
+      price: asNumber(value),
+      count: 0,
+      codes: [],
+    };
+    this.#groups.set(key, group);
+    group.count += 1;
+  }
+
+  protected monthOf(date: string | undefined): string {
+    return dateToMonthId(date) ?? "";
+  }
+
+  /** The events of the company's own doctors. */
+  protected own(events: LogEvent[]): LogEvent[] {
+    return events.filter(({ ownerId }) => this.company.owns(ownerId));
+  }
+
+  override async toFiles(): Promise<FileMap> {
+    const stats: { [zpAndDoctor: string]: { groups: GroupSummary[]; total: number } } = {};
+    for (const group of this.total) {
+      const key = `${group.zp}/${group.lekar}`;
+      stats[key] ??= { groups: [], total: 0 };
+      stats[key].groups.push(group);
+      stats[key].total += group.count;
+    }
+    const fn = `stats-${this.contextId}-${this.monthId}.json`;
+    this.masterState.filesIndex.push({ type: "stat", fn });
+    return { files: { [fn]: JSON.stringify(stats, null, 2) }, postproc: [] };
+  }
+}

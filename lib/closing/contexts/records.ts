@@ -1,0 +1,203 @@
+import { createHash } from "node:crypto";
+import { mergeHrReporting } from "../../../shared/clever-data.ts";
+import { hrModes, hrStates } from "../../../shared/cs.ts";
+import { formatDay } from "../../../shared/date-math.ts";
+import { HrHelper } from "../../../shared/hr-helper.ts";
+import { amountText } from "../../../shared/money.ts";
+import { asText } from "../../../shared/scalar.ts";
+import type { HrReporting } from "../../../shared/types/record.ts";
+import { giveWay } from "../../give-way.ts";
+import type { Payer } from "../../practice/types.ts";
+import type { Instance } from "../../rest/index.ts";
+import { makeHxError } from "../../utils.ts";
+import { recordBatches } from "../batches/index.ts";
+import { postProcHtml2Pdf, preparePrintDataForDoklad } from "../jobs.ts";
+import type {
+  DavkaSummaryEntry,
+  Doklad,
+  FileMap,
+  RecordBulkBuilder,
+  RecordItem,
+  ReportedHr,
+} from "../types.ts";
+import { MonthContextBase } from "./base.ts";
+
+const RECORDS = 1000;
+
+export type Invoice = Instance<Doklad>;
+
+/** An invoice that is to get a number. */
+interface Draft {
+  ref: Doklad["ref"];
+  header: Doklad["header"];
+  rows: Doklad["rows"];
+  /** False for a payer who takes claims without one. */
+  needsFa: boolean;
+  /** The batches that it bills. */
+  src: object[];
+  /** Ties the billed facts to the invoice. */
+  link(): void;
+}
+
+const customerKeys = ["name", "address", "city", "psc", "ico", "dic", "icdph", "contractId", "contractDate"];
+
+/** The first copy of the mode. It must be a fresh one: the merge renumbers its sections. */
+const copyFor = (hrRep: Instance<HrReporting>[] = [], mode: string) =>
+  hrRep.find((copy) => copy.mode === mode);
+
+/** What is claimed of a record; nothing when it was claimed before and has not been amended. */
+function toBeClaimed({ hr, hrRep, ...item }: RecordItem): RecordItem | undefined {
+  const mode = hr["timeReportProper"] ? hrModes.rAmend : hrModes.rProper;
+  const copy = copyFor(hrRep, mode);
+  if (!copy) return mode === hrModes.rAmend ? undefined : { ...item, hr: { ...hr, _reportingMode: mode } };
+  const { data } = mergeHrReporting(mode, hr, copy, new HrHelper(hr).getMaxOrder());
+  const reported: ReportedHr = {
+    ...hr,
+    ...(data && { data }),
+    _reportingMode: mode,
+    ...(mode === hrModes.rProper && { _reportingId: copy.id }),
+  };
+  return { ...item, hr: reported };
+}
+
+/** Batches that are made of the month's records, with the invoices for them. */
+export abstract class DavkaReportHrs extends MonthContextBase {
+  /** Stores the invoices. */
+  protected abstract createFa(summary: DavkaSummaryEntry[]): Promise<Invoice[]>;
+
+  protected bulkBuilder!: RecordBulkBuilder;
+  #invoices: Invoice[] = [];
+
+  override async prepare(): Promise<void> {
+    await super.prepare();
+    if (!this.practice?.ico) throw makeHxError("nezname ICO");
+    const Builder = recordBatches[this.contextId];
+    if (!Builder) throw makeHxError(`neznama davka '${this.contextId}'`);
+    const { masterState, pzsId, options } = this;
+    this.bulkBuilder = new Builder({ ...options, masterState, pzsId });
+  }
+
+  override async make(): Promise<void> {
+    const { hr } = this.models;
+    await this.masterState.patients.read();
+    for await (const chunk of hr.streamFind({ where: { month: this.monthId } }, RECORDS)) {
+      for (const item of await this.#prepareHrs(chunk)) {
+        await this.bulkBuilder.addHr(item);
+        await giveWay();
+      }
+    }
+    await this.bulkBuilder.finito();
+  }
+
+  /** Records that can't be completed are left out, and the month can't be closed then. */
+  async #prepareHrs(chunk: RecordItem[]): Promise<RecordItem[]> {
+    const { patient, patientInfo, hr } = this.models;
+    const claimed = chunk.filter((item) => this.#isClaimed(item.hr));
+    try {
+      await patient.batchLoadPatientData(claimed);
+      await this.masterState.patients.addInfo(claimed);
+      patientInfo.batchGetKapitovany(claimed, this.monthId);
+      await hr.batchLoadHrReporting(claimed);
+      return claimed.flatMap((item) => toBeClaimed(item) ?? []);
+    } catch (error) {
+      const days = claimed.map(({ hr }) => hr.time ?? "").sort();
+      const from = formatDay(days[0] ?? "");
+      const to = formatDay(days.at(-1) ?? "");
+      this.drop(this.bulkBuilder, `dekurzy od ${from} do ${to} (${claimed.length})`, error);
+      return [];
+    }
+  }
+
+  #isClaimed(hr: ReportedHr): boolean {
+    return (
+      hr.state === hrStates.closed &&
+      this.company.owns(hr.ownerId) &&
+      Boolean(this.company.app.get("qzUnifyDekurzType")(hr)) &&
+      asText(hr.billTo) !== "" &&
+      !(hr["timeReportProper"] && hr["timeReportAmended"])
+    );
+  }
+
+  override async close(): Promise<void> {
+    const { bulkBuilder, masterState } = this;
+    const summary = bulkBuilder.toMonthSummary();
+    this.#invoices = await this.createFa(summary);
+    for (const entry of summary) {
+      const invoice = this.#invoices.find(({ ref }) => agree(ref, this.refOf(entry)));
+      if (invoice?.header.cisloFa) entry.cisloFa = invoice.header.cisloFa;
+    }
+    bulkBuilder.updateCislaFaInOwnReports(summary);
+    for (const { ref, header } of this.#invoices) {
+      const { fn } = this.models.doklad.getPathInfo({ ref, header });
+      masterState.facts.updateFact(null, (fact) => ({ ...fact, type: "doklad", src: { fn, ref } }));
+    }
+    this.addPrintData(bulkBuilder);
+  }
+
+  /** By which the invoice of a batch is found. */
+  protected refOf({ ref }: DavkaSummaryEntry): object {
+    return ref;
+  }
+
+  protected headerOf(customer: Payer, more: { message: string; pzsCodes?: string[] }): Doklad["header"] {
+    const { company, options } = this;
+    const supplier = company.configHelper.getDodavatel(company.ico);
+    return {
+      datumOdoslania: options.datumOdoslania,
+      dniSplatnosti: options.dniSplatnosti,
+      from: { ...supplier },
+      to: Object.fromEntries(Object.entries(customer).filter(([key]) => customerKeys.includes(key))),
+      authority: supplier?.["authority"],
+      ...more,
+      cisloFa: null,
+    };
+  }
+
+  /** Registers an invoice for its number and stores it; one without an amount is none. */
+  protected async issue(amount: number, draft: Draft): Promise<Invoice | undefined> {
+    if (amount === 0) return undefined;
+    const { pzsId, masterState, contextId } = this;
+    const { ico, configHelper } = this.company;
+    const { doklad } = this.models;
+    const { ref, rows, needsFa, src, link } = draft;
+    const key = {
+      contextId,
+      sequence:
+        configHelper.getSequencePattern(pzsId, "fa0") ?? configHelper.getSequencePatternForIco(ico, "fa0"),
+      d: this.options.datumOdoslania.toISOString(),
+      zp: ref.zp ?? "sp",
+      ch: ref.charakterDavky,
+      pzsIcoPart: ref["pzsIcoPart"],
+    };
+    const val = createHash("md5").update(JSON.stringify(key)).digest("hex");
+    masterState.sequenceRegister.list.push({ ...key, val, pzsId, needsFa });
+
+    const total = amountText(amount);
+    const header = { ...draft.header, cisloFa: val };
+    const invoice = await doklad.create(doklad.initDoc({ ref, header, rows, footer: { total } }));
+    link();
+    const target = { fn: doklad.getPathInfo(invoice).fn, ...ref };
+    const r = { total, sequence: val };
+    masterState.facts.updateFact(null, (fact) => ({ ...fact, type: "money", src, r, target }));
+    return invoice;
+  }
+
+  override async toFiles(): Promise<FileMap> {
+    const { files, postproc } = this.bulkBuilder.toFiles();
+    for (const { loopbackModel: _, id: _id, _id: _docId, _rev, ...invoice } of this.#invoices) {
+      const { fn, folder } = this.models.doklad.getPathInfo(invoice);
+      files[fn] = JSON.stringify(preparePrintDataForDoklad(invoice), null, 2);
+      this.masterState.filesIndex.push({ type: "doklad", fn });
+      postProcHtml2Pdf(postproc, fn, folder, "doklady");
+    }
+    return { files, postproc };
+  }
+}
+
+/** Whether both have some property in common, and none in which they differ. */
+function agree(ref: object, other: object): boolean {
+  const shared = Object.entries(ref).filter(([key]) => key in other);
+  return (
+    shared.length > 0 && shared.every(([key, value]) => value === (other as { [key: string]: unknown })[key])
+  );
+}
