@@ -6,10 +6,9 @@ import { resolveConfigPath } from "../lib/config-path.ts";
 import { createLogger } from "../lib/logger.ts";
 import { forUI } from "../lib/progress.ts";
 import { maxHeaderSize } from "../lib/rest/query.ts";
+import type { ServerMessage } from "../shared/types/plugin.ts";
 import type { Configuration } from "./configuration.ts";
 import { addRequestLog } from "./request-log.ts";
-
-type MsgToHx = (message: { msg: string }, info?: object) => unknown;
 
 const wildcards = new Set(["0.0.0.0", "::", ""]);
 
@@ -61,7 +60,8 @@ export class Application extends EventEmitter implements ServerApp {
       this.set("url", url);
       const log = createLogger("server");
       this.emit("started", server);
-      (this.get("msgToHx") as MsgToHx | undefined)?.({ msg: "APP_STARTED" }, {});
+      const started: ServerMessage = { msg: "APP_STARTED", payload: undefined };
+      void this.get("msgToHx")?.(started, {});
       this.forUI("lokálny server je naštartovaný");
       log.info("Web server listening at: %s", url.slice(0, -1));
       const explorer = this.get("explorer") as { mountPath?: string } | undefined;

@@ -46,7 +46,8 @@ import { redSearchSaveUi } from "../reducers/search.ts";
 import { redStackAddPatient, type StackPatient } from "../reducers/stack.ts";
 import { hasErr, valuesToApi } from "../sagas/apis/api-helpers.ts";
 import { hxFetchDoc } from "../sagas/apis/hx-patient.ts";
-import { flushEditors, getVmRef, vmRegister } from "./ui-helpers.ts";
+import { type CalendarView, getCalendarView } from "./calendar-view.ts";
+import { flushEditors } from "./ui-helpers.ts";
 
 const dispatch = (action: { type: string }): void => {
   Store.instance.dispatch(action);
@@ -186,20 +187,17 @@ export const createCbUpsertAppo =
 export const createCbDeleteAppo = (appointment: Appointment, source?: string) => (): void =>
   dispatch(sagaDeleteAppointment({ data: appointment, ...(source ? { source } : {}) }));
 
-const onCalendar = (
-  item: object,
-  work: (page: { [member: string]: (...args: never[]) => void }, item: Appointment) => void,
-) =>
+const onCalendar = (item: object, work: (page: CalendarView, item: Appointment) => void) =>
   createCbNavigateTo("calendar", undefined, (error) => {
-    const page = getVmRef(vmRegister.calendarPage);
-    if (!error && page) work(page as never, prepareAppoItem(state(), item as never));
+    const page = getCalendarView();
+    if (!error && page) work(page, prepareAppoItem(state(), item as never));
   });
 export const createCbAppoCreate = (item: object) =>
-  onCalendar(item, (page, prepared) => page["_createAppointemnt"]?.(null as never, prepared as never));
+  onCalendar(item, (page, prepared) => page._createAppointemnt(null, prepared));
 export const createCbAppoEdit = (item: object) =>
-  onCalendar(item, (page, prepared) => page["_editAppointment"]?.(prepared as never, prepared as never));
+  onCalendar(item, (page, prepared) => page._editAppointment(prepared, prepared));
 export const createCbAppoDelete = (item: object) =>
-  onCalendar(item, (page, prepared) => page["doDeleteAppointment"]?.(prepared as never));
+  onCalendar(item, (page, prepared) => page.doDeleteAppointment(prepared));
 
 const alter = (action: string) => (payload: unknown, hrId: string, sectionId?: string | number) => (): void =>
   dispatch(

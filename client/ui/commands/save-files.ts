@@ -42,7 +42,7 @@ export async function saveFiles(files: readonly FileToSave[], finalMessage?: str
   const folder = await new Promise<string | undefined>((resolve) => {
     const stop = host.on("ui-folder-selected", (answer) => {
       stop();
-      resolve((answer as { path?: string } | undefined)?.path);
+      resolve(answer?.path);
     });
     const defaultPath = localStorage.getItem(folderKey);
     host.send("ui-folder-select", { defaultPath, title: "Zvoľte cieľový adresár" });

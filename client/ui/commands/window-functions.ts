@@ -49,13 +49,6 @@ const qzDispatchSearch: DispatchSearch = (query, follow, followParams, context, 
   );
 };
 
-interface Part {
-  partIdx: number;
-  partsCount: number;
-  message: string;
-  opts?: object;
-}
-
 /** The print pipeline and the record editor bring theirs along. */
 export interface ProvidedFunctions {
   qzOpenPrintWindow(data: unknown, opts?: object): unknown;
@@ -84,12 +77,11 @@ const functions = {
   qzPrintPaged: (partIdx: number, partsCount: number, message: string, opts?: object) => {
     const host = desktop();
     if (!host) return printAndClose();
-    const part: Part = { partIdx, partsCount, message, ...(opts ? { opts } : {}) };
     const stop = host.on("ui-print-wait-next", (payload) => {
       stop();
       host.send("ui-print-wait-next", payload);
     });
-    host.send("ui-print-wait", { winName: "print", ...part });
+    host.send("ui-print-wait", { winName: "print", partIdx, partsCount, message, ...(opts ? { opts } : {}) });
   },
   qzPrintAll: (opts?: object) => {
     const host = desktop();
@@ -114,7 +106,7 @@ const functions = {
   qzDoingScreenshot: (on: boolean) => document.documentElement.classList.toggle("gdpr-safe", on),
 
   qzElectronDocumentsIsActive: () =>
-    dispatch(redSetPluginData({ documentsEnabled: desktop()?.sendSync("documents-is-active") === true })),
+    dispatch(redSetPluginData({ documentsEnabled: desktop()?.sendSync("documents-is-active") ?? false })),
   qzElectronDocumentsRefresh: (code: string | false) => {
     if (code) desktop()?.send("documents-refresh", { code });
     else dispatch(redSetPluginData({ documents: null }));
@@ -135,13 +127,11 @@ function hearHost(): void {
   const host = desktop();
   if (!host) return;
   host.on("e2ui", (event) => {
-    const { type, query, defaultPath } = event as { type: string; query?: string; defaultPath?: string };
-    if (type === "dispatch-search-item" && query) qzDispatchSearch(query);
-    if (type === "save-path-ui-process-bundle" && defaultPath)
-      localStorage.setItem(bundlePathKey, defaultPath);
+    if (event.type === "save-path-ui-process-bundle") {
+      localStorage.setItem(bundlePathKey, event.payload.defaultPath);
+    } else if (event.payload.query) qzDispatchSearch(event.payload.query);
   });
-  host.on("re:documents-refresh", (answer) => {
-    const { code, data } = answer as { code: string; data: unknown };
+  host.on("re:documents-refresh", ({ code, data }) => {
     if (selCurrentPatient(Store.instance.getState())?.code === code)
       dispatch(redSetPluginData({ documents: data }));
   });

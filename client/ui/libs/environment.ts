@@ -1,3 +1,5 @@
+import type { DesktopBridge } from "../../../shared/types/desktop.ts";
+
 /** What the build knows about itself. Node (tests) has no build, so both fall back. */
 interface BuildEnvironment {
   DEV?: boolean;
@@ -12,12 +14,6 @@ export const environment = {
   version: build.VITE_VERSION ?? "0.0.0",
 };
 
-/** The page runs inside the desktop host, which installs this bridge before any script of ours. */
-export interface DesktopBridge {
-  send(channel: string, payload?: unknown): void;
-  sendSync(channel: string, payload?: unknown): unknown;
-  on(channel: string, listener: (payload: unknown) => void): () => void;
-}
-
+/** Nothing in a browser. */
 export const desktop = (): DesktopBridge | undefined =>
   (globalThis as { olvaDesktop?: DesktopBridge }).olvaDesktop;

@@ -1,4 +1,6 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
+import type { FolderInfo } from "../../../shared/types/desktop.ts";
+import type { WindowMessage, WindowMessages } from "../../../shared/types/plugin.ts";
 import { createAction } from "./create-action.ts";
 import { assign, createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
@@ -66,7 +68,7 @@ export interface PageHistory {
 
 export interface PluginDocuments {
   enabled: boolean;
-  _data: unknown;
+  _data: FolderInfo | null;
 }
 
 type AppShape = {
@@ -124,7 +126,7 @@ export const redPageSplitSetFocusedView = createAction<string | null>("RED_PAGE_
 export const redSetActivePrintProfile = createAction<{ profileId: string | null }>(
   "RED_SET_ACTIVE_PRINT_PROFILE",
 );
-export const redSetPluginData = createAction<{ documents?: unknown; documentsEnabled?: boolean }>(
+export const redSetPluginData = createAction<{ documents?: FolderInfo | null; documentsEnabled?: boolean }>(
   "RED_SET_PLUGIN_DATA",
 );
 
@@ -157,11 +159,9 @@ export const sagaSaveFiles = createAction<{ files: readonly FileToSave[]; finalM
   "SAGA_SAVE_FILES",
 );
 export const sagaHandleDownload = createAction<{ download?: unknown }>("SAGA_HANDLE_DOWNLOAD");
-export const sagaRealtimeMessageSend = createAction<{ msg: string; data?: unknown }>(
-  "SAGA_REALTIME_MESSAGE_SEND",
-);
-export const docChanged = createAction<unknown>("DOC_CHANGED");
-export const docChangedBulk = createAction<unknown>("DOC_CHANGED_BULK");
+export const sagaRealtimeMessageSend = createAction<WindowMessage>("SAGA_REALTIME_MESSAGE_SEND");
+export const docChanged = createAction<WindowMessages["UI_DOC_CHANGE"]>("DOC_CHANGED");
+export const docChangedBulk = createAction<WindowMessages["UI_DOC_CHANGE_BULK"]>("DOC_CHANGED_BULK");
 
 const asOpen = (value: unknown): boolean => (typeof value === "boolean" ? value : true);
 

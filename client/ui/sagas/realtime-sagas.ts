@@ -1,6 +1,7 @@
 /** Frames of the data server become actions, and actions for its plugins become frames. */
 import { buffers, eventChannel } from "redux-saga";
 import { call, fork, put, select, take } from "typed-redux-saga";
+import type { WindowMessage, WindowMessages } from "../../../shared/types/plugin.ts";
 import type { WindowFunctions } from "../commands/window-functions.ts";
 import {
   docChanged,
@@ -39,7 +40,11 @@ export const whenTokenRefused = (listener: () => void): void => {
 export const reconnectRealtime = (): void => channel?.connect();
 export const endRealtime = (): void => channel?.end();
 
-function send(state: RootState, msg: string, payload?: unknown): void {
+function send<Name extends keyof WindowMessages>(
+  state: RootState,
+  msg: Name,
+  payload: WindowMessages[Name],
+): void {
   const identity = selCurrentIdentity(state);
   channel?.send({ msg, payload, ...(identity ? { identity } : {}) });
 }
@@ -50,7 +55,7 @@ export function* announceWindow(msg: "LOGIN_INFO_OPEN" | "LOGIN_INFO") {
   send(state, msg, selCurrentUser(state));
 }
 
-export function* workRealtimeMessageSend({ payload }: { payload: { msg: string; data?: unknown } }) {
+export function* workRealtimeMessageSend({ payload }: { payload: WindowMessage }) {
   send((yield* select()) as RootState, payload.msg, payload.data);
 }
 
@@ -96,8 +101,11 @@ function* follow() {
 
 export default function* realtimeSagas() {
   yield* takeEvery(sagaRealtimeMessageSend, workRealtimeMessageSend);
-  yield* takeEvery([docChanged, docChangedBulk], function* tellOfDocument({ type, payload }: UiAction) {
-    send((yield* select()) as RootState, `UI_${type.replace("CHANGED", "CHANGE")}`, payload);
+  yield* takeEvery(docChanged, function* tellOfSection({ payload }: UiAction) {
+    send((yield* select()) as RootState, "UI_DOC_CHANGE", payload);
+  });
+  yield* takeEvery(docChangedBulk, function* tellOfSections({ payload }: UiAction) {
+    send((yield* select()) as RootState, "UI_DOC_CHANGE_BULK", payload);
   });
   yield* takeEvery(
     sagaSwitchCurrentPatientDone,

@@ -4,7 +4,7 @@ import { createLogger } from "../../../lib/logger.ts";
 import type { Changeset, HookContext, Instance } from "../../../lib/rest/index.ts";
 import { deliverTo } from "../../../lib/utils.ts";
 import { hrStates } from "../../../shared/cs.ts";
-import type { PluginAnswer, PredpisResult } from "../../../shared/types/plugin.ts";
+import type { PluginAnswer, PredpisResult, ServerMessage } from "../../../shared/types/plugin.ts";
 import type { DekurzJSON, Hr } from "../../../shared/types/record.ts";
 import { keepAnswers, lacksBarcode, writeResults } from "./prescriptions.ts";
 
@@ -119,7 +119,11 @@ async function askPlugins(
   app: ServerApp,
 ): Promise<PluginAnswer[]> {
   const old = oldValues[session.id] ?? {};
-  const message = { msg, identity, payload: { session, oldValues: old, changed: Object.keys(old) } };
+  const message: ServerMessage = {
+    msg,
+    identity,
+    payload: { session, oldValues: old, changed: Object.keys(old) },
+  };
   try {
     const answers = await new Promise<PluginAnswer[] | false>((resolve, reject) => {
       app.get("msgToHx")(message, { uiId: sparkId, ci: identity }, resolve).catch(reject);
@@ -173,7 +177,8 @@ export function announceState({ app, options, state, instance }: HookContext<Hr>
   const { identity, sparkId } = options;
   const dataForAfterSave = { ...told, session: instance };
   if (told._msg === "DATA_SESSION_CLOSE" && !told.error) {
-    const message = { msg: "DATA_SESSION_CLOSE_SUCCESS", identity, payload: { session: instance } };
+    const payload = { session: instance };
+    const message: ServerMessage = { msg: "DATA_SESSION_CLOSE_SUCCESS", identity, payload };
     app
       .get("msgToHx")(message, { uiId: sparkId, ci: identity })
       .catch((error) => log.error({ err: error }, "%s of %s", message.msg, instance.id));

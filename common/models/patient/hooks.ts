@@ -2,6 +2,7 @@ import { createLogger } from "../../../lib/logger.ts";
 import type { Changeset, HookContext } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
 import { asText } from "../../../shared/scalar.ts";
+import type { ServerMessage } from "../../../shared/types/plugin.ts";
 import { takeBack } from "./duplicity.ts";
 import type { StoredPatient } from "./model.ts";
 
@@ -43,7 +44,7 @@ export async function afterSave(ctx: Context): Promise<void> {
     await takeBack(ctx);
     throw error;
   }
-  if (isNewInstance) tellPlugins(ctx, "DATA_PATIENT_NEW", { patient: instance }, options);
+  if (isNewInstance) tellPlugins(ctx, { msg: "DATA_PATIENT_NEW", payload: { patient: instance } }, options);
   if (currentInstance && currentInstance.code !== instance.code) {
     await orLog(instance.id, () => app.models.patientInfo.moveInfos(currentInstance.code, instance.code));
     app.models.patientInfo.debouncedRebuildInfo(instance.id, null);
@@ -78,18 +79,17 @@ async function orLog(patientId: string, consequence: () => Promise<unknown>): Pr
 export function onChanged(changeset: Changeset<StoredPatient>, ctx: Context): void {
   for (const [id, oldValues] of Object.entries(changeset.oldValues)) {
     const payload = { patient: changeset.newRecord[id], oldValues, changed: Object.keys(oldValues) };
-    tellPlugins(ctx, "DATA_PATIENT_CHANGE", payload, changeset);
+    tellPlugins(ctx, { msg: "DATA_PATIENT_CHANGE", payload }, changeset);
   }
 }
 
 function tellPlugins(
   { app }: Context,
-  msg: string,
-  payload: object,
+  message: ServerMessage,
   { identity, sparkId }: { identity?: string; sparkId?: string },
 ): void {
   // Patients that come in during the start are older than the plugins.
   app
-    .get("msgToHx")?.({ msg, identity, payload }, { uiId: sparkId, ci: identity })
-    .catch((error) => log.error({ err: error }, "%s did not reach the plugins", msg));
+    .get("msgToHx")?.({ ...message, identity }, { uiId: sparkId, ci: identity })
+    .catch((error) => log.error({ err: error }, "%s did not reach the plugins", message.msg));
 }

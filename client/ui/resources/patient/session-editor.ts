@@ -420,7 +420,7 @@ export class SessionEditor implements SessionView {
     this.dispatchPatientSummary();
   }
 
-  private document(action: DocAction): object {
+  private document(action: DocAction) {
     return { action, patient: this.patientModel.dataToState(), session: this.model.dataToState() };
   }
 

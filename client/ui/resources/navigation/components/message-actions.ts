@@ -1,6 +1,7 @@
 /** What a message of the server or of this window leads to when the user acts on it. */
 import { cleanHtml } from "../../../../../shared/clean-html.ts";
 import { escapeHtml, htmlToText } from "../../../../../shared/html-text.ts";
+import type { WindowMessage } from "../../../../../shared/types/plugin.ts";
 import { createCbNavigateTo } from "../../../commands/callbacks.ts";
 import { handleDownload } from "../../../commands/save-files.ts";
 import { Store } from "../../../features/store-adaptor.ts";
@@ -53,8 +54,9 @@ export const provideMessageInput = (name: string, dialog: InputDialog): void => 
   inputDialogs.set(name, dialog);
 };
 
+/** Name and payload are those that the plugin wants back. */
 export const sendMessageAction = ({ code, payload }: MessageAction): void => {
-  Store.instance.dispatch(sagaRealtimeMessageSend({ msg: code, data: payload }));
+  Store.instance.dispatch(sagaRealtimeMessageSend({ msg: code, data: payload } as WindowMessage));
 };
 
 /** Sends a choice back to the plugin that offered it, after what it wants to be asked first. */

@@ -1,0 +1,97 @@
+/** What the page and the desktop host say to each other: each channel with its payload, and its answer. */
+
+/** What a patient's folder holds. */
+export interface FolderInfo {
+  /** Entries directly in the folder. */
+  count: number;
+  /** When the newest one changed; none in a folder that is empty or missing. */
+  lastFile?: string | number | null;
+}
+
+/** One part of a long print. */
+export interface PrintPart {
+  winName: string;
+  partIdx: number;
+  partsCount: number;
+  message: string;
+  opts?: object;
+}
+
+export interface PartPrinted extends Pick<PrintPart, "winName" | "partIdx" | "partsCount"> {
+  /** The user doesn't want the next part. */
+  cancel?: boolean;
+}
+
+/** From the page to the host. */
+export interface HostMessages {
+  /** Data servers on the network are looked for until "search-hx-stop"; each comes as "hx-discovery". */
+  "search-hx": object;
+  "search-hx-stop": object;
+  /** Who has logged in, with the server's greeting. */
+  "ui-user-info": { serverName: string; serverVersion: string; user?: object | null };
+  /** A line for the journal of what was sent. */
+  "data-safenet": { action: string; data: unknown; id: string | null };
+
+  "ui-folder-select": { defaultPath: string | null; title: string };
+  "ui-show-message": { message: string; title?: string };
+  /** Into the user's documents, and opened there; `content` is base64. */
+  "ui-open-document": { prefix: string; fn: string; content: string };
+  "ui-open-address": { url: string };
+  "ui-download": { url: string; fn: string };
+  /** Unpacks the files of a monthly closing, and prints its invoices. */
+  "ui-process-bundle": { url: string; defaultPath: string | null };
+
+  "ui-print-wait": PrintPart;
+  /** Handed on to the window that prints. */
+  "ui-print-wait-next": PartPrinted;
+  "ui-print-all": { opts?: object | undefined };
+
+  "documents-refresh": { code: string };
+  "documents-open-folder": { code: string };
+  /** A measurement from the connected device goes into the open record. */
+  "devices-get-data": undefined;
+}
+
+/** From the page to the host, which answers while the page waits. */
+export interface HostQuestions {
+  "ui-update-ready": { payload: { updates: unknown; baseUrl: string }; answer: unknown };
+  "ui-write-file": {
+    payload: { folder: string; fn: string; content: string | ArrayBuffer | Uint8Array | Blob };
+    answer: unknown;
+  };
+  "documents-is-active": { payload: undefined; answer: boolean };
+  /** The path is on the clipboard, too; with `unique` it ends in today's date, for a new file's name. */
+  "documents-copy-path": { payload: { code: string; unique: boolean }; answer: string | null };
+}
+
+/** From the host to the page. */
+export interface PageMessages {
+  "hx-discovery": { online: boolean; id: string; text: string };
+  /** Nothing when the user chose no folder. */
+  "ui-folder-selected": { path?: string } | undefined;
+  "ui-print-wait-next": PartPrinted;
+  "re:documents-refresh": { code: string; data: FolderInfo | null };
+  e2ui:
+    | { type: "dispatch-search-item"; payload: { query: string } }
+    | { type: "save-path-ui-process-bundle"; payload: { defaultPath: string } };
+}
+
+/** Channels without a payload are called by their name alone. */
+type Payload<P> = P extends undefined ? [] : [payload: P];
+
+/** What the host puts into the page before any script of ours. */
+export interface DesktopBridge {
+  send<Channel extends keyof HostMessages>(
+    channel: Channel,
+    ...payload: Payload<HostMessages[Channel]>
+  ): void;
+  sendSync<Channel extends keyof HostQuestions>(
+    channel: Channel,
+    ...payload: Payload<HostQuestions[Channel]["payload"]>
+  ): HostQuestions[Channel]["answer"];
+  /** Listens until the function that comes back is called. */
+  on<Channel extends keyof PageMessages>(
+    channel: Channel,
+    listener: (payload: PageMessages[Channel]) => void,
+  ): () => void;
+}
