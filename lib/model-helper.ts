@@ -45,6 +45,10 @@ export function pAllDocs(model: AnyModel, options?: ViewOptions): Promise<AllDoc
   return client.pAllDocs(getDbNameFromModel(model), options);
 }
 
+export function pAllJson(model: AnyModel, ids: string[]): Promise<(Buffer | undefined)[]> {
+  return client.pAllJson(getDbNameFromModel(model), ids);
+}
+
 export function allDocsByChunks(
   model: AnyModel,
   filter: ViewOptions,

@@ -77,6 +77,19 @@ export async function pAllDocs(dbName: string, options: ViewOptions = {}): Promi
   return { total_rows, offset: 0, rows };
 }
 
+/** Documents as JSON, in the order of the ids; undefined for a missing one. */
+export async function pAllJson(dbName: string, ids: string[]): Promise<(Buffer | undefined)[]> {
+  const stored = (await openDatabase(dbName).storedJson?.(ids)) ?? [];
+  const keys = ids.filter((_id, index) => !stored[index]);
+  if (keys.length === 0) return stored;
+  const { rows } = await pAllDocs(dbName, { keys, include_docs: true });
+  const others = new Map(rows.flatMap(({ doc }) => (doc ? [[doc._id, doc]] : [])));
+  return ids.map((id, index) => {
+    const doc = others.get(id);
+    return stored[index] ?? (doc && Buffer.from(JSON.stringify(doc)));
+  });
+}
+
 /**
  * Pages through a database in id order, documents included, and awaits `onPage` for each page, the last
  * (possibly empty) one too. A failed read rejects. Gives the count of rows read.

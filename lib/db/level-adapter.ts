@@ -1,8 +1,10 @@
 import LevelDbAdapter from "pouchdb-adapter-leveldb";
 import { afterIndexCheck } from "./index-check.ts";
-import { readFailure } from "./level.ts";
+import { readFailure, storeAt } from "./level.ts";
 import { refuseMalformed, type StorageAdapter } from "./malformed.ts";
 import { closeWithIndexes } from "./map-reduce.ts";
+import type { Database } from "./pouch.ts";
+import { readStoredJson } from "./stored-json.ts";
 import type { StoredDoc } from "./types.ts";
 
 interface Row {
@@ -31,7 +33,7 @@ interface AllDocsResult {
 
 type Callback<T> = (error: unknown, result?: T) => void;
 
-interface Adapter extends StorageAdapter {
+interface Adapter extends StorageAdapter, Pick<Database, "storedJson"> {
   _allDocs(options: AllDocsOptions, callback: Callback<AllDocsResult>): unknown;
   _get(id: string, options: object, callback: Callback<{ doc: StoredDoc }>): void;
   _close(callback: (error?: unknown) => void): void;
@@ -57,6 +59,10 @@ export function levelAdapter(Pouch: {
         readTogether(this);
         closeWithIndexes(this);
         refuseMalformed(this);
+        this.storedJson = async (ids) => {
+          const store = storeAt(options.name);
+          return store ? readStoredJson(store, ids) : [];
+        };
       }
       Pouch.adapter(
         name,

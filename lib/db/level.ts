@@ -2,6 +2,7 @@ import { existsSync, readdirSync } from "node:fs";
 import leveldown from "leveldown";
 import { isIndex } from "./index-check.ts";
 import { guardWrites } from "./level-writes.ts";
+import type { ReadableLevel } from "./stored-json.ts";
 
 type Callback<T = void> = (error?: Error | null, value?: T) => void;
 type Value = string | Buffer | undefined;
@@ -11,7 +12,7 @@ interface GetOptions {
 }
 
 /** The hooks of the storage engine's JavaScript face. */
-interface Level {
+interface Level extends ReadableLevel {
   _get(key: string, options: GetOptions, callback: Callback<Value>): void;
   _getMany(keys: string[], options: GetOptions, callback: Callback<Value[]>): void;
   _batch(operations: unknown[], options: object, callback: Callback): void;
@@ -25,12 +26,17 @@ interface PendingGet {
   callback: Callback<Value>;
 }
 
+/** Those of the databases that this process has opened, by their folders. */
+const stores = new Map<string, ReadableLevel>();
+export const storeAt = (location: string): ReadableLevel | undefined => stores.get(location);
+
 /** LevelDB as the database library needs it: reads are gathered, and a confirmed write is on the disk. */
 export function level(location: string): Level {
   refuseWithoutCurrent(location);
   const store: Level = leveldown(location);
   gatherGets(store);
   guardWrites(store, location);
+  stores.set(location, store);
   return store;
 }
 level.destroy = leveldown.destroy;

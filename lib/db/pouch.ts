@@ -43,6 +43,8 @@ export interface Database extends NodeJS.EventEmitter {
   /** Refused documents are results with `error`, not a failure. */
   bulkDocs(docs: object[], options?: { new_edits?: boolean }): Promise<BulkResult[]>;
   allDocs(options?: ViewOptions): Promise<ViewResult<StoredDoc, { rev: string; deleted?: boolean }>>;
+  /** LevelDB only: documents as they are stored, see `stored-json.ts`. */
+  storedJson?(ids: string[]): Promise<(Buffer | undefined)[]>;
   /** `view` is the design document's name, "/" and the view's name. */
   query(view: string, options?: ViewOptions): Promise<ViewResult>;
   viewCleanup(): Promise<unknown>;

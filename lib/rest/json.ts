@@ -14,5 +14,14 @@ export function jsonBytes(value: unknown, replacer?: Replacer): Buffer {
     const items = JSON.stringify(value.slice(start, start + ITEMS), replacer);
     pieces.push(start > 0 ? "," : "", items.slice(1, -1));
   }
-  return Buffer.concat([...pieces, "]"].map((piece) => encoder.encode(piece)));
+  return joinBytes([...pieces, "]"]);
 }
+
+export const joinBytes = (pieces: (string | Buffer)[]): Buffer =>
+  Buffer.concat(
+    pieces.map((piece) =>
+      typeof piece === "string"
+        ? encoder.encode(piece)
+        : new Uint8Array(piece.buffer, piece.byteOffset, piece.length),
+    ),
+  );
