@@ -1,85 +1,92 @@
-/** The storage without the data server, in a process of its own, with the work that `databases.ts` gives both. */
-import { readdirSync, rmSync } from "node:fs";
-import { join } from "node:path";
+/** The storage without the data server, in a process of its own that does one work after another for `databases.ts`. */
 import LevelDbAdapter from "pouchdb-adapter-leveldb";
 import PouchCore from "pouchdb-core";
+import { storeDesign } from "../../lib/db/design-docs.ts";
 import { stock } from "../../lib/db/map-reduce.ts";
 import { createStorage, type Database, type PouchConstructor, storageKind } from "../../lib/db/pouch.ts";
-import type { StoredDoc } from "../../lib/db/types.ts";
-import { median, seconds } from "./tools.ts";
+import { type DesignDocs, quickViewBuilder } from "../../lib/db/view-builder.ts";
+import { milliseconds } from "./tools.ts";
 
-export interface Work {
-  folder: string;
-  adapter: string;
-  patients: string[];
-  records: string[];
-  /** ISO 8601. */
-  from: string;
-  until: string;
+/** What is measured, with the item of each single work. */
+export interface Works {
+  /** The id of a patient whose records are read. */
+  patient: string;
+  /** The records of a day; ISO 8601. */
+  day: { from: string; until: string };
+  record: string;
+  save: string;
   /** Documents to write at once. */
   bulk: object[];
-  views: string[];
 }
+export type Work = { [name in keyof Works]: { name: name; item: Works[name] } }[keyof Works];
 
-export interface Results {
-  patient: number;
-  day: number;
-  record: number;
-  save: number;
-  bulk: number;
-  memory: number;
-}
-
-async function save(db: Database, id: string): Promise<void> {
-  const doc: StoredDoc = await db.get(id);
-  await db.put({ ...doc, summary: "Kontrola" });
+export interface Place {
+  folder: string;
+  adapter: string;
 }
 
 /** The database library as it comes: without our way of reading, and without waiting for the disk. */
-function openLibrary(folder: string): Database {
+function openLibrary({ folder }: Place): Database {
   const Pouch = PouchCore as unknown as PouchConstructor & { adapter(name: string, adapter: unknown): void };
   LevelDbAdapter({ adapter: (_name: string, adapter: unknown) => Pouch.adapter("library", adapter) });
   const db = new Pouch("ambdata", { adapter: "library", prefix: `${folder}/`, auto_compaction: true });
   return Object.assign(db, { query: stock.query });
 }
 
-async function measure(db: Database, work: Work): Promise<Results> {
-  const { from: startkey, until: endkey } = work;
-  return {
-    patient: await median(work.patients, (key) => db.query("hr/byPatientId", { key, include_docs: true })),
-    day: await median(work.records, () => db.query("hr/byDate", { startkey, endkey, include_docs: true })),
-    record: await median(work.records, (id) => db.get(id)),
-    save: await median(work.records, (id) => save(db, id)),
-    bulk: await median([work.bulk], (docs) =>
-      db.bulkDocs(docs.map((doc, at) => ({ ...doc, _id: `${db.adapter}-${at}` }))),
-    ),
-    memory: process.memoryUsage().rss / 2 ** 20,
-  };
+function openStored({ folder, adapter }: Place): Database {
+  const Storage = createStorage(folder, storageKind(adapter));
+  return new Storage("ambdata");
+}
+
+async function perform(db: Database, work: Work): Promise<unknown> {
+  switch (work.name) {
+    case "patient":
+      return db.query("hr/byPatientId", { key: work.item, include_docs: true });
+    case "day":
+      return db.query("hr/byDate", {
+        startkey: work.item.from,
+        endkey: work.item.until,
+        include_docs: true,
+      });
+    case "record":
+      return db.get(work.item);
+    case "save":
+      return db.put({ ...(await db.get(work.item)), summary: "Kontrola" });
+    case "bulk":
+      return db.bulkDocs(work.item);
+  }
 }
 
 /** Without indexes the library builds them one by one, each on its first query. */
-async function build({ folder, adapter, views }: Work): Promise<number> {
-  for (const name of readdirSync(folder)) {
-    if (name.includes("ambdata-mrview-")) rmSync(join(folder, name), { recursive: true });
+async function buildByQueries(db: Database, designs: DesignDocs): Promise<void> {
+  for (const [name, design] of Object.entries(designs)) {
+    await storeDesign(db, name, design);
+    for (const view of Object.keys(design.views)) await db.query(`${name}/${view}`, { limit: 0 });
   }
-  const Storage = createStorage(folder, storageKind(adapter));
-  const db = new Storage("ambdata");
-  return seconds(async () => {
-    for (const view of views) await db.query(view, { limit: 0 });
-  });
 }
 
-/** Each kind of work in a fresh process: memory and what is known of views don't carry over. */
-const kinds = {
-  storage: (work: Work) => {
-    const Storage = createStorage(work.folder, storageKind(work.adapter));
-    return measure(new Storage("ambdata"), work);
-  },
-  library: (work: Work) => measure(openLibrary(work.folder), work),
-  building: build,
-};
-export type Kind = keyof typeof kinds;
+export type Request =
+  | { open: "storage" | "library"; place: Place }
+  | { build: "quickly" | "by queries"; designs: DesignDocs }
+  | { work: Work }
+  | { memory: true };
 
-process.once("message", async ({ kind, work }: { kind: Kind; work: Work }) => {
-  process.send!(await kinds[kind](work), () => process.exit(0));
-});
+let db: Database;
+
+/** Milliseconds, or megabytes of memory. */
+async function answer(request: Request): Promise<number> {
+  if ("open" in request) {
+    db = request.open === "library" ? openLibrary(request.place) : openStored(request.place);
+    return milliseconds(() => db.info());
+  }
+  if ("build" in request) {
+    const build = request.build === "quickly" ? quickViewBuilder : buildByQueries;
+    const took = await milliseconds(() => build(db, request.designs));
+    await db.close();
+    return took;
+  }
+  if ("work" in request) return milliseconds(() => perform(db, request.work));
+  return process.memoryUsage().rss / 2 ** 20;
+}
+
+process.on("message", async (request: Request) => process.send!(await answer(request)));

@@ -1,6 +1,6 @@
-import { fork } from "node:child_process";
+import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { cpSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import * as models from "../../common/models/index.ts";
@@ -9,16 +9,16 @@ import { designDocsOf } from "../../lib/db/design-docs.ts";
 import { remoteDatabases } from "../../lib/db/pouch.ts";
 import { openStorage } from "../../lib/db/server.ts";
 import type { ModelSource } from "../../lib/db/types.ts";
-import { quickViewBuilder } from "../../lib/db/view-builder.ts";
 import { startServer } from "../../test/server.ts";
-import type { Kind, Results, Work } from "./bare-storage.ts";
+import type { Place, Request, Work, Works } from "./bare-storage.ts";
 import { busyDay, practice } from "./practice.ts";
-import { median, seconds, slices, untilQuiet } from "./tools.ts";
+import { medians, milliseconds, slices, untilQuiet } from "./tools.ts";
 
 /** Twenty years: 3,000 patients with 200,000 records. */
 const RECORDS_PER_PATIENT = 200_000 / 3000;
 const SAMPLES = 200;
 const BULK = 2000;
+const BULKS = 5;
 
 export interface Comparison {
   /** Over HTTP, as a window works. */
@@ -29,51 +29,75 @@ export interface Comparison {
   library: number;
 }
 
-/** Twenty years of a practice: the data server beside its bare storage. Single works are medians. */
+interface Rival {
+  /** Milliseconds. */
+  perform(work: Work): Promise<number>;
+  /** Megabytes. */
+  memory(): Promise<number>;
+  stop(): unknown;
+}
+
+const labels: { [name in keyof Works]: string } = {
+  patient: "patient with all records (ms)",
+  day: "records of one day (ms)",
+  record: "one record by id (ms)",
+  save: "one save (ms)",
+  bulk: `${BULK} documents in one write (ms)`,
+};
+
+/**
+ * Twenty years of a practice: the data server beside its bare storage, each with a copy of its own. Single works are
+ * medians.
+ */
 export async function benchDatabases(
   records = 200_000,
   adapter = "leveldb",
 ): Promise<{ [work: string]: Comparison }> {
   const home = mkdtempSync(join(tmpdir(), "olva-bench-"));
   const root = join(home, "data");
-  const folder = join(root, "pouchdb");
+  const placeOf = (name: string): Place => ({
+    folder: name === "data server" ? join(root, "pouchdb") : join(home, name),
+    adapter,
+  });
+  const rivals: Rival[] = [];
   try {
     installDemo(root, { password: "heslo" });
-    const { work, building } = await prepare(folder, records, adapter);
-    const server = await measureServer(root, work);
-    const storage = await measureBare<Results>("storage", work);
-    const library = adapter === "leveldb" ? await measureBare<Results>("library", work) : undefined;
-    const slowly = await measureBare<number>("building", work);
-    const rounded = (figure: number | undefined) => Number((figure ?? Number.NaN).toFixed(2));
-    const row = (key: keyof Results): Comparison => ({
-      "data server": rounded(server[key]),
-      storage: rounded(storage[key]),
-      library: rounded(library?.[key]),
-    });
-    return {
-      "patient with all records (ms)": row("patient"),
-      "records of one day (ms)": row("day"),
-      "one record by id (ms)": row("record"),
-      "one save (ms)": row("save"),
-      [`${BULK} documents in one write (ms)`]: row("bulk"),
-      [`building ${work.views.length} views (s)`]: {
-        "data server": rounded(building),
-        storage: rounded(building),
-        library: rounded(slowly),
-      },
-      "memory (MB)": row("memory"),
+    const source = placeOf("data server");
+    const works = await prepare(source, records);
+    const building = await buildViews(source, placeOf("by queries"));
+    const others = (["storage", "library"] as const).filter(
+      (kind) => kind === "storage" || adapter === "leveldb",
+    );
+    for (const kind of others) cpSync(source.folder, placeOf(kind).folder, { recursive: true });
+    rivals.push(await startDataServer(root, adapter));
+    for (const kind of others) rivals.push(await startBare(kind, placeOf(kind)));
+
+    const row = ([server, storage, library]: number[]): Comparison => {
+      const rounded = (figure = Number.NaN) => Number(figure.toFixed(2));
+      return { "data server": rounded(server), storage: rounded(storage), library: rounded(library) };
     };
+    const table: { [work: string]: Comparison } = {};
+    for (const [name, label] of Object.entries(labels)) {
+      const performers = rivals.map(({ perform }) => perform);
+      table[label] = row(
+        await medians(
+          works.filter((work) => work.name === name),
+          performers,
+        ),
+      );
+    }
+    const [quickly, byQueries] = building.map((ms) => ms / 1000);
+    table["building the views (s)"] = row([quickly!, quickly!, byQueries!]);
+    table["memory (MB)"] = row(await Promise.all(rivals.map((rival) => rival.memory())));
+    return table;
   } finally {
+    for (const rival of rivals) await rival.stop();
     rmSync(home, { recursive: true, force: true });
   }
 }
 
-/** Writes the practice and builds its views before any server has the files open, as after a restore. */
-async function prepare(
-  folder: string,
-  records: number,
-  adapter: string,
-): Promise<{ work: Work; building: number }> {
+/** Writes the practice, and says what is to be done with it. */
+async function prepare({ folder, adapter }: Place, records: number): Promise<Work[]> {
   const Storage = await openStorage({ folder, adapter });
   const db = new Storage("ambdata");
   const patients: string[] = [];
@@ -88,53 +112,90 @@ async function prepare(
       if (samples.length < SAMPLES) samples.push(_id);
     }
   }
+  await db.close();
+  const day = { from: new Date(busyDay.from).toISOString(), until: new Date(busyDay.until).toISOString() };
+  const [bulk = []] = slices(practice({ patients: 1, records: BULK - 1, seed: 2 }), BULK);
+  return [
+    ...patients.map((item): Work => ({ name: "patient", item })),
+    ...visits.flatMap((item): Work[] => [
+      { name: "day", item: day },
+      { name: "record", item },
+      { name: "save", item },
+    ]),
+    ...Array.from({ length: BULKS }, (_, round): Work => {
+      const item = bulk.map((doc, at) => ({ ...doc, _id: `bulk-${round}-${at}` }));
+      return { name: "bulk", item };
+    }),
+  ];
+}
+
+/** Before any server has the files open, as after a restore; and as the library does it, at the same time. */
+async function buildViews(place: Place, copy: Place): Promise<number[]> {
+  cpSync(place.folder, copy.folder, { recursive: true });
   const stored = (Object.values(models) as ModelSource[]).filter((model) => model.database === "ambdata");
   const designs = designDocsOf(stored);
-  const building = await seconds(() => quickViewBuilder(db, designs));
-  await db.close();
-  const views = Object.entries(designs).flatMap(([name, { views }]) =>
-    Object.keys(views).map((view) => `${name}/${view}`),
-  );
-  const [bulk] = slices(practice({ patients: 1, records: BULK - 1, seed: 2 }), BULK);
-  const day = { from: new Date(busyDay.from).toISOString(), until: new Date(busyDay.until).toISOString() };
-  return { work: { folder, adapter, patients, records: visits, bulk: bulk!, views, ...day }, building };
+  const build = async (how: "quickly" | "by queries", where: Place) => {
+    const { ask, stop } = await startBare("storage", where);
+    return ask({ build: how, designs }).finally(stop);
+  };
+  return Promise.all([build("quickly", place), build("by queries", copy)]);
 }
 
-async function measureServer(root: string, work: Work): Promise<Results> {
-  const server = await startServer({ root, settings: { pouchdb: { adapter: work.adapter } } });
-  try {
-    const { id: authorization } = await server.login("doktor");
-    await untilQuiet(server.process.pid);
-    const call = async (method: string, path: string, body?: object) => {
-      const answer = await fetch(`${server.url}/api/${path}`, {
-        method,
-        headers: { authorization, "content-type": "application/json" },
-        ...(body && { body: JSON.stringify(body) }),
-      });
-      const text = await answer.text();
-      if (!answer.ok) throw new Error(`${method} ${path}: ${answer.status} ${text}`);
-    };
-    const day = `examinedFrom=${work.from}&examinedUntil=${work.until}&enrich=0`;
-    const db = remoteDatabases(server.dbUrl)("ambdata");
-    return {
-      patient: await median(work.patients, (id) => call("GET", `patients/${id}/hrs`)),
-      day: await median(work.records, () => call("GET", `hrs/query?${day}`)),
-      record: await median(work.records, (id) => call("GET", `hrs/${id}`)),
-      save: await median(work.records, (id) => call("PATCH", `hrs/${id}`, { summary: "Kontrola" })),
-      bulk: await median([work.bulk], (docs) =>
-        db.bulkDocs(docs.map((doc, at) => ({ ...doc, _id: `server-${at}` }))),
-      ),
-      memory:
-        Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${server.process.pid}/status`, "utf8"))?.[1]) / 1024,
-    };
-  } finally {
-    await server.stop();
-  }
+async function startBare(
+  kind: "storage" | "library",
+  place: Place,
+): Promise<Rival & { ask(request: Request): Promise<number> }> {
+  const child: ChildProcess = fork(join(import.meta.dirname, "bare-storage.ts"));
+  const ask = async (request: Request): Promise<number> => {
+    child.send(request);
+    const [answer] = await once(child, "message");
+    return answer;
+  };
+  await ask({ open: kind, place });
+  return {
+    ask,
+    perform: (work) => ask({ work }),
+    memory: () => ask({ memory: true }),
+    stop: () => child.disconnect(),
+  };
 }
 
-async function measureBare<T>(kind: Kind, work: Work): Promise<T> {
-  const child = fork(join(import.meta.dirname, "bare-storage.ts"));
-  child.send({ kind, work });
-  const [results] = await once(child, "message");
-  return results;
+async function startDataServer(root: string, adapter: string): Promise<Rival> {
+  const server = await startServer({ root, settings: { pouchdb: { adapter } } });
+  const { id: authorization } = await server.login("doktor");
+  await untilQuiet(server.process.pid);
+  const call = async (method: string, path: string, body?: object) => {
+    const answer = await fetch(`${server.url}/api/${path}`, {
+      method,
+      headers: { authorization, "content-type": "application/json" },
+      ...(body && { body: JSON.stringify(body) }),
+    });
+    const text = await answer.text();
+    if (!answer.ok) throw new Error(`${method} ${path}: ${answer.status} ${text}`);
+  };
+  const db = remoteDatabases(server.dbUrl)("ambdata");
+  const perform = (work: Work): Promise<unknown> => {
+    switch (work.name) {
+      case "patient":
+        return call("GET", `patients/${work.item}/hrs`);
+      case "day": {
+        const { from, until } = work.item;
+        return call("GET", `hrs/query?examinedFrom=${from}&examinedUntil=${until}&enrich=0`);
+      }
+      case "record":
+        return call("GET", `hrs/${work.item}`);
+      case "save":
+        return call("PATCH", `hrs/${work.item}`, { summary: "Kontrola" });
+      case "bulk":
+        return db.bulkDocs(work.item);
+    }
+  };
+  return {
+    perform: (work) => milliseconds(() => perform(work)),
+    memory: async () => {
+      const status = readFileSync(`/proc/${server.process.pid}/status`, "utf8");
+      return Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) / 1024;
+    },
+    stop: () => server.stop(),
+  };
 }

@@ -2,27 +2,41 @@ import { readFileSync } from "node:fs";
 
 const WARM_UP = 50;
 
-/**
- * The middle one of the times, in milliseconds, that the work took with each item. Of many items the first run
- * beforehand: a server that has just started is not the one that a practice works with.
- */
-export async function median<T>(items: readonly T[], work: (item: T) => Promise<unknown>): Promise<number> {
-  if (items.length > WARM_UP) for (const item of items.slice(0, WARM_UP)) await work(item);
-  const times: number[] = [];
-  for (const item of items) {
-    const began = performance.now();
-    await work(item);
-    times.push(performance.now() - began);
-  }
-  times.sort((a, b) => a - b);
-  return times[Math.floor(times.length / 2)] ?? Number.NaN;
-}
+/** Gives the milliseconds that its work took. */
+export type Timed<T> = (item: T) => Promise<number>;
 
-export async function seconds(work: () => Promise<unknown>): Promise<number> {
+export async function milliseconds(work: () => Promise<unknown>): Promise<number> {
   const began = performance.now();
   await work();
-  return (performance.now() - began) / 1000;
+  return performance.now() - began;
 }
+
+/**
+ * The middle one of each rival's times. They take turns with every item, so that all of them meet the same load of the
+ * machine. Of many items the first run beforehand: a server that has just started is not the one that a practice works
+ * with.
+ */
+export async function medians<T>(items: readonly T[], rivals: readonly Timed<T>[]): Promise<number[]> {
+  const warmUp = items.length > WARM_UP ? items.slice(0, WARM_UP) : [];
+  const times = rivals.map((): number[] => []);
+  for (const [place, item] of [...warmUp, ...items].entries()) {
+    for (const turn of rivals.keys()) {
+      // Who follows on whom changes, too.
+      const rival = (place + turn) % rivals.length;
+      const took = await rivals[rival]!(item);
+      if (place >= warmUp.length) times[rival]!.push(took);
+    }
+  }
+  return times.map((list) => list.sort((a, b) => a - b)[Math.floor(list.length / 2)] ?? Number.NaN);
+}
+
+export async function median<T>(items: readonly T[], work: (item: T) => Promise<unknown>): Promise<number> {
+  const [middle] = await medians(items, [(item) => milliseconds(() => work(item))]);
+  return middle!;
+}
+
+export const seconds = async (work: () => Promise<unknown>): Promise<number> =>
+  (await milliseconds(work)) / 1000;
 
 export function* slices<T>(items: Iterable<T>, size: number): Generator<T[]> {
   let slice: T[] = [];
