@@ -13,6 +13,7 @@ export default defineConfig({
     // Whole servers and browsers start in these tests: a busy machine must not fail them.
     testTimeout: 90_000,
     hookTimeout: 240_000,
+    expect: { poll: { timeout: 30_000 } },
     retry: process.env.CI ? 2 : 0,
   },
 });

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -61,4 +61,14 @@ it("production takes address, name and data root from the environment, whatever 
     olvaPublicPath: join(home, "x/public"),
     qz: { olvaPathMap: { root: "~/.olva" }, logQueryPerf: "0" },
   });
+});
+
+it("a production server without files keeps everything under the root that its environment names", async () => {
+  vi.stubEnv("NODE_ENV", "production");
+  vi.stubEnv("OLVA_PATH_ROOT", join(home, "data"));
+  const configuration = await loadConfiguration(import.meta.dirname);
+  expect(configuration.olvaPublicPath).toBe(join(home, "data/public"));
+  // The log is begun before anything else.
+  expect(existsSync(join(home, "data/log"))).toBe(true);
+  expect(existsSync(program)).toBe(false);
 });

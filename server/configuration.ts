@@ -86,7 +86,7 @@ export function loader(overrides?: unknown): Partial<Configuration> & { qz: QzSe
   const ofProgram = readConfigFile(join(programFolder(), fileName));
   const merged = merge(merge(ofProgram, ofUser), overrides) as Partial<Configuration> | undefined;
   const olvaPathMap: OlvaPathMap = { ...merged?.qz?.olvaPathMap };
-  olvaPathMap.root ||= programFolder();
+  olvaPathMap.root ||= productionRoot(process.env) ?? programFolder();
   const configuration = {
     ...merged,
     qz: { ...merged?.qz, olvaPathMap },
@@ -114,15 +114,20 @@ async function loadOverrides(folder: string): Promise<unknown> {
   return undefined;
 }
 
+function productionRoot(env: NodeJS.ProcessEnv): string | undefined {
+  return env["NODE_ENV"] === "production" ? env["OLVA_PATH_ROOT"] || "~/.olva" : undefined;
+}
+
 /** What a production server takes from its environment; no other environment has a layer of its own. */
 export function environmentLayer(env: NodeJS.ProcessEnv): unknown {
-  if (env["NODE_ENV"] !== "production") return undefined;
+  const root = productionRoot(env);
+  if (!root) return undefined;
   return {
     host: env["SERVER_HOST"] || "0.0.0.0",
     port: Number(env["SERVER_PORT"] || 3000),
     qz: {
       server_name: env["OLVA_SERVER_NAME"],
-      olvaPathMap: { root: env["OLVA_PATH_ROOT"] || "~/.olva" },
+      olvaPathMap: { root },
       logQueryPerf: env["OLVA_LOG_QUERY_PERF"] || true,
     },
   };

@@ -1,7 +1,9 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import Database from "better-sqlite3";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { hr, r } from "../test/builders.ts";
+import { startLimit } from "../test/server.ts";
 import { type ServerProcess, startServerProcess } from "../test/server-process.ts";
 
 const ozvena = {
@@ -22,6 +24,15 @@ const heard = (): unknown[] =>
     .trim()
     .split("\n")
     .map((line) => JSON.parse(line));
+
+function openJobs(): unknown {
+  const store = new Database(join(server.root, "queuedb/jobs.sqlite"), { readonly: true });
+  try {
+    return store.prepare("SELECT COUNT(*) FROM job").pluck().get();
+  } finally {
+    store.close();
+  }
+}
 
 it("answers a window's message in that window alone", async () => {
   const [asking, other] = [await server.openWindow("doktor"), await server.openWindow("doktor")];
@@ -52,19 +63,25 @@ it("answers a caller who waits: a closed record holds what the plugin said", asy
   expect(heard().at(-1)).toEqual(["DATA_SESSION_CLOSE", { forPatient: "p1" }]);
 });
 
-it("runs a job after a restart that was open when the process was killed", async () => {
-  const { root } = server;
-  await server.stop();
-  server = await startServerProcess({ root, plugins: { ozvena: { ...ozvena, stall: true } } });
-  const window = await server.openWindow("doktor");
-  const before = heard().length;
-  window.send("HELLO", { text: "nezabudni" });
-  await expect.poll(heard).toHaveLength(before + 1);
-  await server.kill();
+it(
+  "runs a job after a restart that was open when the process was killed",
+  async () => {
+    const { root } = server;
+    await server.stop();
+    server = await startServerProcess({ root, plugins: { ozvena: { ...ozvena, stall: true } } });
+    const window = await server.openWindow("doktor");
+    const before = heard().length;
+    window.send("HELLO", { text: "nezabudni" });
+    await expect.poll(heard).toHaveLength(before + 1);
+    await server.kill();
 
-  server = await startServerProcess({ root, plugins: { ozvena } });
-  expect(heard().slice(before)).toEqual(Array(2).fill(["HELLO", { text: "nezabudni" }]));
-  await server.kill();
-  server = await startServerProcess({ root, plugins: { ozvena } });
-  expect(heard()).toHaveLength(before + 2);
-}, 60_000);
+    // Once more by the next start, and then never again.
+    server = await startServerProcess({ root, plugins: { ozvena } });
+    await expect.poll(() => heard().slice(before)).toEqual(Array(2).fill(["HELLO", { text: "nezabudni" }]));
+    await expect.poll(openJobs).toBe(0);
+    await server.kill();
+    server = await startServerProcess({ root, plugins: { ozvena } });
+    expect(heard()).toHaveLength(before + 2);
+  },
+  3 * startLimit,
+);

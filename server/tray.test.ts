@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { freePort } from "../test/server.ts";
+import { freePort, serverFlags, startLimit } from "../test/server.ts";
 
 let folder: string;
 let started: ChildProcess[];
@@ -34,33 +34,49 @@ async function start(settings: object = {}) {
   mkdirSync(join(folder, "olva"), { recursive: true });
   writeFileSync(join(folder, "olva/olva-hx.config"), JSON.stringify(configuration));
   const env = { PATH: process.env["PATH"], HOME: folder, programdata: folder };
-  const child = spawn(
-    process.execPath,
-    ["--import", import.meta.resolve("tsx"), join(import.meta.dirname, "tray.ts")],
-    { env, stdio: ["ignore", "pipe", "pipe"] },
-  );
+  const child = spawn(process.execPath, [...serverFlags, join(import.meta.dirname, "tray.ts")], {
+    env,
+    stdio: ["ignore", "pipe", "pipe"],
+  });
   started.push(child);
   let output = "";
   for (const stream of [child.stdout, child.stderr])
     stream.on("data", (chunk) => {
       output += chunk;
     });
-  return { child, output: () => output, ended: once(child, "close").then(([code]) => code as number) };
+  const ended = once(child, "close").then(([code]) => code as number);
+  const written = async (text: string) => {
+    while (!output.includes(text)) {
+      const code = await Promise.race([once(child.stdout, "data").then(() => undefined), ended]);
+      if (code !== undefined) throw new Error(`ended with ${code} without "${text}":\n${output}`);
+    }
+  };
+  return { child, output: () => output, written, ended };
 }
 
-it("serves without a desktop, and only once", async () => {
-  const first = await start();
-  await expect.poll(first.output, { timeout: 20_000 }).toContain("lokálny server je naštartovaný [UI]");
-  expect(first.output().match(/no icon in the tray: .*/g)).toHaveLength(1);
+it(
+  "serves without a desktop, and only once",
+  async () => {
+    const first = await start();
+    await first.written("lokálny server je naštartovaný [UI]");
+    // The folder was empty.
+    expect(first.output()).toContain("Nikto sa nemôže prihlásiť");
+    expect(first.output().match(/no icon in the tray: .*/g)).toHaveLength(1);
 
-  const second = await start();
-  expect(await second.ended).toBe(0);
-  expect(second.output()).toContain("dátový server už bol spustený samostatne [UI]");
-  expect(first.child.exitCode).toBe(null);
-});
+    const second = await start();
+    expect(await second.ended).toBe(0);
+    expect(second.output()).toContain("dátový server už bol spustený samostatne [UI]");
+    expect(first.child.exitCode).toBe(null);
+  },
+  2 * startLimit,
+);
 
-it("ends with an error when nobody could see that the server does not serve", async () => {
-  const { ended, output } = await start({ ezdravie: null });
-  expect(await ended).toBe(1);
-  expect(output()).toContain("no section 'ezdravie'");
-});
+it(
+  "ends with an error when nobody could see that the server does not serve",
+  async () => {
+    const { ended, output } = await start({ ezdravie: null });
+    expect(await ended).toBe(1);
+    expect(output()).toContain("no section 'ezdravie'");
+  },
+  startLimit,
+);

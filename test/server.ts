@@ -7,7 +7,17 @@ import { join } from "node:path";
 import { demoLogins, demoSettings, installDemo, type Login } from "../demo/install.ts";
 
 const entry = join(import.meta.dirname, "../server/server.ts");
-const tsx = import.meta.resolve("tsx");
+
+/** What runs the sources of a server as they are, for as long as the test runs. */
+export const serverFlags: readonly string[] = [
+  "--import",
+  import.meta.resolve("./end-with-parent.mjs"),
+  "--import",
+  import.meta.resolve("tsx"),
+];
+
+/** Milliseconds that a server may take to start while the whole machine is busy. A test waits so long for each one. */
+export const startLimit = 120_000;
 
 export interface TestServer {
   /** "http://127.0.0.1:<port>" */
@@ -69,7 +79,7 @@ export async function startServer({
   writeFileSync(overrides, JSON.stringify(configuration));
 
   const { NODE_ENV: _, OLVA_DB_REMOTE: _remote, VITEST: _vitest, ...inherited } = process.env;
-  const child = spawn(process.execPath, ["--import", tsx, entry], {
+  const child = spawn(process.execPath, [...serverFlags, entry], {
     env: {
       ...inherited,
       HOME: join(data, ".."),

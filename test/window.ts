@@ -37,7 +37,7 @@ export async function connectWindow(url: string, token?: string): Promise<TestWi
     socket.once("close", (code, reason) => reject(new Error(`${code} ${reason}`)));
   });
   const next = async (type: string): Promise<ReceivedFrame> => {
-    const late = AbortSignal.timeout(10_000);
+    const late = AbortSignal.timeout(60_000);
     for (;;) {
       const frame = frames.find((one) => one.type === type && !taken.has(one));
       if (frame) {

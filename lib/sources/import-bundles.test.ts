@@ -17,6 +17,7 @@ const told: string[] = [];
 beforeAll(async () => {
   rest = await startRestApp({ models: [role] });
   rest.app.set("qzSources", new Sources(rest.app));
+  rest.app.set("olvaPublicPath", rest.app.olvaPath("served"));
   rest.app.forUI = (text) => void told.push(text);
 });
 afterAll(() => rest.close());
@@ -156,7 +157,7 @@ it("takes compressed files, and unpacks public folders once", async () => {
 
   expect((await run()).flat().map((bundle) => bundle?.bundleId)).toEqual(["cinnost", "letaky"]);
   expect(await found("@cinnost polozka")).toEqual(["7"]);
-  expect(readFileSync(rest.app.olvaPath("public", "letaky/1.txt"), "utf8")).toBe("leták");
+  expect(readFileSync(rest.app.olvaPath("served", "letaky/1.txt"), "utf8")).toBe("leták");
   expect((await run()).flat().map((bundle) => bundle?._skip)).toEqual([true, true]);
 });
 

@@ -264,7 +264,7 @@ async function unpackPublicFolder(
   meta: BundleMeta,
   forceAll: boolean,
 ): Promise<ImportedBundle> {
-  const target = app.olvaPath("public");
+  const target = app.get("olvaPublicPath");
   const copy = inside(target, `meta.${meta.bundleId}.json`);
   if (!copy) throw new Error(`'${meta.bundleId}' is no name of a bundle`);
   const path = dataPath(folder, meta);

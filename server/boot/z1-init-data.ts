@@ -57,6 +57,7 @@ export default async function (app: ServerApp): Promise<void> {
     await importEntries(app, model, list);
   }
   if (listed) writeWithoutPasswords(accountFile, listed);
+  await warnWithoutAccounts(app, accountFile);
 
   await importPatients(app);
   await syncTemplates(app);
@@ -78,8 +79,19 @@ async function publishPractice(app: ServerApp): Promise<void> {
 }
 
 /** Their e-mails and first passwords are settings: the program brings none of its own. */
-const builtinAccounts = (app: ServerApp): SeedItem[] =>
-  builtinUsers.map((username) => ({ username, ...app.get("qz").builtinAccounts?.[username] }));
+function builtinAccounts(app: ServerApp): SeedItem[] {
+  const { builtinAccounts: settings = {} } = app.get("qz");
+  return builtinUsers.flatMap((username) => (settings[username] ? { username, ...settings[username] } : []));
+}
+
+/** A new practice would only find out at the login page. */
+async function warnWithoutAccounts(app: ServerApp, accountFile: string): Promise<void> {
+  const accounts = await app.models.account.find({ limit: 2 });
+  if (accounts.some(({ username }) => username !== systemAccount)) return;
+  const warning = `Nikto sa nemôže prihlásiť: prax nemá žiadne konto. Zapíšte kontá do súboru ${accountFile} a spustite server znova.`;
+  app.forUI(warning);
+  log.warn(warning);
+}
 
 function readAccounts(path: string): SeedItem[] | undefined {
   if (!existsSync(path)) return undefined;
