@@ -1,10 +1,12 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { hr, r } from "../test/builders.ts";
 import { startLimit } from "../test/server.ts";
 import { type ServerProcess, startServerProcess } from "../test/server-process.ts";
+
+vi.setConfig({ testTimeout: 3 * startLimit });
 
 const ozvena = {
   subscribeTo: { HELLO: { where: ["text != ''"] }, DATA_SESSION_CLOSE: null },
@@ -63,25 +65,21 @@ it("answers a caller who waits: a closed record holds what the plugin said", asy
   expect(heard().at(-1)).toEqual(["DATA_SESSION_CLOSE", { forPatient: "p1" }]);
 });
 
-it(
-  "runs a job after a restart that was open when the process was killed",
-  async () => {
-    const { root } = server;
-    await server.stop();
-    server = await startServerProcess({ root, plugins: { ozvena: { ...ozvena, stall: true } } });
-    const window = await server.openWindow("doktor");
-    const before = heard().length;
-    window.send("HELLO", { text: "nezabudni" });
-    await expect.poll(heard).toHaveLength(before + 1);
-    await server.kill();
+it("runs a job after a restart that was open when the process was killed", async () => {
+  const { root } = server;
+  await server.stop();
+  server = await startServerProcess({ root, plugins: { ozvena: { ...ozvena, stall: true } } });
+  const window = await server.openWindow("doktor");
+  const before = heard().length;
+  window.send("HELLO", { text: "nezabudni" });
+  await expect.poll(heard).toHaveLength(before + 1);
+  await server.kill();
 
-    // Once more by the next start, and then never again.
-    server = await startServerProcess({ root, plugins: { ozvena } });
-    await expect.poll(() => heard().slice(before)).toEqual(Array(2).fill(["HELLO", { text: "nezabudni" }]));
-    await expect.poll(openJobs).toBe(0);
-    await server.kill();
-    server = await startServerProcess({ root, plugins: { ozvena } });
-    expect(heard()).toHaveLength(before + 2);
-  },
-  3 * startLimit,
-);
+  // Once more by the next start, and then never again.
+  server = await startServerProcess({ root, plugins: { ozvena } });
+  await expect.poll(() => heard().slice(before)).toEqual(Array(2).fill(["HELLO", { text: "nezabudni" }]));
+  await expect.poll(openJobs).toBe(0);
+  await server.kill();
+  server = await startServerProcess({ root, plugins: { ozvena } });
+  expect(heard()).toHaveLength(before + 2);
+});

@@ -3,8 +3,10 @@ import { once } from "node:events";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { freePort, serverFlags, startLimit } from "../test/server.ts";
+
+vi.setConfig({ testTimeout: 2 * startLimit });
 
 let folder: string;
 let started: ChildProcess[];
@@ -54,29 +56,21 @@ async function start(settings: object = {}) {
   return { child, output: () => output, written, ended };
 }
 
-it(
-  "serves without a desktop, and only once",
-  async () => {
-    const first = await start();
-    await first.written("lokálny server je naštartovaný [UI]");
-    // The folder was empty.
-    expect(first.output()).toContain("Nikto sa nemôže prihlásiť");
-    expect(first.output().match(/no icon in the tray: .*/g)).toHaveLength(1);
+it("serves without a desktop, and only once", async () => {
+  const first = await start();
+  await first.written("lokálny server je naštartovaný [UI]");
+  // The folder was empty.
+  expect(first.output()).toContain("Nikto sa nemôže prihlásiť");
+  expect(first.output().match(/no icon in the tray: .*/g)).toHaveLength(1);
 
-    const second = await start();
-    expect(await second.ended).toBe(0);
-    expect(second.output()).toContain("dátový server už bol spustený samostatne [UI]");
-    expect(first.child.exitCode).toBe(null);
-  },
-  2 * startLimit,
-);
+  const second = await start();
+  expect(await second.ended).toBe(0);
+  expect(second.output()).toContain("dátový server už bol spustený samostatne [UI]");
+  expect(first.child.exitCode).toBe(null);
+});
 
-it(
-  "ends with an error when nobody could see that the server does not serve",
-  async () => {
-    const { ended, output } = await start({ ezdravie: null });
-    expect(await ended).toBe(1);
-    expect(output()).toContain("no section 'ezdravie'");
-  },
-  startLimit,
-);
+it("ends with an error when nobody could see that the server does not serve", async () => {
+  const { ended, output } = await start({ ezdravie: null });
+  expect(await ended).toBe(1);
+  expect(output()).toContain("no section 'ezdravie'");
+});
