@@ -1,13 +1,9 @@
+import { dateToMonthId } from "../month.ts";
 import { fieldNumber } from "../rule-helper.ts";
 import { asNumber } from "../scalar.ts";
 import { toDate } from "../time-helper.ts";
 import { codeOf } from "./records.ts";
 import type { SummaryTransform } from "./types.ts";
-
-function accountingMonth(time: string | undefined): string {
-  const date = toDate(time);
-  return `${date.getFullYear()}/${String(date.getMonth() + 1).padStart(2, "0")}`;
-}
 
 /** Points by procedure: of the record on screen and of the accounting month. */
 export const vvTotals: SummaryTransform = {
@@ -16,7 +12,7 @@ export const vvTotals: SummaryTransform = {
     const { value } = summary["vv-totals"];
     const totals = [
       hrId === currentPatientSession && value.hr,
-      accountingMonth(hr.time) === dMonth && value.month,
+      dateToMonthId(toDate(hr.time)) === dMonth && value.month,
     ].filter((points) => points !== false);
     for (const section of hr.data?.["vv"] ?? []) {
       const code = codeOf(section);

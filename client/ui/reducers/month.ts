@@ -1,3 +1,4 @@
+import { dateToMonthId } from "../../../shared/month.ts";
 import { derived } from "../libs/derived.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
@@ -42,11 +43,6 @@ export const month = createReducer<MonthState>([], (on) => {
   on(redSetMonths, (_, months) => months);
 });
 
-const monthId = (time: string | Date): string => {
-  const date = new Date(time);
-  return `${date.getFullYear()}/${String(date.getMonth() + 1).padStart(2, "0")}`;
-};
-
 /** The batch kind makes no difference: a month closes for all of them. */
 export function selIsMonthClosed(state: RootState, time: string | Date, _kind?: string): boolean {
   const closed = state
@@ -55,7 +51,7 @@ export function selIsMonthClosed(state: RootState, time: string | Date, _kind?: 
     .map(({ id }) => id)
     .sort()
     .at(-1);
-  return closed !== undefined && monthId(time) <= closed;
+  return closed !== undefined && dateToMonthId(new Date(time)) <= closed;
 }
 
 const lastMonths = derived((months: MonthState, count: number): string[] =>

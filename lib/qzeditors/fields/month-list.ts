@@ -1,3 +1,4 @@
+import { dateToMonthId } from "../../../shared/month.ts";
 import type { Title } from "../title.ts";
 import type { Field } from "./field.ts";
 import { FieldList, type ListItem, type ListValues } from "./field-list.ts";
@@ -11,16 +12,14 @@ export interface MonthListOptions {
   [dropdownOption: string]: unknown;
 }
 
-const asMonth = (date: Date) => `${date.getFullYear()}/${String(date.getMonth() + 1).padStart(2, "0")}`;
-
 function monthItems({ startDate, endDate, sortAsc }: MonthListOptions): ListItem[] {
   const unset: ListItem = { id: null, label: "neurčené" };
   const months: ListItem[] = [];
-  const last = asMonth(endDate ?? new Date());
+  const last = dateToMonthId(endDate ?? new Date());
   const start = startDate ?? new Date();
   // From the first day of each month: a walk from the 31st would skip the short ones.
-  for (let walk = new Date(start.getFullYear(), start.getMonth(), 1); asMonth(walk) <= last; ) {
-    months.push({ id: asMonth(walk), label: asMonth(walk) });
+  for (let walk = new Date(start.getFullYear(), start.getMonth(), 1); dateToMonthId(walk) <= last; ) {
+    months.push({ id: dateToMonthId(walk), label: dateToMonthId(walk) });
     walk = new Date(walk.getFullYear(), walk.getMonth() + 1, 1);
   }
   if (sortAsc === undefined) return [unset, ...months];
