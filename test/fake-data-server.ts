@@ -83,7 +83,7 @@ export class FakeDataServer {
     const documents = this.collections.get(name) ?? [];
     this.collections.set(name, documents);
     if (isCollection && method === "POST") {
-      const created = { ...(body as object), id: `s${++this.lastId}` };
+      const created = { ...(body as object), id: `s${++this.lastId}`, ts: new Date().toISOString() };
       documents.push(created);
       return created;
     }

@@ -56,12 +56,18 @@ const boundModels = (): (SessionData | SessionReportingData | PatientData)[] => 
   sessionReportingDataModel,
 ];
 
+/** What the server gives a new document. `ts` of a record is when it was first stored: its national numbers follow from it. */
+export interface Created {
+  id: string;
+  ts?: string;
+}
+
 /** A document created on the server: models, store and queue take its id over in one step. */
 export function adoptServerId(
   type: "patient" | "session" | "reporting",
   patientId: string,
   key: string,
-  id: string,
+  { id, ts }: Created,
   ...others: (SessionData | PatientData | SessionReportingData)[]
 ): void {
   for (const model of new Set([...boundModels(), ...others])) {
@@ -81,7 +87,9 @@ export function adoptServerId(
       model.id = id;
     }
   }
-  Store.instance.dispatch(redRefreshStoreKey({ type, patientId, key, id }));
+  Store.instance.dispatch(
+    redRefreshStoreKey({ type, patientId, key, id, ...(type === "session" && ts && { ts }) }),
+  );
 }
 
 /** What the models hold, ready for their slices. */

@@ -121,6 +121,8 @@ export const redRefreshStoreKey = createAction<{
   /** Store key of the record or copy. */
   key?: string;
   id: string;
+  /** When a record was first stored. */
+  ts?: string;
 }>("RED_REFRESH_STORE_KEY");
 
 export interface RecordPartialUpdate<T> {

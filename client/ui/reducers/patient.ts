@@ -255,11 +255,16 @@ function noteChange(state: PatientState, old: KeyedRecord, changed: KeyedRecord)
   return state.set("sessionChange", { old: first, new: changed });
 }
 
-function renameKey<T extends Hr>(collection: Collection<T>, from: string, id: string): Collection<T> {
+function renameKey<T extends Hr>(
+  collection: Collection<T>,
+  from: string,
+  stored: { id: string; ts?: string },
+): Collection<T> {
+  const { id } = stored;
   const { [from]: record, ...others } = collection.items;
   if (!record) return collection;
   const expanded = collection.expandedItems.map((key) => (key === from ? id : key));
-  return collect({ ...others, [id]: { ...record, id } }, expanded);
+  return collect({ ...others, [id]: { ...record, ...stored } }, expanded);
 }
 
 const moved = <T>(map: ImmutableMap<string, T>, from: string, to: string): ImmutableMap<string, T> => {
@@ -398,17 +403,17 @@ export const patient = createReducer<PatientState>(initial, (on) => {
     return patientId && next !== state ? organize(next, { patientId }, root) : next;
   });
 
-  on(redRefreshStoreKey, (state, { type, patientId, key, id }) => {
+  on(redRefreshStoreKey, (state, { type, patientId, key, id, ts }) => {
     if (type === "patient") return movePatient(state, patientId, id);
     if (!key) return state;
     if (type === "reporting") {
-      const renamed = renameKey(reportingsOf(state, patientId), key, id);
+      const renamed = renameKey(reportingsOf(state, patientId), key, { id });
       const next = state.set("reportings", state.get("reportings").set(patientId, renamed));
       return next.get("currentPatientSessionReporting") === key
         ? next.set("currentPatientSessionReporting", id)
         : next;
     }
-    const renamed = renameKey(sessionsOf(state, patientId), key, id);
+    const renamed = renameKey(sessionsOf(state, patientId), key, { id, ...(ts && { ts }) });
     let next = state.set("sessions", state.get("sessions").set(patientId, renamed));
     const pending = next.get("sessionChange");
     if (pending?.new.storeKey === key) {

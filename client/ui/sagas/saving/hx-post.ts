@@ -74,10 +74,11 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
       if (isRecord && isRefused(stored, data)) kept = stored;
     } else {
       const key = buildRefKey(ref.type, ref.primId, ref.secId);
-      const newId = yield* call(create, key, ref.type, api.url, body);
+      const created = yield* call(create, key, ref.type, api.url, body);
+      const newId = created.id;
       if (isRecord) qzSafeNet("i", body, newId);
       if (ref.type === "patient") qzSafeNet("pi", body, newId);
-      api.afterCreated(newId);
+      api.afterCreated(created);
       savedId = newId;
     }
     if (isRecord && savedId) notePosted(savedId, (kept ?? data).data);

@@ -6,6 +6,7 @@ import { analyzeTrace, getStackTrace, logStory, qzSafeNet } from "../../features
 import { noteServerId, type RefKey, reduxChangeKeyToRef } from "../../libs/ref-key.ts";
 import {
   adoptServerId,
+  type Created,
   type PatientData,
   patientDataModel,
   type SessionData,
@@ -41,7 +42,7 @@ interface ModelHandler {
 interface ApiHandler {
   url: Path;
   checkForError(): UiError | undefined;
-  afterCreated(id: string): void;
+  afterCreated(created: Created): void;
   theModelIsStore: boolean;
 }
 
@@ -125,10 +126,10 @@ export function getHxApiHandler(
 ): ApiHandler {
   const { type, primId, secId } = ref;
   const theModelIsStore = instance instanceof StoreModel;
-  const afterCreated = (id: string): void => {
-    noteServerId(secId ?? primId, id);
-    instance.id = id;
-    adoptServerId(type as "patient" | "session" | "reporting", primId, secId ?? primId, id);
+  const afterCreated = (created: Created): void => {
+    noteServerId(secId ?? primId, created.id);
+    instance.id = created.id;
+    adoptServerId(type as "patient" | "session" | "reporting", primId, secId ?? primId, created);
   };
   const handler = { afterCreated, theModelIsStore };
 
@@ -168,7 +169,14 @@ export function* contentOf(key: string, model: PostModel | undefined) {
   if (key.startsWith("stack_")) return JSON.stringify(selStack(state).get("_changes"));
   const handler = getHxModelHandler(state, reduxChangeKeyToRef(key), model);
   if (handler === false || !handler.data) return undefined;
-  const { id: _, patientId: __, silent: ___, grantSave: ____, ...content } = handler.data;
+  const {
+    id: _id,
+    ts: _ts,
+    patientId: _patientId,
+    silent: _silent,
+    grantSave: _grantSave,
+    ...content
+  } = handler.data;
   return JSON.stringify(content);
 }
 

@@ -1,5 +1,6 @@
 /** The request itself. A document is created once, also when the answer to its first post got lost. */
 import { createError, normalizeError, type UiError } from "../../features/errors.ts";
+import type { Created } from "../../models/index.ts";
 import { patientChanges } from "../../models/last-saved.ts";
 import { apiS, type Path } from "../apis/endpoint.ts";
 
@@ -37,13 +38,13 @@ const created: {
   reporting: { where: "originHrId", isOurs: (stored, sent) => isSame(stored, sent, ["originHrId", "mode"]) },
 };
 
-async function findCreated(type: string, url: Path, sent: readonly Body[]): Promise<string | undefined> {
+async function findCreated(type: string, url: Path, sent: readonly Body[]): Promise<Created | undefined> {
   const { where, isOurs } = created[type] as (typeof created)[string];
   for (const body of sent) {
     const filter = where && { where: { [where]: body[where] } };
-    const found = await apiS.get<(Body & { id: string })[]>(url, filter ? { filter } : undefined);
+    const found = await apiS.get<(Body & Created)[]>(url, filter ? { filter } : undefined);
     const ours = found.find((stored) => isOurs(stored, body));
-    if (ours) return ours.id;
+    if (ours) return ours;
   }
   return undefined;
 }
@@ -52,18 +53,18 @@ async function findCreated(type: string, url: Path, sent: readonly Body[]): Prom
 const postTimeout = 90_000;
 const readTimeout = 10_000;
 
-export async function send(method: string, path: Path, body?: unknown): Promise<{ id?: string } | null> {
+export async function send(method: string, path: Path, body?: unknown): Promise<Partial<Created> | null> {
   const signal = AbortSignal.timeout(method === "GET" ? readTimeout : postTimeout);
   return apiS.call(method, path, { body, signal });
 }
 
 export const below = (url: Path, id: string): string[] => [...(typeof url === "string" ? [url] : url), id];
 
-export async function create(key: string, type: string, url: Path, body: Body): Promise<string> {
+export async function create(key: string, type: string, url: Path, body: Body): Promise<Created> {
   const sent = unanswered.get(key) ?? [];
   const existing = await findCreated(type, url, sent);
   if (existing) {
-    await send("PUT", below(url, existing), body);
+    await send("PUT", below(url, existing.id), body);
     unanswered.delete(key);
     return existing;
   }
@@ -71,7 +72,7 @@ export async function create(key: string, type: string, url: Path, body: Body): 
     const answer = await send("POST", url, body);
     if (!answer?.id) throw createError("Server neuložil záznam.");
     unanswered.delete(key);
-    return String(answer.id);
+    return { id: String(answer.id), ts: answer.ts };
   } catch (error) {
     const normalized = await normalizeError(error);
     const isKnown = sent.some((earlier) => created[type]?.isOurs(earlier, body));

@@ -129,6 +129,8 @@ describe("what an edited form saves", () => {
     ]);
     expect(patient.selCurrentPatientSessionId(state())).toBe("s1");
     expect(sessionDataModel).toMatchObject({ id: "s1", _storeSessionId: "s1" });
+    const [stored] = server.collections.get("patients/p1/hrs") ?? [];
+    expect(patient.selSession(state(), "p1", "s1")?.ts).toBe(stored?.ts);
 
     sessionDataModel.summary = "Kontrola 2";
     sessionDataModel.signalPushModelToHX(true);
