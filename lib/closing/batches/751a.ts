@@ -35,7 +35,7 @@ const format: BatchFormat<PerformanceLine & Additional> = {
   columnDef: { patientCode: 2, icp: 17 },
 };
 
-export class Report751a extends ReportBuilderVV<Additional> {
+class Report751a extends ReportBuilderVV<Additional> {
   override readonly format = format;
   protected override readonly typPoistenca = "N";
 
