@@ -2,7 +2,7 @@ import { sectionsOf } from "../../../shared/hrval/sections.ts";
 import { asText } from "../../../shared/scalar.ts";
 import { type BatchFormat, column, empty, string } from "./fields.ts";
 import * as insurer from "./insurer-lines.ts";
-import { BulkBuilderVV, columns, header, type PerformanceLine, ReportBuilderVV } from "./performance.ts";
+import { BulkBuilderVV, columns, type PerformanceLine, ReportBuilderVV } from "./performance.ts";
 
 /** Performances of general practitioners and all others who are no specialists. */
 
@@ -15,7 +15,7 @@ interface Additional {
 
 const format: BatchFormat<PerformanceLine & Additional> = {
   identity: insurer.identity,
-  header,
+  header: insurer.header,
   data: [
     ...columns("výkony"),
     column(["štát", "štát poistenca"], ({ stat }) => string(stat, 3)),

@@ -2,7 +2,7 @@ import { sectionsOf } from "../../../shared/hrval/sections.ts";
 import { asText } from "../../../shared/scalar.ts";
 import { type BatchFormat, column, date, empty, string } from "./fields.ts";
 import * as insurer from "./insurer-lines.ts";
-import { BulkBuilderVV, columns, header, type PerformanceLine, ReportBuilderVV } from "./performance.ts";
+import { BulkBuilderVV, columns, type PerformanceLine, ReportBuilderVV } from "./performance.ts";
 
 /** Performances of specialists, with the reason for which the patient came. */
 
@@ -18,7 +18,7 @@ interface Additional {
 
 const format: BatchFormat<PerformanceLine & Additional> = {
   identity: insurer.identity,
-  header,
+  header: insurer.header,
   data: [
     ...columns("výkonov"),
     column(["typ OD", "typ odosielateľa"], ({ typOdosielatela }) => string(typOdosielatela, 1)),

@@ -1,6 +1,8 @@
 import type { BatchRun, LogBulkBuilder, RecordBulkBuilder } from "../types.ts";
+import { Bulk748nBuilder } from "./748n.ts";
 import { BulkBuilder751a } from "./751a.ts";
 import { BulkBuilder753a } from "./753a.ts";
+import { BulkBuilder799a } from "./799a.ts";
 
 /** The batch kinds: those made from visit records by their month context, those from logs by their batch type. */
 
@@ -11,4 +13,7 @@ export const recordBatches: Kinds<RecordBulkBuilder> = {
   "753a": BulkBuilder753a,
 };
 
-export const logBatches: Kinds<LogBulkBuilder> = {};
+export const logBatches: Kinds<LogBulkBuilder> = {
+  "748n": Bulk748nBuilder,
+  "799a": BulkBuilder799a,
+};

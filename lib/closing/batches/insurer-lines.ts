@@ -1,4 +1,4 @@
-import { type BatchHead, type Column, column, date, float, number, string } from "./fields.ts";
+import { type BatchHead, type Column, code, column, date, float, number, string } from "./fields.ts";
 
 /** How files to the health insurers begin. */
 
@@ -19,4 +19,13 @@ export const lekar: Column<BatchHead>[] = [
   column("kód pzs", (head) => string(head.lekar.kodPzs, 12), "pzs-kod"),
   column("kód lekára", (head) => string(head.lekar.kodLekara, 9), "lekar-kod"),
   column("úväzok lekára", (head) => float(head.lekar.uvazok), "lekar-uvazok"),
+];
+
+export const header: Column<BatchHead>[] = [
+  ...lekar,
+  column("obdobie", ({ month }) => code(month, 6), "obdobie"),
+  column(["TS", "typ starostlivosti"], ({ lekar }) => code(lekar.typStarostlivosti, 3), "typ-starostlivosti"),
+  // Until the month is closed a longer text stands in place of the number, so it is never cut.
+  column(["FA", "číslo faktúry"], ({ cisloFa }) => number(cisloFa), "faktura"),
+  column("mena", () => "EUR", "mena"),
 ];

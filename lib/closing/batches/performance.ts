@@ -14,21 +14,9 @@ import { dateToMonthId, monthIdToObdobie } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
 import type { DavkaSummaryEntry } from "../types.ts";
 import { type Block, blocksOf, diagnosesOf } from "./blocks.ts";
-import {
-  type BatchHead,
-  type Column,
-  code,
-  column,
-  day,
-  empty,
-  float,
-  number,
-  rowNumber,
-  string,
-} from "./fields.ts";
+import { type Column, code, column, day, empty, float, number, rowNumber, string } from "./fields.ts";
 import { BulkBuilderHr, type ClaimedVisit, type HrReport } from "./hr-bulk-builder.ts";
 import { fixRc, jeBezdomovec, jeCudzinec, stripBIC } from "./insured.ts";
-import * as insurer from "./insurer-lines.ts";
 import { type Polozka, polozkaOf } from "./items.ts";
 import { ReportBuilderBase, type ReportRef } from "./report-builder.ts";
 
@@ -45,15 +33,6 @@ export interface PerformanceLine {
   body: number;
   polozka?: Polozka;
 }
-
-export const header: Column<BatchHead>[] = [
-  ...insurer.lekar,
-  column("obdobie", ({ month }) => code(month, 6), "obdobie"),
-  column(["TS", "typ starostlivosti"], ({ lekar }) => code(lekar.typStarostlivosti, 3), "typ-starostlivosti"),
-  // Until the month is closed a longer text stands in place of the number, so it is never cut.
-  column(["FA", "číslo faktúry"], ({ cisloFa }) => number(cisloFa), "faktura"),
-  column("mena", () => "EUR", "mena"),
-];
 
 /** The first 16 columns; the batches name the performances differently. */
 export const columns = (vykony: string): Column<PerformanceLine>[] => [
