@@ -11,6 +11,7 @@ const benchmarks: { [name: string]: () => Promise<Figures> } = {
   "record-editor": async () => (await import("./bench/record-editor.ts")).benchRecordEditor(),
   "background-rendering": async () =>
     (await import("./bench/background-rendering.ts")).benchBackgroundRendering(),
+  templates: async () => (await import("./bench/templates.ts")).benchTemplates(),
   search: async () => (await import("./bench/search.ts")).benchSearch(),
 };
 

@@ -98,20 +98,43 @@ export interface HistorySection {
   hr: Hr;
 }
 
+interface DatedSection extends HistorySection {
+  time: number;
+}
+
+function newestFirst(hrs: Records, codes: readonly string[]): DatedSection[] {
+  return Object.values(hrs ?? {})
+    .filter((hr) => codes.some((code) => hr.data?.[code]))
+    .map((hr) => ({ hr, time: toDate(hr.time).getTime() }))
+    .sort((a, b) => (b.time || 0) - (a.time || 0))
+    .flatMap(({ hr, time }) =>
+      codes.flatMap((code) => (hr.data?.[code] ?? []).map((s) => ({ s, hr, time }))),
+    );
+}
+
+/** A frozen list stays as it is: its sections are sorted once for all of the thousands that may ask for them. */
+const known = new WeakMap<object, Map<string, DatedSection[]>>();
+
+function sortedSections(hrs: Records, codes: readonly string[]): DatedSection[] {
+  if (!hrs || !Object.isFrozen(hrs)) return newestFirst(hrs, codes);
+  const byCodes = known.get(hrs) ?? new Map<string, DatedSection[]>();
+  known.set(hrs, byCodes);
+  const key = codes.join();
+  const sections = byCodes.get(key) ?? newestFirst(hrs, codes);
+  byCodes.set(key, sections);
+  return sections;
+}
+
 /** The sections of the codes, newest record first; with `before` only those of records older than that one. */
 export function getHistorySections(
   hrs: Records,
   before: Hr | null | undefined,
   codes: string | readonly string[],
 ): HistorySection[] {
-  const limit = before ? toDate(before.time).getTime() : Number.POSITIVE_INFINITY;
-  const wanted = [codes].flat() as string[];
-  return Object.values(hrs ?? {})
-    .filter((hr) => wanted.some((code) => hr.data?.[code]))
-    .map((hr) => ({ hr, time: toDate(hr.time).getTime() }))
-    .filter(({ time }) => !before || time < limit)
-    .sort((a, b) => (b.time || 0) - (a.time || 0))
-    .flatMap(({ hr }) => wanted.flatMap((code) => (hr.data?.[code] ?? []).map((s) => ({ s, hr }))));
+  const sections = sortedSections(hrs, [codes].flat() as string[]);
+  if (!before) return sections;
+  const limit = toDate(before.time).getTime();
+  return sections.filter(({ time }) => time < limit);
 }
 
 const itemId = (section: SectionEntry) => section.value?.["id"]?.props?.["id"];

@@ -41,7 +41,8 @@ export function patientContext(given: TemplatePatient): TemplateContext {
     sessions[key] = record.id === key ? record : { ...record, id: key };
   }
   const current = sessionKey === null ? null : sessions[sessionKey];
-  const rules = getContext(null, identity, patient, isCapitated, Object.values(sessions), current);
+  const list = Object.freeze(Object.values(sessions));
+  const rules = getContext(null, identity, patient, isCapitated, list, current);
   return extended(
     rules,
     lazily({
