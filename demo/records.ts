@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { payloadToProps } from "../lib/qzeditors/data/index.ts";
 import { itemOf, readTables } from "../scripts/make-bundles.ts";
+import { textToValue } from "../shared/html-text.ts";
 import type { DekurzJSON, SectionEntry, StoredField } from "../shared/types/record.ts";
 import { slovakDay } from "./calendar.ts";
 
@@ -27,10 +28,10 @@ const choice = (id: string | number, label: string): StoredField => ({
   props: { propValue: id },
 });
 
-/** Free text under the section's own code ("s", "o", "th", "z", "odp"). */
-export const note = (code: "s" | "o" | "th" | "z" | "odp", value: string): DemoSection => ({
+/** Free text under the section's own code ("s", "o", "th", "z", "odp"), or as plain text under none. */
+export const note = (code: "s" | "o" | "th" | "z" | "odp" | "t", value: string): DemoSection => ({
   code,
-  value: { [code]: text(value) },
+  value: { [code]: text(textToValue(value)) },
 });
 export const history = (code: "oa" | "aa" | "ra" | "la" | "sa", value: string): DemoSection => ({
   code,
@@ -93,6 +94,20 @@ export const sickLeave = (numberOfForm: string, from: Date, employer: string): D
 export const reminder = (value: string, from: Date): DemoSection => ({
   code: "p",
   value: { text: text(value), at: date(from), priority: choice(10, "stredne") },
+});
+
+/** What only templates hold: a variable, and another template with "name=value" for its variables. */
+export const variable = (name: string, type: "number" | "fn-score", value = ""): DemoSection => ({
+  code: "premenna",
+  value: {
+    name: text(name),
+    type: choice(type, type === "number" ? "číslo" : "výpočet SCORE"),
+    value: text(value),
+  },
+});
+export const inserted = (title: string, vars: string): DemoSection => ({
+  code: "vlozit",
+  value: { title: text(title), vars: text(vars) },
 });
 
 export function content(sections: DemoSection[]): DekurzJSON {

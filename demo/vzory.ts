@@ -1,6 +1,17 @@
+import { offeringCondition } from "../lib/qzeditors/templates/index.ts";
 import { hrTypes } from "../shared/cs.ts";
 import type { DekurzJSON } from "../shared/types/record.ts";
-import { content, type DemoSection, diagnosis, drug, note, procedure, vaccination } from "./records.ts";
+import {
+  content,
+  type DemoSection,
+  diagnosis,
+  drug,
+  inserted,
+  note,
+  procedure,
+  vaccination,
+  variable,
+} from "./records.ts";
 
 /** A prepared visit; its shortcut and "#" typed into a record bring it there. */
 export interface DemoTemplate {
@@ -9,10 +20,12 @@ export interface DemoTemplate {
   description: string;
   type: string;
   summary: string;
+  /** For whom it is offered; empty for everybody. */
+  if: string;
   data: DekurzJSON;
 }
 
-type Draft = Omit<DemoTemplate, "type" | "data"> & { type?: string; sections: DemoSection[] };
+type Draft = Omit<DemoTemplate, "type" | "data" | "if"> & { type?: string; sections: DemoSection[] };
 
 const drafts: Draft[] = [
   {
@@ -21,8 +34,13 @@ const drafts: Draft[] = [
     description: "Raz za dva roky",
     summary: "Preventívna prehliadka",
     sections: [
+      note("t", "{{?? vek >= 18 }}"),
+      variable("riziko", "fn-score"),
       note("s", "Bez ťažkostí. Fajčenie: , alkohol: , pohyb: ."),
       note("o", "Výška  cm, hmotnosť  kg, TK  / , P  /min. Srdce a pľúca bez nálezu, brucho voľné."),
+      note("t", "{{? var.riziko }}"),
+      note("z", "Riziko srdcovocievnej príhody podľa tabuľky SCORE: {{ var.riziko }} %."),
+      note("t", "{{?}}"),
       diagnosis("Z00.0", "Všeobecné lekárske vyšetrenie"),
       procedure("160", "Preventívna prehliadka dospelého"),
     ],
@@ -33,6 +51,7 @@ const drafts: Draft[] = [
     description: "Od 1 do 3 rokov",
     summary: "Preventívna prehliadka",
     sections: [
+      note("t", "{{?? vek >= 1 && vek < 4 }}"),
       note("s", "Matka bez sťažností, spánok a strava primerané."),
       note("o", "Hmotnosť  kg, dĺžka  cm, obvod hlavy  cm. Vývoj primeraný veku."),
       diagnosis("Z00.1", "Bežné lekárske vyšetrenie dieťaťa"),
@@ -42,14 +61,19 @@ const drafts: Draft[] = [
   {
     title: "Kontrola vysokého tlaku",
     shortcut: "ht",
-    description: "S receptom na tri mesiace",
+    description: "S liekmi na tlak, ktoré pacient dostal naposledy",
     type: hrTypes.check,
     summary: "Kontrola hypertenzie",
     sections: [
       note("s", "Lieky užíva, doma tlak v norme."),
       note("o", "TK  / , P  /min. Bez opuchov."),
+      note(
+        "t",
+        `{{<? sessions|getSections("r")|where("d|pred(s, 'vd')|trans('value', 'id')|trans('startsWith', '[I1')") }}`,
+      ),
       diagnosis("I10", "Primárna artériová hypertenzia"),
       drug("0001", "Perindopril 5 mg tbl 90", "1-0-0"),
+      note("t", "{{<?}}"),
       procedure("63", "Kontrolné vyšetrenie"),
     ],
   },
@@ -75,7 +99,7 @@ const drafts: Draft[] = [
       note("s", "Nádcha, kašeľ, teplota do 38 °C."),
       note("o", "Hrdlo prekrvené, dýchanie čisté."),
       diagnosis("J06.9", "Akútna infekcia horných dýchacích ciest"),
-      note("odp", "Pokoj, tekutiny, pri teplote paracetamol. Kontrola pri zhoršení."),
+      inserted("Poučenie pri teplote", "dni=3"),
       procedure("62", "Cielené vyšetrenie"),
     ],
   },
@@ -89,8 +113,22 @@ const drafts: Draft[] = [
       note("o", "Mandle zväčšené s čapmi, uzliny pod sánkou bolestivé."),
       diagnosis("J03.9", "Akútny zápal mandlí"),
       drug("0003", "Azitromycín 500 mg tbl 3", "1-0-0"),
+      inserted("Poučenie pri teplote", "dni=2"),
       procedure("62", "Cielené vyšetrenie"),
       procedure("3288", "Streptokok, rýchly test"),
+    ],
+  },
+  {
+    title: "Poučenie pri teplote",
+    shortcut: "pt",
+    description: "Vkladajú ho aj iné vzory",
+    summary: "",
+    sections: [
+      variable("dni", "number", "3"),
+      note(
+        "odp",
+        "Pokoj, tekutiny, pri teplote paracetamol {{? vek < 12 }}v sirupe podľa hmotnosti{{:}}500 mg najviac štyrikrát denne{{?}}. Kontrola, ak teplota trvá viac ako {{ var.dni }} dni.",
+      ),
     ],
   },
   {
@@ -121,5 +159,8 @@ const drafts: Draft[] = [
 ];
 
 export const demoTemplates: DemoTemplate[] = drafts.map(
-  ({ sections, type = hrTypes.examination, ...template }) => ({ ...template, type, data: content(sections) }),
+  ({ sections, type = hrTypes.examination, ...template }) => {
+    const texts = sections.flatMap(({ value }) => Object.values(value).map((field) => field.value));
+    return { ...template, type, if: offeringCondition(texts.join("\n")), data: content(sections) };
+  },
 );
