@@ -9,6 +9,11 @@ setUpDekurzToText({
   parseHtml: (html) => {
     const { body } = new DOMParser().parseFromString(html, "text/html");
     removeUnseen(body);
+    // Each section is a line of its own: a pressure and the "5 dní" behind it would run together.
+    for (const section of body.querySelectorAll("section")) {
+      const last = [...section.querySelectorAll("div")].findLast(({ textContent }) => textContent?.trim());
+      if (last && last.lastChild?.nodeName !== "BR") last.append(document.createElement("br"));
+    }
     return body;
   },
 });

@@ -62,7 +62,7 @@ it("copies the seen text alone when asked to, and pastes copied sections as text
   await editor.press("Control+KeyA", "Control+Shift+KeyC");
   expect(await clipboard()).toBe("žalúdok\nObjednanie: kontrola\nc");
   await editor.press("Control+KeyC", "Alt+ArrowDown", "Control+End").type("x ").press("Control+Shift+KeyV");
-  expect((await editor.lines()).at(-1)).toBe("t: x žalúdok|Objednanie: poznámka kontrola c");
+  expect((await editor.lines()).at(-1)).toBe("t: x žalúdok|Objednanie: poznámka kontrola|c");
 });
 
 it("pastes sections as the host words them, with their formatting and each kind on a line of its own", async () => {
