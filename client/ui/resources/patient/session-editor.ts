@@ -89,8 +89,6 @@ export class SessionEditor implements SessionView {
   private shownData: DekurzJSON | undefined;
   /** The editor's value as the model knows it. */
   private known = "";
-  /** Nothing was written since the editor was filled. */
-  private isUntouched = true;
   private hasLoaded = false;
   private readTimer: ReturnType<typeof setTimeout> | undefined;
   private unreadSince: number | undefined;
@@ -254,7 +252,6 @@ export class SessionEditor implements SessionView {
     const recordKey = this.model.binding;
     this.wrapper.setValue(html, refId, { recordKey, skipFocus });
     this.known = this.wrapper.getValue(refId) || "";
-    this.isUntouched = true;
     prepareContent(this.known);
     this.onContent();
   }
@@ -346,14 +343,14 @@ export class SessionEditor implements SessionView {
   }
 
   /**
-   * Whether the model has to learn of the value. Entering a field leaves marks in the markup, so the first difference
-   * since the editor was filled is looked at closely: a record that somebody only reads is not saved.
+   * Whether the model has to learn of the value. Entering and leaving a field changes marks in the markup: a record
+   * that somebody only reads is not saved.
    */
   private hasChanged(value: string): boolean {
     if (value === this.known) return false;
-    if (this.isUntouched) this.isUntouched = isSameContent(value, this.known);
+    const isSame = isSameContent(value, this.known);
     this.known = value;
-    return !this.isUntouched;
+    return !isSame;
   }
 
   private journal(value: string | false, isDisarmed: boolean): void {
