@@ -25,8 +25,9 @@ export interface FactRecord {
   readonly price?: number | string;
   readonly count?: number;
   readonly sum?: number | string;
-  /** Points. */
+  /** Points of all performances, and of one. */
   readonly bodyCelkom?: number;
+  readonly body?: number;
   readonly codes?: readonly string[];
   readonly total?: string;
   readonly sequence?: string;

@@ -1,10 +1,10 @@
-import { join } from "node:path";
 import { asText } from "../../../shared/scalar.ts";
 import { createLogger } from "../../logger.ts";
 import type { Lekar as LekarSource } from "../../sources/lists/lekar.ts";
 import type { Vykon } from "../../sources/lists/vykon.ts";
 import type { PatientSource } from "../../sources/patient.ts";
 import type { FactStore } from "../facts.ts";
+import { postProcCopy } from "../jobs.ts";
 import type {
   BatchError,
   BatchRun,
@@ -15,14 +15,12 @@ import type {
   FileMap,
 } from "../types.ts";
 import { columnLabels, type Lekar } from "./fields.ts";
-import type { ReportBuilderBase, ReportRef, ReportStart } from "./report-builder.ts";
+import type { AnyReport, ReportRef, ReportStart } from "./report-builder.ts";
 
 const log = createLogger("uzavierka");
 
 /** All files of one batch kind in one run, numbered for each insurer in the order in which they are opened. */
-export abstract class BulkBuilderBase<Report extends ReportBuilderBase<never> = ReportBuilderBase<never>>
-  implements BulkBuilder
-{
+export abstract class BulkBuilderBase<Report extends AnyReport = AnyReport> implements BulkBuilder {
   abstract readonly contextId: string;
   /** In the claims viewer. */
   abstract readonly title: string;
@@ -166,7 +164,7 @@ export abstract class BulkBuilderBase<Report extends ReportBuilderBase<never> = 
       if (report.rowCount === 0) continue;
       const fn = report.getFilename();
       map.files[fn] = () => report.toText();
-      map.postproc.push({ cmd: "cp", title: fn, src: fn, dest: join(report.poistovna, fn) });
+      postProcCopy(map.postproc, fn, report.poistovna);
       this.addToIndex("davka", fn);
     }
     return map;

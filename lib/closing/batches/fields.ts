@@ -37,15 +37,15 @@ export function float(value: unknown, { required = false } = {}): string {
   return amount || required ? amountText(Number.isFinite(amount) ? amount : 0) : "";
 }
 
-/** The local day. */
+/** The local day; nothing for what is no date. */
 export function date(
   value: DateValue | null | undefined,
-  format: "YYYYMMDD" | "DDMMYYYY" = "YYYYMMDD",
+  format: "YYYYMMDD" | "DDMMYYYY" | "YYYY-MM-DD" = "YYYYMMDD",
 ): string {
   const moment = toDate(value);
   if (Number.isNaN(moment.getTime())) return "";
-  const digits = dateJustDigits(moment);
-  return format === "DDMMYYYY" ? digits : digits.slice(4) + digits.slice(2, 4) + digits.slice(0, 2);
+  const [, dd = "", mm = "", yyyy = ""] = /(..)(..)(.+)/.exec(dateJustDigits(moment)) ?? [];
+  return format.replace("YYYY", yyyy).replace("MM", mm).replace("DD", dd);
 }
 
 export const day = (value: DateValue | null | undefined): string => date(value).slice(-2);
@@ -69,7 +69,7 @@ export const column = <Line>(
 export const empty = (): Field => "";
 
 /** The report gives it when the rows are in order. */
-export const rowNumber = column<unknown>("riadok", () => 0, "row");
+export const rowNumber = column<unknown>("riadok", () => 0);
 
 /** What the first two lines of a batch file say. */
 export interface BatchHead {

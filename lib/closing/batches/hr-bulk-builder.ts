@@ -10,7 +10,7 @@ import type {
 import { BulkBuilderBase } from "./bulk-builder.ts";
 import type { Lekar } from "./fields.ts";
 import { charakterDavky } from "./insured.ts";
-import { autoComment, type ReportBuilderBase, type ReportRef, type Visit } from "./report-builder.ts";
+import { type AnyReport, autoComment, type ReportRef, type Visit } from "./report-builder.ts";
 
 /** A visit record that is claimed. */
 export interface ClaimedVisit extends Visit {
@@ -22,7 +22,7 @@ export interface ClaimedVisit extends Visit {
   charakter: string | false;
 }
 
-export interface HrReport extends ReportBuilderBase<never> {
+export interface HrReport extends AnyReport {
   setCurrent(visit: ClaimedVisit): void;
   /** Makes the rows of the current record. */
   buildRecordsFromDekurz(): Promise<void>;
@@ -31,7 +31,10 @@ export interface HrReport extends ReportBuilderBase<never> {
 const log = createLogger("uzavierka");
 
 /** Batches that are made from visit records. */
-export abstract class BulkBuilderHr extends BulkBuilderBase<HrReport> implements RecordBulkBuilder {
+export abstract class BulkBuilderHr<Report extends HrReport = HrReport>
+  extends BulkBuilderBase<Report>
+  implements RecordBulkBuilder
+{
   protected abstract refOf(visit: ClaimedVisit): ReportRef;
 
   async addHr({ hr: stored, data, _info, _kap }: RecordItem): Promise<void> {

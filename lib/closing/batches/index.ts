@@ -3,6 +3,7 @@ import { Bulk748nBuilder } from "./748n.ts";
 import { BulkBuilder751a } from "./751a.ts";
 import { BulkBuilder753a } from "./753a.ts";
 import { BulkBuilder799a } from "./799a.ts";
+import { BulkSocPoistBuilder } from "./soc-poist.ts";
 
 /** The batch kinds: those made from visit records by their month context, those from logs by their batch type. */
 
@@ -11,6 +12,7 @@ type Kinds<Builder> = { readonly [id: string]: (new (run: BatchRun) => Builder) 
 export const recordBatches: Kinds<RecordBulkBuilder> = {
   "751a": BulkBuilder751a,
   "753a": BulkBuilder753a,
+  "soc-poist": BulkSocPoistBuilder,
 };
 
 export const logBatches: Kinds<LogBulkBuilder> = {

@@ -5,9 +5,9 @@ import { createLogger } from "../../logger.ts";
 import type { LogBulkBuilder, LogEvent, LogItem, LogMode } from "../types.ts";
 import { BulkBuilderBase } from "./bulk-builder.ts";
 import { code } from "./fields.ts";
-import { autoComment, type ReportBuilderBase } from "./report-builder.ts";
+import { type AnyReport, autoComment } from "./report-builder.ts";
 
-export interface LogReport extends ReportBuilderBase<never> {
+export interface LogReport extends AnyReport {
   /** Makes the rows of an event; `log` holds all entries of the patient. */
   buildRecordsFromLogEvent(event: LogEvent, log: LogEntry[]): void;
 }

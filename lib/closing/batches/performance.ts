@@ -8,12 +8,12 @@ import { roundAmount } from "../../../shared/money.ts";
 import type { PriceBuilder, PriceResult } from "../../../shared/price-builder.ts";
 import { fieldNumber } from "../../../shared/rule-helper.ts";
 import { asNumber } from "../../../shared/scalar.ts";
-import type { RawProps, SectionEntry } from "../../../shared/types/record.ts";
+import type { SectionEntry } from "../../../shared/types/record.ts";
 import { giveWay } from "../../give-way.ts";
 import { dateToMonthId, monthIdToObdobie } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
 import type { DavkaSummaryEntry } from "../types.ts";
-import { type Block, blocksOf, diagnosesOf } from "./blocks.ts";
+import { type Block, blocksOf, diagnosesOf, performance } from "./blocks.ts";
 import { type Column, code, column, day, empty, float, number, rowNumber, string } from "./fields.ts";
 import { BulkBuilderHr, type ClaimedVisit, type HrReport } from "./hr-bulk-builder.ts";
 import { fixRc, jeBezdomovec, jeCudzinec, stripBIC } from "./insured.ts";
@@ -56,14 +56,6 @@ export const columns = (vykony: string): Column<PerformanceLine>[] => [
 
 /** Insurers write these in lower case. */
 const changeToLowerCase = ["4571A", "60B"];
-
-/** A performance that the record doesn't hold, as price rules read one. */
-const performance = (value: string, props: RawProps, { order = 1, count = 1 } = {}): SectionEntry => ({
-  id: 1,
-  order,
-  props: { type: "vv" },
-  value: { id: { value, props: { idClassid: "vykon", ...props } }, count: { value: String(count) } },
-});
 
 const odber =
   "299a Odber a odoslanie biologického materiálu na bakteriologické, sérologické, mykologické, virologické a parazitologické vyšetrenie";

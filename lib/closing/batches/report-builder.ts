@@ -22,6 +22,10 @@ export interface ReportRef {
   zp: string;
   charakterDavky?: string;
   typHlasenia?: string;
+  /** Of the social insurance, which gets one file for all doctors of a company. */
+  ico?: string;
+  sp?: "sp";
+  ch?: "*";
 }
 
 export interface ReportStart {
@@ -38,7 +42,8 @@ export interface ReportStart {
 /** Takes a finding about the row that is being made: 1 an error, 0 a tip. */
 export type Tell = (message: string, about?: { comment?: string; severity?: 0 | 1 }) => void;
 
-interface Row {
+interface Row<Line> {
+  line: Line;
   fields: Field[];
   /** Leads the claims viewer to the record; empty for a row without one. */
   ref: string;
@@ -86,7 +91,7 @@ export abstract class ReportBuilderBase<Line> {
   cisloFa = "";
   protected visit: Visit = { patient: { _id: "" } };
 
-  readonly #rows: Row[] = [];
+  #rows: Row<Line>[] = [];
   #identity: Field[] = [];
   readonly #lines: { ref: string; text: string }[] = [];
   readonly #findings: Finding[] = [];
@@ -162,7 +167,7 @@ export abstract class ReportBuilderBase<Line> {
     const { hr } = this.visit;
     const ref = hr?._id ? `${hr._id}/${hr._origOwnerId ?? hr.ownerId ?? ""}/${hr._reportingId ? 1 : 0}` : "";
     const fields = writeLine(this.format.data, line);
-    this.#rows.push({ fields, ref });
+    this.#rows.push({ line, fields, ref });
     fields[0] = this.#rows.length;
     for (const finding of this.#ofNextRow) finding.row = this.#rows.length;
     this.#ofNextRow = [];
@@ -241,14 +246,15 @@ export abstract class ReportBuilderBase<Line> {
   /** After the last record: puts the rows in order, and their facts and findings along. */
   async finish(): Promise<void> {
     this.#identity = writeLine(this.format.identity, this.#head);
-    const keyed: { row: Row; key: string }[] = [];
+    const keyed: { row: Row<Line>; key: string }[] = [];
     for (const row of this.#rows) {
       keyed.push({ row, key: this.sortedBy.map((position) => sortPart(row.fields[position])).join("/") });
       await giveWay();
     }
     keyed.sort((a, b) => (a.key < b.key ? -1 : a.key > b.key ? 1 : 0));
+    this.#rows = keyed.map(({ row }) => row);
     const numbers = new Map(keyed.map(({ row }, index) => [Number(row.fields[0]), index + 1]));
-    for (const { row } of keyed) {
+    for (const row of this.#rows) {
       row.fields[0] = numbers.get(Number(row.fields[0])) ?? 0;
       const end = this.forceLastPipe || !row.ref ? "|" : "";
       this.#lines.push({ ref: row.ref, text: row.fields.join("|") + end });
@@ -283,6 +289,11 @@ export abstract class ReportBuilderBase<Line> {
     }
   }
 
+  /** What the rows say, after `finish` in the order of the file. */
+  get lines(): Line[] {
+    return this.#rows.map(({ line }) => line);
+  }
+
   #allLines(): { ref: string; text: string }[] {
     const begin = [this.#identity, writeLine(this.format.header, this.#head)];
     return [...begin.map((fields) => ({ ref: "", text: `${fields.join("|")}|` })), ...this.#lines];
@@ -300,3 +311,6 @@ export abstract class ReportBuilderBase<Line> {
       .join("\r\n");
   }
 }
+
+// biome-ignore lint/suspicious/noExplicitAny: each batch kind has lines of its own
+export type AnyReport = ReportBuilderBase<any>;
