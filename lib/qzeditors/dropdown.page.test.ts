@@ -77,6 +77,26 @@ it("highlights the first item that begins with the typed text, and hides nothing
   expect(await rows()).toEqual(["jablko", "hruška", "> jahoda", "višňa", "malina"]);
 });
 
+it.each([false, true])(
+  "hears the key after the one that opens it, however soon (first: %s)",
+  async (hearsKeysFirst) => {
+    await page.evaluate((first) => {
+      const dropdown = new dropdowns.Dropdown<string>({
+        items: ["prvá", "druhá"],
+        hearsKeysFirst: first,
+        onSelect: (value) => told.push(value),
+      });
+      Object.assign(window, { list: dropdown });
+      const context = document.getElementById("context") as HTMLElement;
+      const press = (key: string) =>
+        context.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
+      context.addEventListener("keydown", () => dropdown.open(context), { once: true });
+      for (const key of ["ArrowDown", "ArrowDown", "ArrowDown", "Enter"]) press(key);
+    }, hearsKeysFirst);
+    expect(await page.evaluate(() => told)).toEqual(["druhá"]);
+  },
+);
+
 it("goes round at both ends, by Ctrl+Home and Ctrl+End too, and chooses with Enter", async () => {
   await open({ items: FRUIT });
   await keyboard.press("ArrowUp", "ArrowDown", "Control+End", "ArrowUp", "Enter");

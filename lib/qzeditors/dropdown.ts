@@ -143,13 +143,7 @@ export class Dropdown<Value = unknown> {
     list.style.visibility = "hidden";
     (this.options.wrapper ?? document.body).append(list);
     this.#place(list);
-    // A turn later, so that the key or click that opened the list never reaches it.
-    setTimeout(() => {
-      if (this.$dropdown !== list) return;
-      this._searchBestMatch();
-      this.#listenToWindow();
-      list.style.visibility = "";
-    });
+    this.#listenToWindow(list);
   }
 
   close(): void {
@@ -326,13 +320,34 @@ export class Dropdown<Value = unknown> {
 
   // Keys and highlight
 
-  #listenToWindow(): void {
+  #listenToWindow(list: HTMLUListElement): void {
     this.#windowHandlers = new AbortController();
     const { signal } = this.#windowHandlers;
-    const capture = this.options.hearsKeysFirst ?? false;
-    addEventListener("keydown", (event) => this.#handleKey(event), { signal, capture });
-    addEventListener("input", () => setTimeout(() => this._searchBestMatch()), { signal });
-    if (this.options.closeOnOutsideClick) addEventListener("click", () => this.close(), { signal });
+    let isReady = false;
+    const getReady = (): void => {
+      if (isReady || signal.aborted) return;
+      isReady = true;
+      this._searchBestMatch();
+      list.style.visibility = "";
+      addEventListener("input", () => setTimeout(() => this._searchBestMatch()), { signal });
+      if (this.options.closeOnOutsideClick) addEventListener("click", () => this.close(), { signal });
+    };
+    // A turn later, so that the click that opened the list never reaches it, and its text is complete.
+    setTimeout(getReady);
+
+    // Fast hands press the next key before that turn comes. The one that opened the list has passed the window already.
+    const { hearsKeysFirst } = this.options;
+    let heard: KeyboardEvent | undefined;
+    const hear = (event: KeyboardEvent): void => {
+      getReady();
+      this.#handleKey(event);
+    };
+    const onKeydown = (event: KeyboardEvent): void => {
+      heard = event;
+      if (hearsKeysFirst) hear(event);
+    };
+    addEventListener("keydown", onKeydown, { signal, capture: true });
+    if (!hearsKeysFirst) addEventListener("keydown", (event) => event === heard && hear(event), { signal });
   }
 
   #handleKey(event: KeyboardEvent): void {

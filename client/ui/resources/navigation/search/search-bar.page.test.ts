@@ -182,6 +182,22 @@ describe("the list", () => {
   });
 });
 
+it("selects its line also when it opens as soon as it has closed", async () => {
+  await type("klenova");
+  await page.evaluate(async () => {
+    const { ui } = globalThis as unknown as { ui: Ui };
+    const { instance: store } = ui["Store"];
+    store.dispatch(ui["redSearchSaveUi"]({ isOpen: false }));
+    await new Promise<void>((done) => queueMicrotask(() => queueMicrotask(done)));
+    store.dispatch(ui["sagaSearchEmit"]({ isOpen: true, focusEditor: true }));
+  });
+  await page.waitForFunction(() => getSelection()?.toString() === "klenova");
+  await page.waitForTimeout(30);
+  expect(await page.evaluate(() => getSelection()?.toString())).toBe("klenova");
+  await press("Escape");
+  await isClosed();
+});
+
 it("gives the focus back to where it came from", async () => {
   await press("F7");
   await page.locator(".top-bar h1", { hasText: "Čakáreň" }).waitFor();

@@ -223,20 +223,18 @@ export class SearchBar {
   // The line
 
   focusLine(select = false): void {
-    setTimeout(() => {
-      this.isFocusing = true;
-      this.isLineSelected = select;
-      if (select) this.view.editor.select();
-      else this.view.editor.focus();
-      setTimeout(() => {
-        this.isFocusing = false;
-      });
-    });
+    this.isLineSelected = select;
+    setTimeout(() => this.takeFocus());
   }
 
-  /** Something else took the focus by itself. */
-  regainFocus(): void {
-    this.focusLine(this.isLineSelected);
+  /** Also when something else took the focus by itself. */
+  takeFocus(): void {
+    this.isFocusing = true;
+    if (this.isLineSelected) this.view.editor.select();
+    else this.view.editor.focus();
+    setTimeout(() => {
+      this.isFocusing = false;
+    });
   }
 
   onLineFocus(from: EventTarget | null): void {
