@@ -7,6 +7,7 @@ type Figures = { [figure: string]: unknown };
 const benchmarks: { [name: string]: () => Promise<Figures> } = {
   databases: async () => (await import("./bench/databases.ts")).benchDatabases(),
   "databases-sqlite": async () => (await import("./bench/databases.ts")).benchDatabases(200_000, "sqlite"),
+  closing: async () => (await import("./bench/closing.ts")).benchClosing(),
   "patient-info": async () => (await import("./bench/patient-info.ts")).benchPatientInfo(),
   "record-editor": async () => (await import("./bench/record-editor.ts")).benchRecordEditor(),
   "background-rendering": async () =>

@@ -52,17 +52,26 @@ function codeLists(app: ServerApp): Sources {
 
 export const month = "2026/03";
 
-/** What a batch builder is told; `options` lay over it. */
-export function claimsRun(options: Partial<BatchRun> = {}): BatchRun {
-  const settings: { [key: string]: unknown } = {};
-  const app = { get: (key: string) => settings[key] } as unknown as ServerApp;
+/** Gives the application the demo practice with its code lists and price lists. */
+export function openPractice(app: ServerApp): void {
   const { entries } = readPzsFiles(join(demo, "config-pzs"), join(demo, "../server/demo"));
-  settings.pzsConfig = Object.defineProperty(entries as PzsConfig, "getPriceBuilders", {
-    value: async () => priceBuilders(),
+  const config = Object.defineProperty(entries as PzsConfig, "getPriceBuilders", {
+    value: async () => ({ ...priceBuilders(), _hasError: false, _info: [] }),
     enumerable: false,
   });
-  settings.configHelper = new ConfigHelper(app);
-  settings.qzSources = codeLists(app);
+  app.set("pzsConfig", config);
+  app.set("configHelper", new ConfigHelper(app));
+  app.set("qzSources", codeLists(app));
+}
+
+/** What a batch builder is told; `options` lay over it. */
+export function claimsRun(options: Partial<BatchRun> = {}): BatchRun {
+  const settings = new Map<string, unknown>();
+  const app = {
+    get: (key: string) => settings.get(key),
+    set: (key: string, value: unknown) => void settings.set(key, value),
+  } as unknown as ServerApp;
+  openPractice(app);
   const pzsId = "P90001020101";
   const company = companyOf(app, pzsId);
   const masterState = { company, monthId: month, facts: new FactStore(), filesIndex: [] };

@@ -68,8 +68,8 @@ export async function buildMonth(
 
   const note: BuildNote = { records, dropped: masterState.dropped };
   Object.assign(files, {
-    "facts.json": masterState.facts.dump(),
-    "_overview.json": indented(buildOverview(masterState, options.lekarId)),
+    "facts.json": await masterState.facts.dump(),
+    "_overview.json": indented(await buildOverview(masterState, options.lekarId)),
     "_index.json": indented(masterState.filesIndex),
     "_build.json": indented(note),
   });

@@ -41,13 +41,13 @@ test("a merged change leaves the other members of source and target alone", () =
   });
 });
 
-test("what was dumped is read back by position, and new facts come after it", () => {
+test("what was dumped is read back by position, and new facts come after it", async () => {
   const store = storeOf({}, {}, { type: "money" });
-  expect(new FactStore().dump()).toBe("[]");
+  expect(await new FactStore().dump()).toBe("[]");
   store.cleanup();
   store.updateFact(null, (fact) => ({ ...fact, type: "report" }));
   const other = new FactStore();
-  other.load(JSON.parse(store.dump()));
+  other.load(JSON.parse(await store.dump()));
   expect(other.getFact(0)).toEqual({ fId: 3, type: "report" });
   expect(other.updateFact(null, (fact) => fact).fId).toBe(1);
 });

@@ -1,4 +1,5 @@
 import { sumAmounts } from "../../shared/money.ts";
+import { giveWay } from "../give-way.ts";
 import { deepMerge } from "../qzeditors/deep-merge.ts";
 
 /**
@@ -90,6 +91,8 @@ export interface FactIndex {
   [groupId: string]: { refs: number[] };
 }
 
+const FACTS_AT_A_TIME = 1000;
+
 export class FactStore {
   #facts = new Map<number, Fact>();
   /** Batch file and row to the ids of their facts. */
@@ -136,8 +139,16 @@ export class FactStore {
     this.#byOrigin = new Map();
   }
 
-  dump(): string {
-    return JSON.stringify(this.getAll(), null, 2);
+  /** As JSON, made in portions: a month has tens of thousands of facts. */
+  async dump(): Promise<string> {
+    const facts = this.getAll();
+    const parts: string[] = [];
+    for (let start = 0; start < facts.length; start += FACTS_AT_A_TIME) {
+      await giveWay();
+      const part = JSON.stringify(facts.slice(start, start + FACTS_AT_A_TIME), null, 2);
+      parts.push(part.slice("[\n".length, -"\n]".length));
+    }
+    return parts.length > 0 ? `[\n${parts.join(",\n")}\n]` : "[]";
   }
 
   /** Takes what was dumped. The positions are the ids from then on, whatever `fId` says. */

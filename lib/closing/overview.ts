@@ -90,10 +90,10 @@ const insurerName = (code: string | undefined): string =>
     : (billTo.find((insurer) => insurer.code === code)?.short ?? code);
 
 /** With `mergeLekar` all is claimed under one doctor, so it also says who examined. */
-export function buildOverview(
+export async function buildOverview(
   { facts, company }: Pick<MasterState, "facts" | "company">,
   mergeLekar?: string | null,
-): Overview {
+): Promise<Overview> {
   const doctorName = (identity: string | undefined): string =>
     identity ? (company.configHelper.getLekarNameFromCode(identity, true) ?? identity) : "?";
   const groupings: PivotGrouping<Row>[] = [
@@ -117,7 +117,7 @@ export function buildOverview(
   try {
     const rows = rowsOf(facts.getAll());
     for (const { ownerId, r } of rows) if (!ownerId) log.info("no ownerId: %s", r.label);
-    return { main: renderFromRawPivot(buildRawPivot(rows, levels), levels, columns) };
+    return { main: renderFromRawPivot(await buildRawPivot(rows, levels), levels, columns) };
   } catch (error) {
     log.error({ err: error }, "the overview was not made");
     return {};

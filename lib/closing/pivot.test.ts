@@ -16,14 +16,14 @@ const groupings: PivotGrouping<Row>[] = [
   { header: "položka", test: ({ item }) => item, label: ({ item }) => item ?? "?", getData },
 ];
 
-test("each level sums its rows, shows its own label and comes before what is below it", () => {
+test("each level sums its rows, shows its own label and comes before what is below it", async () => {
   const rows: Row[] = [
     { zp: "27", item: "<b>EKG & iné", sum: 1 },
     { zp: "25", item: "výkon dlhého mena", sum: 0.1 },
     { zp: "25", item: "EKG", sum: "0.20" },
     { zp: "25", sum: 3 },
   ];
-  const html = renderFromRawPivot(buildRawPivot(rows, groupings), groupings, [
+  const html = renderFromRawPivot(await buildRawPivot(rows, groupings), groupings, [
     { label: "suma", cellRenderer: (sum) => Number(sum).toFixed(2) },
     { label: "názvy" },
   ]);

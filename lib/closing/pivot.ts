@@ -1,5 +1,6 @@
 import { escapeHtml } from "../../shared/html-text.ts";
 import { sumAmounts } from "../../shared/money.ts";
+import { giveWay } from "../give-way.ts";
 
 /** Sums rows over the levels of an outline: by insurer, within it by batch, within that by doctor. */
 
@@ -44,9 +45,13 @@ function addCell(value: unknown, { op, v }: PivotCell): unknown {
   return list.includes(v) ? list : [...list, v];
 }
 
-export function buildRawPivot<Row>(rows: readonly Row[], groupings: readonly PivotGrouping<Row>[]): RawPivot {
+export async function buildRawPivot<Row>(
+  rows: readonly Row[],
+  groupings: readonly PivotGrouping<Row>[],
+): Promise<RawPivot> {
   const pivot: RawPivot = new Map();
   for (const row of rows) {
+    await giveWay();
     const keys: string[] = [];
     const labels: string[] = [];
     for (const level of groupings) {

@@ -149,13 +149,8 @@ export interface RecordItem extends PatientItem {
 
 /** What a record of a log-based batch is built from. */
 export interface LogEvent extends LogEntry {
-  rc?: string;
-  lastName?: string;
-  firstName?: string;
-  monthId: string;
   section?: DiagnosisEntry["section"];
   hr?: DiagnosisEntry["hr"];
-  currentPatientDoc?: ReportedPatient;
   /** Its place in the log. */
   baseIdx?: number;
 }

@@ -12,6 +12,9 @@ export interface StreamedHr {
   hrRep?: Instance<HrReporting>[];
 }
 
+/** The database looks up all keys of a query at once and answers nobody else meanwhile. */
+const KEYS_AT_A_TIME = 50;
+
 const log = createLogger("hr");
 
 /** The records that one query finds, one by one or in lists of `chunkSize`. */
@@ -26,19 +29,22 @@ export function streamFind(hr: Model<Hr>, filter: FindOptions, chunkSize?: numbe
   return Readable.from(items(), { highWaterMark: 1 });
 }
 
-/** Adds to each item the reporting copies of its record, with one query for all. */
+/** Adds to each item the reporting copies of its record. */
 export async function batchLoadHrReporting(hr: Model<Hr>, chunk: StreamedHr[]): Promise<StreamedHr[]> {
   const items = new Map(chunk.map((item) => [item.hr.id, item]));
   for (const item of chunk) item.hrRep = [];
-  const { rows } = await pQueryView(hr.app.models.hrReporting, "byOriginHrId", {
-    keys: [...items.keys()],
-    include_docs: true,
-  });
-  for (const { key, doc, error } of rows) {
-    if (!doc || error || doc._deleted) continue;
-    const item = items.get(String(key));
-    if (item) item.hrRep?.push({ ...doc, id: doc._id } as Instance<HrReporting>);
-    else log.error("error in batchLoadHrReporting");
+  const ids = [...items.keys()];
+  for (let start = 0; start < ids.length; start += KEYS_AT_A_TIME) {
+    const { rows } = await pQueryView(hr.app.models.hrReporting, "byOriginHrId", {
+      keys: ids.slice(start, start + KEYS_AT_A_TIME),
+      include_docs: true,
+    });
+    for (const { key, doc, error } of rows) {
+      if (!doc || error || doc._deleted) continue;
+      const item = items.get(String(key));
+      if (item) item.hrRep?.push({ ...doc, id: doc._id } as Instance<HrReporting>);
+      else log.error("error in batchLoadHrReporting");
+    }
   }
   return chunk;
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { claimsRun, filesOf, findingsOf, lipova, month, person } from "../../../test/claims.ts";
+import { claimsRun, filesOf, findingsOf, lipova, person } from "../../../test/claims.ts";
 import type { LogEvent, ReportedPatient } from "../types.ts";
 import { Bulk748nBuilder } from "./748n.ts";
 
@@ -12,7 +12,6 @@ const event = (s: "kp" | "xkp", d: string, fields: Partial<LogEvent> = {}): LogE
   dHr: d,
   zp: "25",
   ownerId: lipova,
-  monthId: month,
   ...fields,
 });
 const report = (

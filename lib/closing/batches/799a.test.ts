@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { claimsRun, filesOf, findingsOf, javor, month, person } from "../../../test/claims.ts";
+import { claimsRun, filesOf, findingsOf, javor, person } from "../../../test/claims.ts";
 import type { LogEvent } from "../types.ts";
 import { BulkBuilder799a } from "./799a.ts";
 
@@ -22,7 +22,6 @@ function logOf(
       dHr: time,
       zp: "25",
       ownerId,
-      monthId: month,
       section: { id, ...section },
       hr,
       baseIdx,

@@ -30,8 +30,7 @@ export class DavkaKapStav extends DavkaLogBased {
   protected override async report(item: LogItem, log: LogEntry[], { lekar }: Capitation): Promise<void> {
     const { monthId } = this;
     const last = log.findLast(({ d }) => this.monthOf(d) <= monthId);
-    if (lekar && last?.s === "kp")
-      await this.#state.addEvents(item, "state", this.own([{ ...last, monthId }]), log);
+    if (lekar && last?.s === "kp") await this.#state.addEvents(item, "state", this.own([last]), log);
     await this.#diff.addEvents(item, "diff", this.own(this.#changes(log)), log);
   }
 
@@ -40,12 +39,12 @@ export class DavkaKapStav extends DavkaLogBased {
     const { monthId } = this;
     const current = log.findLast(({ dHr }) => this.monthOf(dHr) === monthId);
     if (!current) return [];
-    const events: LogEvent[] = [{ ...current, monthId }];
+    const events: LogEvent[] = [current];
     const previous = log.findLast(({ dHr = "" }) => dHr < (current.dHr ?? ""));
     if (previous?.s === "kp" && current.s === "kp" && !sameText(previous.zp, current.zp)) {
       // He changed his insurer: the old one hears of it, too.
       const { ownerId, zp } = previous;
-      events.push({ ...current, monthId, s: "xkp", ...(ownerId && { ownerId }), ...(zp && { zp }) });
+      events.push({ ...current, s: "xkp", ...(ownerId && { ownerId }), ...(zp && { zp }) });
     }
     return events;
   }

@@ -22,7 +22,7 @@ export class DavkaTd extends DavkaLogBased {
   protected override async report(item: LogItem, log: LogEntry[]): Promise<void> {
     const { monthId } = this;
     const events = log.flatMap((entry, baseIdx) =>
-      this.monthOf(entry.d) === monthId ? [{ ...entry, monthId, baseIdx }] : [],
+      this.monthOf(entry.d) === monthId ? [{ ...entry, baseIdx }] : [],
     );
     await this.told.addEvents(item, "state", this.own(events), log);
   }
