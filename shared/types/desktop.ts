@@ -1,4 +1,11 @@
 /** What the page and the desktop host say to each other: each channel with its payload, and its answer. */
+import type { MainWindow, PrintTemplate } from "./print.ts";
+
+/**
+ * Calls of a report window to the main window, each as an event of the function's name. `shared/main-window-calls.ts`
+ * makes the event of a call, and the call of an event.
+ */
+type ReportCalls = { [Name in keyof MainWindow]: object };
 
 /** What a patient's folder holds. */
 export interface FolderInfo {
@@ -22,8 +29,19 @@ export interface PartPrinted extends Pick<PrintPart, "winName" | "partIdx" | "pa
   cancel?: boolean;
 }
 
+/** How a page becomes a PDF. */
+export interface PdfOptions {
+  format: "A4";
+  /** Lengths such as "1cm". */
+  border: { top: string; right: string; bottom: string; left: string };
+  /** The elements "pageHeader" and "pageHeader-first" stand above every page. */
+  header?: { height: string };
+  /** For the archive. */
+  sign?: boolean;
+}
+
 /** From the page to the host. */
-export interface HostMessages {
+export interface HostMessages extends ReportCalls {
   /** Data servers on the network are looked for until "search-hx-stop"; each comes as "hx-discovery". */
   "search-hx": object;
   "search-hx-stop": object;
@@ -45,6 +63,8 @@ export interface HostMessages {
   /** Handed on to the window that prints. */
   "ui-print-wait-next": PartPrinted;
   "ui-print-all": { opts?: object | undefined };
+  /** From the main window to the report window that asked. */
+  "re:qzGetTemplates": readonly PrintTemplate[];
 
   "documents-refresh": { code: string };
   "documents-open-folder": { code: string };
@@ -59,17 +79,24 @@ export interface HostQuestions {
     payload: { folder: string; fn: string; content: string | ArrayBuffer | Uint8Array | Blob };
     answer: unknown;
   };
+  /** `close`: the report window may close. `posTop`: where the text ended, in millimetres below the top border. */
+  "ui-print-as-pdf": {
+    payload: { html: string; options: PdfOptions };
+    answer: { close?: boolean; posTop?: number } | null;
+  };
+  "ui-print-pdf": { payload: { pdf: ArrayBuffer | Uint8Array; options: object }; answer: unknown };
   "documents-is-active": { payload: undefined; answer: boolean };
   /** The path is on the clipboard, too; with `unique` it ends in today's date, for a new file's name. */
   "documents-copy-path": { payload: { code: string; unique: boolean }; answer: string | null };
 }
 
 /** From the host to the page. */
-export interface PageMessages {
+export interface PageMessages extends ReportCalls {
   "hx-discovery": { online: boolean; id: string; text: string };
   /** Nothing when the user chose no folder. */
   "ui-folder-selected": { path?: string } | undefined;
   "ui-print-wait-next": PartPrinted;
+  "re:qzGetTemplates": readonly PrintTemplate[];
   "re:documents-refresh": { code: string; data: FolderInfo | null };
   e2ui:
     | { type: "dispatch-search-item"; payload: { query: string } }
