@@ -1,6 +1,5 @@
 import { sumAmounts } from "../../shared/money.ts";
 import { giveWay } from "../give-way.ts";
-import { deepMerge } from "../qzeditors/deep-merge.ts";
 
 /**
  * Where every amount of a closing comes from and where it goes: the priced rows of the batches, the rows of the
@@ -67,7 +66,7 @@ export interface FactError {
   readonly row: number | null;
 }
 
-/** Never changed in place: the store finds facts by their origin. */
+/** Never changed in place. */
 export interface Fact {
   readonly fId: number;
   readonly type?: keyof typeof factTypes;
@@ -80,122 +79,59 @@ export interface Fact {
 
 export type FactPatch = Partial<Omit<Fact, "fId">>;
 
-/** A test of every fact; or facts by their ids; or by batch file, and in it by row. */
-export type WhichFacts =
-  | ((fact: Fact, factId: number) => boolean)
-  | { readonly ids: Iterable<number> }
-  | { readonly fn: string; readonly rowId?: number | null };
-
 /** Group id to the facts of the group, as a batch report keeps it. */
 export interface FactIndex {
   [groupId: string]: { refs: number[] };
 }
 
-const FACTS_AT_A_TIME = 1000;
+const isRecord = (value: unknown): value is object =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
 
+/** Lays a change over a fact: source, origin, target and record keep what it doesn't name. */
+function merge(fact: Fact, patch: FactPatch): Fact {
+  const merged: { [name: string]: unknown } = { ...fact };
+  for (const [name, value] of Object.entries(patch)) {
+    const old = merged[name];
+    merged[name] = isRecord(old) && isRecord(value) ? { ...old, ...value } : value;
+  }
+  return merged as unknown as Fact;
+}
+
+/** The facts of one closing run. An id is the place of its fact. */
 export class FactStore {
-  #facts = new Map<number, Fact>();
-  /** Batch file and row to the ids of their facts. */
-  #byOrigin = new Map<string, Map<number | null, Set<number>>>();
-  #nextId = 0;
+  readonly #facts: Fact[] = [];
 
   /** Gives the fact of the id to the patch, or a new one when there is none, and keeps what comes back. */
-  updateFact(factId: number | null | undefined, patch: (fact: Fact) => Fact): Fact {
-    const known = factId === null || factId === undefined ? undefined : this.#facts.get(factId);
-    return known ? this.#put(factId as number, patch(known)) : this.#add(patch);
-  }
-
-  /** Without any such fact, `noFound` may make one. */
-  updateFacts(
-    which: WhichFacts,
-    patch: FactPatch | ((fact: Fact) => Fact),
-    noFound?: (fact: Fact) => Fact,
-  ): void {
-    const ids = this.#idsOf(which);
-    for (const id of ids) {
-      const fact = this.#facts.get(id) as Fact;
-      this.#put(id, typeof patch === "function" ? patch(fact) : (deepMerge(fact, patch) as Fact));
-    }
-    if (ids.length === 0 && noFound) this.#add(noFound);
+  updateFact(factId: number | null, patch: FactPatch | ((fact: Fact) => Fact)): Fact {
+    const fId = factId ?? this.#facts.length;
+    const fact = this.#facts[fId] ?? { fId };
+    const updated = typeof patch === "function" ? patch(fact) : merge(fact, patch);
+    this.#facts[fId] = updated;
+    return updated;
   }
 
   getFact(factId: number): Fact | undefined {
-    return this.#facts.get(factId);
+    return this.#facts[factId];
   }
 
-  /** In the order of their ids, as everywhere. */
-  getAll(): Fact[] {
-    return [...this.#facts.values()];
+  getAll(): readonly Fact[] {
+    return this.#facts;
   }
 
-  find(test: (fact: Fact, factId: number) => boolean): Fact | undefined {
-    for (const [id, fact] of this.#facts) if (test(fact, id)) return fact;
-    return undefined;
-  }
-
-  /** Ids go on growing. */
-  cleanup(): void {
-    this.#facts = new Map();
-    this.#byOrigin = new Map();
-  }
-
-  /** As JSON, made in portions: a month has tens of thousands of facts. */
+  /** The list as JSON, indented by two blanks. */
   async dump(): Promise<string> {
-    const facts = this.getAll();
     const parts: string[] = [];
-    for (let start = 0; start < facts.length; start += FACTS_AT_A_TIME) {
+    for (const fact of this.#facts) {
+      parts.push(JSON.stringify([fact], null, 2).slice(1, -2));
       await giveWay();
-      const part = JSON.stringify(facts.slice(start, start + FACTS_AT_A_TIME), null, 2);
-      parts.push(part.slice("[\n".length, -"\n]".length));
     }
-    return parts.length > 0 ? `[\n${parts.join(",\n")}\n]` : "[]";
+    return parts.length > 0 ? `[${parts.join(",")}\n]` : "[]";
   }
 
-  /** Takes what was dumped. The positions are the ids from then on, whatever `fId` says. */
-  load(collection: readonly Fact[]): void {
-    this.cleanup();
-    for (const [id, fact] of collection.entries()) this.#put(id, fact);
-    this.#nextId = Math.max(this.#nextId, collection.length);
-  }
-
-  getFactGroup(groupId: string, factIndex: FactIndex | undefined): FactGroup {
+  getFactGroup(groupId: FactGroupId, factIndex: FactIndex | undefined): FactGroup {
     return new FactGroup(this, factIndex?.[groupId]);
   }
-
-  #add(make: (fact: Fact) => Fact): Fact {
-    const fId = this.#nextId++;
-    return this.#put(fId, make({ fId }));
-  }
-
-  #put(id: number, fact: Fact): Fact {
-    const old = this.#facts.get(id)?.origin;
-    if (old?.fn !== fact.origin?.fn || old?.rowId !== fact.origin?.rowId) {
-      if (old) this.#byOrigin.get(old.fn)?.get(old.rowId)?.delete(id);
-      if (fact.origin) this.#idsOfRow(fact.origin).add(id);
-    }
-    this.#facts.set(id, fact);
-    return fact;
-  }
-
-  #idsOfRow({ fn, rowId }: FactOrigin): Set<number> {
-    const rows = this.#byOrigin.get(fn) ?? new Map<number | null, Set<number>>();
-    this.#byOrigin.set(fn, rows);
-    const ids = rows.get(rowId) ?? new Set();
-    rows.set(rowId, ids);
-    return ids;
-  }
-
-  #idsOf(which: WhichFacts): number[] {
-    if (typeof which === "function")
-      return [...this.#facts].flatMap(([id, fact]) => (which(fact, id) ? id : []));
-    if ("ids" in which) return [...new Set(which.ids)].filter((id) => this.#facts.has(id)).sort(ascending);
-    const rows = this.#byOrigin.get(which.fn);
-    const found = which.rowId === undefined ? [...(rows?.values() ?? [])] : [rows?.get(which.rowId) ?? []];
-    return found.flatMap((ids) => [...ids]).sort(ascending);
-  }
 }
-
-const ascending = (a: number, b: number): number => a - b;
 
 export interface FactTotal {
   /** That of the last fact. */
@@ -229,7 +165,7 @@ export class FactGroup {
   }
 
   updateFacts(patch: FactPatch): void {
-    this.#store.updateFacts({ ids: this.refs() }, patch);
+    for (const id of this.refs()) this.#store.updateFact(id, patch);
   }
 
   allFacts(): (Fact | undefined)[] {

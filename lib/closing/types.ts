@@ -163,7 +163,6 @@ export interface DavkaSummaryEntry {
   reportKey: string;
   // biome-ignore lint/suspicious/noExplicitAny: the key as its batch kind reads it
   ref: any;
-  data: string[];
   _factIndex: FactIndex;
   zp?: string | false;
   charakterDavky?: string;

@@ -198,7 +198,7 @@ test("all records may be claimed under one doctor, and the viewer still finds wh
   const [report] = merged.toDataFile().reports;
   expect(report?.ref).toMatchObject({ ownerId: "A90001020@P90001020101" });
   expect(report?.content[2]).toMatch(/^Novák9\/A90002001@P90001020101\/1\|1\|09\|/);
-  expect(merged.facts.find(({ r }) => Boolean(r))?.src).toEqual({
+  expect(merged.facts.getFact(0)?.src).toEqual({
     hrId: "Novák9",
     patientId: "Novák",
     ownerId: "A90001020@P90001020101",

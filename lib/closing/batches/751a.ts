@@ -1,6 +1,7 @@
 import { sectionsOf } from "../../../shared/hrval/sections.ts";
 import { asText } from "../../../shared/scalar.ts";
 import { type BatchFormat, column, empty, string } from "./fields.ts";
+import { getICOCudzinca } from "./insured.ts";
 import * as insurer from "./insurer-lines.ts";
 import { BulkBuilderVV, columns, type PerformanceLine, ReportBuilderVV } from "./performance.ts";
 
@@ -42,7 +43,7 @@ class Report751a extends ReportBuilderVV<Additional> {
   protected override additionalFields(): Additional {
     return {
       stat: this.getPacientStat(),
-      icp: this.getICOCudzinca(),
+      icp: getICOCudzinca(this.visit.hr.code),
       pohlavie: this.getPohlavie(),
       zastupovanyLekar: this.#zastupovanyLekar(),
     };

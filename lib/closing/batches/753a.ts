@@ -1,6 +1,7 @@
 import { sectionsOf } from "../../../shared/hrval/sections.ts";
 import { asText } from "../../../shared/scalar.ts";
 import { type BatchFormat, column, date, empty, string } from "./fields.ts";
+import { getICOCudzinca } from "./insured.ts";
 import * as insurer from "./insurer-lines.ts";
 import { BulkBuilderVV, columns, type PerformanceLine, ReportBuilderVV } from "./performance.ts";
 
@@ -58,7 +59,7 @@ class Report753a extends ReportBuilderVV<Additional> {
       typOdosielatela,
       odosielajuciLekar: typOdosielatela === "O" ? this.#odosielajuciLekar() : noDoctor,
       stat: this.getPacientStat(),
-      icp: this.getICOCudzinca(),
+      icp: getICOCudzinca(this.visit.hr.code),
       pohlavie: this.getPohlavie(),
     };
   }

@@ -6,7 +6,7 @@ import { getTdDispState, type TdLogEntry } from "../../../shared/td-disp-state.t
 import type { LogEntry } from "../../info/types.ts";
 import type { LogEvent, ReportedPatient } from "../types.ts";
 import { type BatchFormat, column, date, number, rowNumber, string } from "./fields.ts";
-import { fixRc } from "./insured.ts";
+import { fixRc, getICOCudzinca } from "./insured.ts";
 import * as insurer from "./insurer-lines.ts";
 import { BulkBuilderDavkaLog, type LogReport } from "./log-bulk-builder.ts";
 import { ReportBuilderBase } from "./report-builder.ts";
@@ -82,7 +82,7 @@ class Report799a extends ReportBuilderBase<Line> implements LogReport {
       patient,
       rc: fixRc(patient.rc),
       stat: this.getPacientStat({ ignoreSk: false }),
-      icp: this.getICOCudzinca(),
+      icp: getICOCudzinca(event.hr?.code),
       pohlavie: this.getPohlavie(),
       platnost,
       diagnoza,

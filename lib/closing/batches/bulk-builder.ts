@@ -19,6 +19,9 @@ import type { AnyReport, ReportRef, ReportStart } from "./report-builder.ts";
 
 const log = createLogger("uzavierka");
 
+export const unknownDoctor = (identity = ""): Error =>
+  new Error(`neznámy vyšetrujúci lekár (kód "${identity.replace("@", "/")}")`);
+
 /** All files of one batch kind in one run, numbered for each insurer in the order in which they are opened. */
 export abstract class BulkBuilderBase<Report extends AnyReport = AnyReport> implements BulkBuilder {
   abstract readonly contextId: string;
@@ -123,16 +126,15 @@ export abstract class BulkBuilderBase<Report extends AnyReport = AnyReport> impl
   async finito(): Promise<void> {
     for (const report of this.reports) {
       const src = { fn: report.getFilename(), ref: report.ref };
-      this.facts.updateFact(null, (fact) => ({ ...fact, type: "report", src }));
+      this.facts.updateFact(null, { type: "report", src });
     }
     for (const report of this.reports) await report.finish();
   }
 
   toMonthSummary(): DavkaSummaryEntry[] {
     return this.reports.map((report) => ({
-      reportKey: report.reportKey,
+      reportKey: report.start.reportKey,
       ref: report.ref,
-      data: report.toDataFile(),
       _factIndex: report.factIndex,
       ...(report.ref.charakterDavky && {
         zp: report.ref.zp.slice(0, 2) || false,
@@ -147,7 +149,7 @@ export abstract class BulkBuilderBase<Report extends AnyReport = AnyReport> impl
       title: this.title,
       globalErrors: this.#errors,
       reports: this.reports.map((report) => ({
-        reportKey: report.reportKey,
+        reportKey: report.start.reportKey,
         ref: report.ref,
         fileName: report.getFilename(),
         errors: report.getErrors(),
@@ -164,7 +166,7 @@ export abstract class BulkBuilderBase<Report extends AnyReport = AnyReport> impl
       if (report.rowCount === 0) continue;
       const fn = report.getFilename();
       map.files[fn] = () => report.toText();
-      postProcCopy(map.postproc, fn, report.poistovna);
+      postProcCopy(map.postproc, fn, report.start.poistovna);
       this.addToIndex("davka", fn);
     }
     return map;

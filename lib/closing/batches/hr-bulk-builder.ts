@@ -7,10 +7,11 @@ import type {
   ReportedHr,
   ReportedPatient,
 } from "../types.ts";
-import { BulkBuilderBase } from "./bulk-builder.ts";
+import { BulkBuilderBase, unknownDoctor } from "./bulk-builder.ts";
 import type { Lekar } from "./fields.ts";
 import { charakterDavky } from "./insured.ts";
-import { type AnyReport, autoComment, type ReportRef, type Visit } from "./report-builder.ts";
+import type { AnyReport, ReportRef } from "./report-builder.ts";
+import { autoComment, type Visit } from "./visit.ts";
 
 /** A visit record that is claimed. */
 export interface ClaimedVisit extends Visit {
@@ -46,7 +47,7 @@ export abstract class BulkBuilderHr<Report extends HrReport = HrReport>
     const tell = (message: string) => this.addError(message, hr._id, autoComment(hr, patient));
     try {
       const lekar = await this.getLekar(hr.ownerId ?? "");
-      if (!lekar) tell(`neznámy vyšetrujúci lekár (kód "${hr.ownerId?.replace("@", "/")}")`);
+      if (!lekar) tell(unknownDoctor(hr.ownerId).message);
       if (!patient) tell("neznámy predmetný pacient");
       if (!poistovna) tell("poistovňa pacienta nie je uvedená");
       if (!lekar || !patient || !poistovna) return;

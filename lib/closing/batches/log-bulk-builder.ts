@@ -3,9 +3,10 @@ import { asText } from "../../../shared/scalar.ts";
 import type { LogEntry } from "../../info/types.ts";
 import { createLogger } from "../../logger.ts";
 import type { LogBulkBuilder, LogEvent, LogItem, LogMode } from "../types.ts";
-import { BulkBuilderBase } from "./bulk-builder.ts";
+import { BulkBuilderBase, unknownDoctor } from "./bulk-builder.ts";
 import { code } from "./fields.ts";
-import { type AnyReport, autoComment } from "./report-builder.ts";
+import type { AnyReport } from "./report-builder.ts";
+import { autoComment } from "./visit.ts";
 
 export interface LogReport extends AnyReport {
   /** Makes the rows of an event; `log` holds all entries of the patient. */
@@ -30,7 +31,7 @@ export abstract class BulkBuilderDavkaLog extends BulkBuilderBase<LogReport> imp
       const { ownerId = "", hr, s } = event;
       try {
         const lekar = await this.getLekar(ownerId);
-        if (!lekar) throw new Error(`neznámy vyšetrujúci lekár (kód "${ownerId.replace("@", "/")}")`);
+        if (!lekar) throw unknownDoctor(ownerId);
         const change = s.startsWith("x") ? cTypHlasenia.ubytok : cTypHlasenia.prirastok;
         const zp = (billto2ZP(event.zp) || asText(event.zp)).slice(0, 2);
         const report = this.prepareReport(
@@ -47,8 +48,8 @@ export abstract class BulkBuilderDavkaLog extends BulkBuilderBase<LogReport> imp
         report.setCurrent({ patient, ...(hr && { hr: { ...hr, ownerId } }) });
         report.buildRecordsFromLogEvent(event, entries);
       } catch (error) {
-        log.error({ err: error }, "patient %s is not reported", patient._id);
-        this.addError(error, hr?._id, autoComment({}, patient));
+        log.debug("patient %s is not reported: %s", patient._id, (error as Error).message);
+        this.addError(error, hr?._id, autoComment(undefined, patient));
         return;
       }
     }

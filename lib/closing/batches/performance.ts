@@ -14,7 +14,18 @@ import { dateToMonthId, monthIdToObdobie } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
 import type { DavkaSummaryEntry } from "../types.ts";
 import { type Block, blocksOf, diagnosesOf, performance } from "./blocks.ts";
-import { type Column, code, column, day, empty, float, number, rowNumber, string } from "./fields.ts";
+import {
+  type Column,
+  code,
+  column,
+  day,
+  empty,
+  float,
+  type Lekar,
+  number,
+  rowNumber,
+  string,
+} from "./fields.ts";
 import { BulkBuilderHr, type ClaimedVisit, type HrReport } from "./hr-bulk-builder.ts";
 import { fixRc, jeBezdomovec, jeCudzinec, stripBIC } from "./insured.ts";
 import { type Polozka, polozkaOf } from "./items.ts";
@@ -74,8 +85,8 @@ export abstract class ReportBuilderVV<Additional extends object>
   /** Those that were reported. */
   readonly #supplements = new Set<string>();
 
-  protected override required(): { [message: string]: unknown } {
-    return { ...super.required(), "chýba typ starostlivosti lekára": this.lekar.typStarostlivosti };
+  protected override required(lekar: Lekar): { [message: string]: string } {
+    return { ...super.required(lekar), "chýba typ starostlivosti lekára": lekar.typStarostlivosti };
   }
 
   override setCurrent(visit: ClaimedVisit): void {
@@ -85,14 +96,26 @@ export abstract class ReportBuilderVV<Additional extends object>
     this.reader = new HrHelper(hr);
   }
 
+  get #obdobie() {
+    return monthIdToObdobie(this.ref.month);
+  }
+
+  /** Whoever of the doctors holds the patient. */
+  get #jeKapitovany(): boolean {
+    return Boolean(this.visit.patient._kap?.lekar);
+  }
+
   async buildRecordsFromDekurz(): Promise<void> {
     const { hr, patient, poistovna } = this.visit;
     const blocks = [...blocksOf(this.reader, hr.billTo), ...this.#generateBlocks()];
     if (blocks.length === 0) return;
     const cenniky = await this.bulkBuilder.company.configHelper.getPriceBuilders(hr.ownerId ?? "");
+    const cennik = cenniky?.[poistovna];
+    const advice = await cennik?.odporucaniaPreDekurz(this.#obdobie, patient, this.#jeKapitovany, [hr], hr);
     try {
       for (const block of blocks) {
-        await this.#buildRec(block, cenniky?.[poistovna]);
+        for (const label of advice ?? []) this.addError(label, { severity: 0 });
+        await this.#buildRec(block, cennik);
         await giveWay();
       }
     } catch (error) {
@@ -120,16 +143,11 @@ export abstract class ReportBuilderVV<Additional extends object>
       this.addError(message);
       throw new Error(message);
     }
-    const obdobie = monthIdToObdobie(this.ref.month);
-    const jeKapitovany = Boolean(patient._kap?.lekar);
-    for (const label of await cennik.odporucaniaPreDekurz(obdobie, patient, jeKapitovany, [hr], hr)) {
-      this.addError(label, { severity: 0 });
-    }
     const rc = this.#rcOfPatient();
     const pocet = Math.trunc(fieldNumber(vv.data, "count"));
     const body = roundAmount((await this.#pointsOf(vv)) * pocet, 4);
     const price = (section: SectionEntry) =>
-      cennik.cenaZaVykon(obdobie, patient, jeKapitovany, [hr], hr, section);
+      cennik.cenaZaVykon(this.#obdobie, patient, this.#jeKapitovany, [hr], hr, section);
     const { label, value } = await price(vv.data);
     const supplement = await this.#supplementOf(vv, price);
 
@@ -244,6 +262,6 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
 
   override updateCislaFaInOwnReports(summary: DavkaSummaryEntry[]): void {
     const numbers = new Map(summary.map(({ reportKey, cisloFa }) => [reportKey, cisloFa]));
-    for (const report of this.reports) report.cisloFa = numbers.get(report.reportKey) ?? "";
+    for (const report of this.reports) report.cisloFa = numbers.get(report.start.reportKey) ?? "";
   }
 }

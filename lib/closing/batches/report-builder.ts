@@ -1,21 +1,11 @@
-import { formatDay } from "../../../shared/date-math.ts";
-import { removeAccents } from "../../../shared/remove-accents.ts";
-import { twoDigitYear } from "../../../shared/time-helper.ts";
 import { giveWay } from "../../give-way.ts";
-import type { FactError, FactGroupId, FactIndex, FactRecord } from "../facts.ts";
-import type { BatchError, ReportedHr, ReportedPatient } from "../types.ts";
+import type { FactError, FactGroupId, FactIndex, FactOrigin, FactPatch, FactRecord } from "../facts.ts";
+import type { BatchError } from "../types.ts";
 import type { BulkBuilderBase } from "./bulk-builder.ts";
 import { type BatchFormat, type BatchHead, type Field, type Lekar, writeLine } from "./fields.ts";
-import { getICOCudzinca, jeCudzinec } from "./insured.ts";
+import { autoComment, refOf, type Visit } from "./visit.ts";
 
-/** What a visit or an entry of a patient's log says, while its rows are made. */
-export interface Visit {
-  /** None for an entry of a log that names no record. */
-  hr?: Partial<ReportedHr>;
-  patient: ReportedPatient;
-}
-
-/** Says in which batch a row belongs. The values, joined, are the key of the report. */
+/** Says in which file a row belongs. The values, joined, are the key of the report. */
 export interface ReportRef {
   ownerId?: string;
   month: string;
@@ -45,26 +35,23 @@ export type Tell = (message: string, about?: { comment?: string; severity?: 0 | 
 interface Row<Line> {
   line: Line;
   fields: Field[];
-  /** Leads the claims viewer to the record; empty for a row without one. */
   ref: string;
+  text: string;
+  /** Ids of the facts that it carries. */
+  facts: number[];
 }
 
-interface Finding extends BatchError {
+interface Finding {
+  message: string;
+  comment?: string | undefined;
   severity: number;
-  /** The number that its row got when it was added, and after `finish` the one that it has in the file. */
-  row: number | null;
+  hrId?: string | undefined;
   patientId?: string | undefined;
+  /** None when it is about the whole batch, or about a row that was never made. */
+  row?: Row<unknown>;
 }
 
-/** What a finding says of its record when nothing else is known. */
-export function autoComment(hr: Partial<ReportedHr>, patient?: ReportedPatient): string {
-  const who = patient
-    ? `${patient.lastName ?? ""} ${patient.firstName ?? ""} `
-    : `kód pcaienta: ${hr.code ?? ""} `;
-  const born = patient?.birthDate ? `, nar. ${twoDigitYear(patient.birthDate)} ` : "";
-  const summary = hr.summary ? ` - "${hr.summary}"` : "";
-  return removeAccents(`${formatDay(hr.time ?? new Date())} ${who}${born}${summary}`);
-}
+const numberOf = (row: Row<unknown> | undefined): number | null => (row ? Number(row.fields[0]) : null);
 
 const kindWords: { [typHlasenia: string]: string } = { "#": "pocet", "+": "prirastok", "-": "ubytok" };
 
@@ -77,41 +64,64 @@ export abstract class ReportBuilderBase<Line> {
   abstract readonly format: BatchFormat<Line>;
   /** Positions of the columns that give the rows their order. */
   protected abstract readonly sortedBy: number[];
-  /** Whether all lines end with a separator, as those without a record always do. */
+  /** Whether all rows end with a separator, as those without a record always do. */
   protected readonly forceLastPipe: boolean = false;
 
   readonly bulkBuilder: BulkBuilderBase;
-  readonly ref: ReportRef;
-  readonly reportKey: string;
-  readonly poistovna: string;
-  readonly fileNumber: number;
-  readonly lekar: Lekar;
+  readonly start: ReportStart;
   readonly factIndex: FactIndex = {};
   /** Known when the invoices are. */
   cisloFa = "";
   protected visit: Visit = { patient: { _id: "" } };
 
-  #rows: Row<Line>[] = [];
   #identity: Field[] = [];
-  readonly #lines: { ref: string; text: string }[] = [];
+  #rows: Row<Line>[] = [];
   readonly #findings: Finding[] = [];
-  /** Findings about the row that comes next. */
-  #ofNextRow: Finding[] = [];
-  /** Rows that stood before the current record came. */
-  #rowsBefore = 0;
+  /** What belongs to the row that comes next. */
+  #next: { findings: Finding[]; facts: number[] } = { findings: [], facts: [] };
+  /** Of the current record. */
+  #lastRow: Row<Line> | undefined;
 
-  constructor(bulkBuilder: BulkBuilderBase, { ref, reportKey, poistovna, fileNumber, lekar }: ReportStart) {
+  constructor(bulkBuilder: BulkBuilderBase, start: ReportStart) {
     this.bulkBuilder = bulkBuilder;
-    this.ref = ref;
-    this.reportKey = reportKey;
-    this.poistovna = poistovna;
-    this.fileNumber = fileNumber;
-    this.lekar = lekar;
+    this.start = start;
   }
 
-  /** What the header has to name; without it the insurer takes no batch. */
-  protected required(): { [message: string]: unknown } {
-    const { identifikatorPzs, kodPzs, kodLekara } = this.lekar;
+  get ref(): ReportRef {
+    return this.start.ref;
+  }
+
+  get rowCount(): number {
+    return this.#rows.length;
+  }
+
+  protected get head(): BatchHead {
+    const { ref, poistovna, fileNumber, lekar } = this.start;
+    const { charakterDavky = "", month, typHlasenia } = ref;
+    return {
+      contextId: this.bulkBuilder.contextId,
+      charakter: charakterDavky === "false" ? "" : charakterDavky,
+      ico: this.bulkBuilder.company.ico,
+      month,
+      poistovna,
+      fileNumber,
+      rowCount: this.rowCount,
+      lekar,
+      typHlasenia,
+      cisloFa: this.cisloFa,
+    };
+  }
+
+  /** "davka-201-751a-N-25.001", of the batches from logs "davka-201-748n-N-25-pocet.001". */
+  getFilename(): string {
+    const { contextId, charakter, poistovna, typHlasenia, fileNumber } = this.head;
+    const kind = typHlasenia ? [kindWords[typHlasenia]] : [];
+    const parts = [this.ref.ownerId?.slice(-3), contextId, charakter || "X", poistovna, ...kind];
+    return `davka-${parts.join("-")}.${String(fileNumber).padStart(3, "0")}`;
+  }
+
+  /** What the header has to name, by the message that tells its lack. */
+  protected required({ identifikatorPzs, kodPzs, kodLekara }: Lekar): { [message: string]: string } {
     return {
       "chýba identifikátor PZS": identifikatorPzs,
       "chýba kód PZS": kodPzs,
@@ -120,110 +130,77 @@ export abstract class ReportBuilderBase<Line> {
   }
 
   checkHeader(): void {
-    for (const [message, value] of Object.entries(this.required())) if (!value) this.addGlobalError(message);
+    const required = Object.entries(this.required(this.start.lekar));
+    for (const [message, value] of required) if (!value) this.addGlobalError(message);
   }
 
-  get rowCount(): number {
-    return this.#rows.length;
-  }
-
-  /** The batch type. */
-  get contextId(): string {
-    return this.bulkBuilder.contextId;
-  }
-
-  get #head(): BatchHead {
-    const { contextId, poistovna, fileNumber, rowCount, lekar, cisloFa } = this;
-    const { month, charakterDavky, typHlasenia } = this.ref;
-    const charakter = charakterDavky && charakterDavky !== "false" ? charakterDavky : "";
-    const { ico } = this.bulkBuilder.company;
-    const known = { contextId, charakter, ico, month, poistovna, fileNumber, rowCount, lekar, cisloFa };
-    return { ...known, typHlasenia };
-  }
-
-  /** "davka-201-751a-N-25.001" */
-  getFilename(): string {
-    const { ownerId = "", charakterDavky, typHlasenia } = this.ref;
-    const isKnown = charakterDavky && charakterDavky !== "false";
-    const kind = typHlasenia ? [kindWords[typHlasenia]] : [];
-    const parts = [
-      ownerId.slice(-3),
-      this.contextId,
-      isKnown ? charakterDavky : "X",
-      this.poistovna,
-      ...kind,
-    ];
-    return `davka-${parts.join("-")}.${String(this.fileNumber).padStart(3, "0")}`;
-  }
-
-  /** Points at the record or log entry whose rows come next. */
+  /** Points at the visit or log entry whose rows come next. */
   setCurrent(visit: Visit): void {
     this.visit = visit;
-    this.#ofNextRow = [];
-    this.#rowsBefore = this.#rows.length;
+    this.#next = { findings: [], facts: [] };
+    this.#lastRow = undefined;
   }
 
-  addRecord(line: Line): void {
-    const { hr } = this.visit;
-    const ref = hr?._id ? `${hr._id}/${hr._origOwnerId ?? hr.ownerId ?? ""}/${hr._reportingId ? 1 : 0}` : "";
+  protected addRecord(line: Line): void {
+    const { findings, facts } = this.#next;
     const fields = writeLine(this.format.data, line);
-    this.#rows.push({ line, fields, ref });
+    const row = { line, fields, ref: refOf(this.visit), text: "", facts };
+    this.#rows.push(row);
     fields[0] = this.#rows.length;
-    for (const finding of this.#ofNextRow) finding.row = this.#rows.length;
-    this.#ofNextRow = [];
+    for (const finding of findings) finding.row = row;
+    this.#next = { findings: [], facts: [] };
+    this.#lastRow = row;
   }
 
-  readonly addError: Tell = (message, { comment, severity } = {}) => {
-    this.#ofNextRow.push(this.#find(message, comment, severity));
+  protected readonly addError: Tell = (message, { comment, severity } = {}) => {
+    this.#next.findings.push(this.#find(message, comment, severity));
   };
 
-  /** A finding about the last row of the record. */
-  addErrorOfLastRow(message: string): void {
+  protected addErrorOfLastRow(message: string): void {
     const finding = this.#find(message);
-    if (this.#rows.length > this.#rowsBefore) finding.row = this.#rows.length;
+    if (this.#lastRow) finding.row = this.#lastRow;
   }
 
-  /** A finding about the whole batch. */
-  addGlobalError(message: string, comment?: string): void {
-    this.#findings.push({ message, comment, severity: 1, row: null });
+  protected addGlobalError(message: string, comment?: string): void {
+    this.#findings.push({ message, comment, severity: 1 });
   }
 
   protected autoComment(): string {
-    return autoComment(this.visit.hr ?? {}, this.visit.patient);
+    return autoComment(this.visit.hr, this.visit.patient);
   }
 
   #find(message: string, comment = this.autoComment(), severity = 1): Finding {
     const { hr } = this.visit;
-    const finding: Finding = {
-      message,
-      sessionId: hr?._id,
-      patientId: hr?.patientId,
-      comment,
-      severity,
-      row: null,
-    };
+    const finding: Finding = { message, comment, severity, hrId: hr?._id, patientId: hr?.patientId };
     this.#findings.push(finding);
     return finding;
   }
 
   getErrors(): BatchError[] {
-    return this.#findings.map(({ patientId: _, ...error }) => error);
+    return this.#findings.map(({ message, hrId: sessionId, comment, row, severity }) => {
+      return { message, sessionId, comment, row: numberOf(row), severity };
+    });
   }
 
-  /** An amount of the row that is added next. */
-  addFact2Group(groupId: FactGroupId, r: FactRecord): void {
+  /** An amount of the row that comes next. Nothing may come between the two, or the row would be missing. */
+  protected addFact2Group(groupId: FactGroupId, r: FactRecord): void {
     const { hr } = this.visit;
-    const { fId } = this.bulkBuilder.facts.updateFact(null, (fact) => ({
-      ...fact,
-      src: { hrId: hr?._id, patientId: hr?.patientId, ownerId: hr?.ownerId, oown: hr?._origOwnerId },
-      origin: { fn: this.getFilename(), rowId: this.#rows.length + 1, contextId: this.contextId },
-      r,
-    }));
+    const src = { hrId: hr?._id, patientId: hr?.patientId, ownerId: hr?.ownerId, oown: hr?._origOwnerId };
+    const fId = this.#addFact({ src, r });
+    this.#next.facts.push(fId);
     this.factIndex[groupId] ??= { refs: [] };
     this.factIndex[groupId].refs.push(fId);
   }
 
-  /** The country of the insured; the own one is left out of most batches. */
+  #addFact(fact: FactPatch, rowId: number | null = null): number {
+    return this.bulkBuilder.facts.updateFact(null, { ...fact, origin: this.#originOf(rowId) }).fId;
+  }
+
+  #originOf(rowId: number | null): FactOrigin {
+    return { fn: this.getFilename(), rowId, contextId: this.bulkBuilder.contextId };
+  }
+
+  /** The country of the insured; most batches leave the own one out. */
   protected getPacientStat({ ignoreSk = true } = {}): string {
     const { hr = {}, patient } = this.visit;
     const stat = this.bulkBuilder.ctlPatient.getCountryCode({ country: patient["country"] }, hr);
@@ -231,61 +208,44 @@ export abstract class ReportBuilderBase<Line> {
     return ignoreSk && stat === "SK" ? "" : stat;
   }
 
-  protected getICOCudzinca(): string {
-    return getICOCudzinca(this.visit.hr?.code);
-  }
-
-  protected jeCudzinec(): boolean {
-    return jeCudzinec(this.visit.hr?.code);
-  }
-
   protected getPohlavie(): string {
     return this.bulkBuilder.ctlPatient.getSex({ gender: this.visit.patient["gender"] });
   }
 
-  /** After the last record: puts the rows in order, and their facts and findings along. */
+  /** After the last record: gives the rows their order and numbers, and tells the facts where they stand. */
   async finish(): Promise<void> {
-    this.#identity = writeLine(this.format.identity, this.#head);
+    this.#identity = writeLine(this.format.identity, this.head);
+    this.#rows = await this.#inOrder();
+    for (const [index, row] of this.#rows.entries()) {
+      const rowId = index + 1;
+      row.fields[0] = rowId;
+      row.text = row.fields.join("|") + (this.forceLastPipe || !row.ref ? "|" : "");
+      for (const fId of row.facts) this.bulkBuilder.facts.updateFact(fId, { origin: this.#originOf(rowId) });
+      await giveWay();
+    }
+    for (const finding of this.#findings) {
+      this.#tellFacts(finding);
+      await giveWay();
+    }
+  }
+
+  async #inOrder(): Promise<Row<Line>[]> {
     const keyed: { row: Row<Line>; key: string }[] = [];
     for (const row of this.#rows) {
       keyed.push({ row, key: this.sortedBy.map((position) => sortPart(row.fields[position])).join("/") });
       await giveWay();
     }
-    keyed.sort((a, b) => (a.key < b.key ? -1 : a.key > b.key ? 1 : 0));
-    this.#rows = keyed.map(({ row }) => row);
-    const numbers = new Map(keyed.map(({ row }, index) => [Number(row.fields[0]), index + 1]));
-    for (const row of this.#rows) {
-      row.fields[0] = numbers.get(Number(row.fields[0])) ?? 0;
-      const end = this.forceLastPipe || !row.ref ? "|" : "";
-      this.#lines.push({ ref: row.ref, text: row.fields.join("|") + end });
-      await giveWay();
-    }
-    await this.#finishFacts(numbers);
+    return keyed.sort((a, b) => (a.key < b.key ? -1 : a.key > b.key ? 1 : 0)).map(({ row }) => row);
   }
 
-  async #finishFacts(numbers: Map<number, number>): Promise<void> {
-    const { facts } = this.bulkBuilder;
-    const fn = this.getFilename();
-    facts.updateFacts({ fn }, (fact) => {
-      const rowId = numbers.get(fact.origin?.rowId ?? 0);
-      return fact.origin && rowId ? { ...fact, origin: { ...fact.origin, rowId } } : fact;
-    });
-    for (const finding of this.#findings) {
-      const rowId = numbers.get(finding.row ?? 0) ?? null;
-      finding.row = rowId;
-      const { message: msg, comment, severity, sessionId: hrId, patientId } = finding;
-      const error: FactError = { msg, comment, severity, row: rowId };
-      facts.updateFacts(
-        { fn, rowId },
-        (fact) => ({ ...fact, errors: [...(fact.errors ?? []), error] }),
-        (fact) => ({
-          ...fact,
-          src: { hrId, patientId },
-          origin: { fn, rowId, contextId: this.contextId },
-          errors: [error],
-        }),
-      );
-      await giveWay();
+  /** What was found wrong with a row goes to all amounts of the row. */
+  #tellFacts({ message: msg, comment, severity, row, hrId, patientId }: Finding): void {
+    const rowId = numberOf(row);
+    const error: FactError = { msg, comment, severity, row: rowId };
+    const ids = row?.facts ?? [];
+    if (ids.length === 0) ids.push(this.#addFact({ src: { hrId, patientId } }, rowId));
+    for (const id of ids) {
+      this.bulkBuilder.facts.updateFact(id, (fact) => ({ ...fact, errors: [...(fact.errors ?? []), error] }));
     }
   }
 
@@ -295,8 +255,8 @@ export abstract class ReportBuilderBase<Line> {
   }
 
   #allLines(): { ref: string; text: string }[] {
-    const begin = [this.#identity, writeLine(this.format.header, this.#head)];
-    return [...begin.map((fields) => ({ ref: "", text: `${fields.join("|")}|` })), ...this.#lines];
+    const begin = [this.#identity, writeLine(this.format.header, this.head)];
+    return [...begin.map((fields) => ({ ref: "", text: `${fields.join("|")}|` })), ...this.#rows];
   }
 
   /** The lines, each behind the reference of its row. */

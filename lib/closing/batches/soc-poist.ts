@@ -84,13 +84,13 @@ class ReportSocPoist extends ReportBuilderBase<SocPoistLine> implements HrReport
   protected override readonly sortedBy = [1];
   declare protected visit: ClaimedVisit;
 
-  protected override required(): { [message: string]: unknown } {
-    const { "chýba kód lekára": _, ...messages } = super.required();
-    return messages;
+  protected override required(lekar: Lekar): { [message: string]: string } {
+    const { "chýba kód lekára": _, ...required } = super.required(lekar);
+    return required;
   }
 
   override getFilename(): string {
-    return `davka-${this.ref.ico}-${this.contextId}.json`;
+    return `davka-${this.ref.ico}-${this.head.contextId}.json`;
   }
 
   async buildRecordsFromDekurz(): Promise<void> {
