@@ -26,10 +26,13 @@ const demo = join(import.meta.dirname, "../demo");
 const priceList = (name: "zp" | "soc"): PriceRules =>
   JSON.parse(readFileSync(join(demo, "cenniky", name, "cennik.json"), "utf8"));
 
-/** Beside the demo's rules the general insurer pays a supplement. */
+/** Beside the demo's rules the general insurer pays a supplement, and one of its formulas is wrong. */
 function priceBuilders() {
   const vszp = priceList("zp");
-  vszp.vykon?.unshift({ label: "IPP", if: "s.kod == 'IPP1'", value: 1.5, calc: "cena" });
+  vszp.vykon?.unshift(
+    { label: "IPP", if: "s.kod == 'IPP1'", value: 1.5, calc: "cena" },
+    { label: "konzultácia", if: "s.kod == '3'", value: 1, calc: "cena *" },
+  );
   return {
     "24": new PriceBuilder(priceList("zp")),
     "25": new PriceBuilder(vszp),

@@ -134,9 +134,6 @@ export type ReportedHr = Instance<Hr> & {
   _reportingId?: string;
   /** Its identity before all were merged into one. */
   _origOwnerId?: string | undefined;
-  _poistovnaPacienta?: string | false | null;
-  _charakterDavky?: string | false;
-  _jeCudzinec?: boolean;
 };
 
 export type ReportedPatient = Patient & { _id: string; _info?: Infos; _kap?: Capitation };
@@ -242,12 +239,4 @@ export interface RecordBulkBuilder extends BulkBuilder {
 export interface LogBulkBuilder extends BulkBuilder {
   /** Makes the rows of a patient's events, in their order. It never fails either. */
   addEvents(item: LogItem, mode: LogMode, events: LogEvent[], log: LogEntry[]): Promise<void>;
-}
-
-/** A module of `lib/closing/batches`. */
-export interface BatchKind<Builder> {
-  /** One for each run. */
-  BulkBuilderBase: new (
-    run: BatchRun,
-  ) => Builder;
 }

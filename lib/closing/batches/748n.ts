@@ -26,7 +26,7 @@ const format: BatchFormat<Line> = {
     column("poisťovňa-pobočka", ({ poistovna }) => `${poistovna}00`, "zp"),
   ],
   header: [
-    ...insurer.lekar,
+    ...insurer.doctor,
     column("obdobie", ({ month }) => code(month, 6), "obdobie"),
     column(["hlásenie", "typ hlásenia"], ({ typHlasenia }) => string(typHlasenia, 1), "typ-hlasenia"),
   ],

@@ -157,6 +157,12 @@ test.each([
     { data: content(vd("I10-I15"), vv("?")) },
     ["neznáme body výkonu | VV kód: ? | 1", "neplatny kod pre VD | 1"],
   ],
+  [
+    "a wrong formula in the price list",
+    {},
+    { data: content(vd("J00"), vv("3")) },
+    ["chybný vzorec v cenníku (konzultácia) | 1"],
+  ],
   ["no diagnosis", {}, { data: content(vv("1")) }, ["dekurz s výkonmi bez diagnózy"]],
   [
     "drugs without price, code or the right payment",

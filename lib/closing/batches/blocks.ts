@@ -2,7 +2,6 @@ import { vvTypes } from "../../../shared/cs.ts";
 import type { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
 import { codeOf } from "../../../shared/hrval/sections.ts";
 import { asText } from "../../../shared/scalar.ts";
-import type { RawProps, SectionEntry } from "../../../shared/types/record.ts";
 
 /** A performance that is claimed, with its diagnosis and what was used up in it. */
 export interface Block {
@@ -43,11 +42,3 @@ export function blocksOf(reader: HrHelper, billTo: unknown): Block[] {
     });
   });
 }
-
-/** A performance that the record doesn't hold, as price rules read one. */
-export const performance = (value: string, props: RawProps, { order = 1, count = 1 } = {}): SectionEntry => ({
-  id: 1,
-  order,
-  props: { type: "vv" },
-  value: { id: { value, props: { idClassid: "vykon", ...props } }, count: { value: String(count) } },
-});

@@ -62,7 +62,7 @@ export abstract class BulkBuilderHr<Report extends HrReport = HrReport>
     }
   }
 
-  /** The invoice numbers stand in the headers of batches that are claimed by an invoice for each of them. */
+  /** Only files to the health insurers name their invoice. */
   updateCislaFaInOwnReports(_summary: DavkaSummaryEntry[]): void {}
 
   /** What is wrong with a record, whatever its rows will say. */

@@ -14,15 +14,15 @@ export const identity: Column<BatchHead>[] = [
   column("poisťovňa-pobočka", ({ poistovna }) => `${poistovna}00`, "zp"),
 ];
 
-export const lekar: Column<BatchHead>[] = [
-  column("id. pzs", (head) => string(head.lekar.identifikatorPzs, 6), "pzs-id"),
-  column("kód pzs", (head) => string(head.lekar.kodPzs, 12), "pzs-kod"),
-  column("kód lekára", (head) => string(head.lekar.kodLekara, 9), "lekar-kod"),
-  column("úväzok lekára", (head) => float(head.lekar.uvazok), "lekar-uvazok"),
+export const doctor: Column<BatchHead>[] = [
+  column("id. pzs", ({ lekar }) => string(lekar.identifikatorPzs, 6), "pzs-id"),
+  column("kód pzs", ({ lekar }) => string(lekar.kodPzs, 12), "pzs-kod"),
+  column("kód lekára", ({ lekar }) => string(lekar.kodLekara, 9), "lekar-kod"),
+  column("úväzok lekára", ({ lekar }) => float(lekar.uvazok), "lekar-uvazok"),
 ];
 
 export const header: Column<BatchHead>[] = [
-  ...lekar,
+  ...doctor,
   column("obdobie", ({ month }) => code(month, 6), "obdobie"),
   column(["TS", "typ starostlivosti"], ({ lekar }) => code(lekar.typStarostlivosti, 3), "typ-starostlivosti"),
   // Until the month is closed a longer text stands in place of the number, so it is never cut.

@@ -5,15 +5,14 @@ import { validateOdMissing } from "../../../shared/hrval/hrval-od-missing.ts";
 import { codeOf, sectionsOf } from "../../../shared/hrval/sections.ts";
 import type { ValidationErrors } from "../../../shared/hrval/validator.ts";
 import { roundAmount } from "../../../shared/money.ts";
-import type { PriceBuilder, PriceResult } from "../../../shared/price-builder.ts";
+import type { PriceBuilder } from "../../../shared/price-builder.ts";
 import { fieldNumber } from "../../../shared/rule-helper.ts";
-import { asNumber } from "../../../shared/scalar.ts";
 import type { SectionEntry } from "../../../shared/types/record.ts";
 import { giveWay } from "../../give-way.ts";
-import { dateToMonthId, monthIdToObdobie } from "../../utils.ts";
+import { dateToMonthId } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
 import type { DavkaSummaryEntry } from "../types.ts";
-import { type Block, blocksOf, diagnosesOf, performance } from "./blocks.ts";
+import { type Block, blocksOf, diagnosesOf } from "./blocks.ts";
 import {
   type Column,
   code,
@@ -29,6 +28,7 @@ import {
 import { BulkBuilderHr, type ClaimedVisit, type HrReport } from "./hr-bulk-builder.ts";
 import { fixRc, jeBezdomovec, jeCudzinec, stripBIC } from "./insured.ts";
 import { type Polozka, polozkaOf } from "./items.ts";
+import { adviceOn, type Price, performance, priceOf } from "./pricing.ts";
 import { ReportBuilderBase, type ReportRef } from "./report-builder.ts";
 
 /** What both batches of performances have in common: a line for each performance and for each of its items. */
@@ -82,7 +82,7 @@ export abstract class ReportBuilderVV<Additional extends object>
   protected override readonly sortedBy = [1, 3];
   declare protected visit: ClaimedVisit;
   protected reader = new HrHelper();
-  /** Those that were reported. */
+  /** Supplements that were reported, by patient and day. */
   readonly #supplements = new Set<string>();
 
   protected override required(lekar: Lekar): { [message: string]: string } {
@@ -96,25 +96,16 @@ export abstract class ReportBuilderVV<Additional extends object>
     this.reader = new HrHelper(hr);
   }
 
-  get #obdobie() {
-    return monthIdToObdobie(this.ref.month);
-  }
-
-  /** Whoever of the doctors holds the patient. */
-  get #jeKapitovany(): boolean {
-    return Boolean(this.visit.patient._kap?.lekar);
-  }
-
   async buildRecordsFromDekurz(): Promise<void> {
     const { hr, patient, poistovna } = this.visit;
     const blocks = [...blocksOf(this.reader, hr.billTo), ...this.#generateBlocks()];
     if (blocks.length === 0) return;
     const cenniky = await this.bulkBuilder.company.configHelper.getPriceBuilders(hr.ownerId ?? "");
     const cennik = cenniky?.[poistovna];
-    const advice = await cennik?.odporucaniaPreDekurz(this.#obdobie, patient, this.#jeKapitovany, [hr], hr);
+    const advice = cennik ? await adviceOn(this.visit, cennik, this.ref.month) : [];
     try {
       for (const block of blocks) {
-        for (const label of advice ?? []) this.addError(label, { severity: 0 });
+        for (const label of advice) this.addError(label, { severity: 0 });
         await this.#buildRec(block, cennik);
         await giveWay();
       }
@@ -146,10 +137,8 @@ export abstract class ReportBuilderVV<Additional extends object>
     const rc = this.#rcOfPatient();
     const pocet = Math.trunc(fieldNumber(vv.data, "count"));
     const body = roundAmount((await this.#pointsOf(vv)) * pocet, 4);
-    const price = (section: SectionEntry) =>
-      cennik.cenaZaVykon(this.#obdobie, patient, this.#jeKapitovany, [hr], hr, section);
-    const { label, value } = await price(vv.data);
-    const supplement = await this.#supplementOf(vv, price);
+    const price = await this.#priceOf(vv.data, cennik);
+    const supplement = await this.#supplementOf(vv, cennik);
 
     if (codeOf(vd).includes("-")) this.addError("neplatny kod pre VD");
     const kod = codeOf(vv);
@@ -166,26 +155,30 @@ export abstract class ReportBuilderVV<Additional extends object>
     };
 
     // Nothing waits or fails from here on, so no amount is left without its row.
-    if (asNumber(value)) {
-      const id = label ?? "";
-      const r = { id, label: id, price: asNumber(value), count: pocet, code: kod, bodyCelkom: body };
+    if (price) {
+      const r = { ...price, count: pocet, code: kod, bodyCelkom: body };
       this.addFact2Group(factGroups.gSpecialnaPolozka, r);
     }
-    if (!supplement && polozky.length === 0) this.addRecord(line);
-    const again = { pocet: 0, body: 0 };
-    if (supplement) this.#addItem(line, supplement);
-    for (const [index, section] of polozky.entries()) {
-      this.#addItem(
-        { ...line, ...((supplement || index > 0) && again) },
-        polozkaOf(section, cennik, this.addError),
-      );
+    const items = [...(supplement ? [supplement] : []), ...polozky];
+    if (items.length === 0) this.addRecord(line);
+    for (const [index, item] of items.entries()) {
+      const polozka = item instanceof SectionHelper ? polozkaOf(item, cennik, this.addError) : item;
+      if (polozka.fact) this.addFact2Group(polozka.fact.group, polozka.fact.r);
+      this.addRecord({
+        ...line,
+        polozka,
+        ...(polozka.jeCentralnyNakup && { typPoistenca: "P" }),
+        // The first item brings the performance itself, the others repeat it.
+        ...(index > 0 && { pocet: 0, body: 0 }),
+      });
     }
   }
 
-  /** The first item brings the performance itself; the others repeat it without count and points. */
-  #addItem(line: PerformanceLine & Additional, polozka: Polozka): void {
-    if (polozka.fact) this.addFact2Group(polozka.fact.group, polozka.fact.r);
-    this.addRecord({ ...line, polozka, ...(polozka.jeCentralnyNakup && { typPoistenca: "P" }) });
+  /** Nothing for what costs nothing. */
+  async #priceOf(section: SectionEntry, cennik: PriceBuilder): Promise<Price | undefined> {
+    const asked = { cennik, month: this.ref.month, visit: this.visit, tell: this.addError };
+    const price = await priceOf(section, asked);
+    return price?.price ? price : undefined;
   }
 
   /** Foreigners and homeless persons are not reported by a birth number. */
@@ -210,29 +203,24 @@ export abstract class ReportBuilderVV<Additional extends object>
   }
 
   /** What the general insurer adds for some performances, once a day. */
-  async #supplementOf(
-    vv: SectionHelper,
-    price: (section: SectionEntry) => Promise<PriceResult>,
-  ): Promise<Polozka | undefined> {
+  async #supplementOf(vv: SectionHelper, cennik: PriceBuilder): Promise<Polozka | undefined> {
     const { hr, patient, poistovna } = this.visit;
     const ipp = this.bulkBuilder.ctlPatient.getIPP(code(this.ref.month, 6), poistovna, codeOf(vv));
     if (!ipp) return undefined;
     const props = { id: ipp.code, idEzid: "00000474320@7", propBody: 0 };
-    const { label, value } = await price(performance("", props, { count: ipp.count }));
-    const payoff = asNumber(value);
-    if (!payoff) return undefined;
+    const price = await this.#priceOf(performance("", props, { count: ipp.count }), cennik);
+    if (!price) return undefined;
     const key = [ipp.code, patient._id, formatDay(hr.time ?? "")].join();
     if (this.#supplements.has(key)) {
       this.addGlobalError("IPP je možné len raz za deň", this.autoComment());
       return undefined;
     }
     this.#supplements.add(key);
-    const r = { id: label ?? "", label: label ?? "", price: payoff, count: ipp.count };
     return {
       kod: ipp.code,
       mnozstvo: ipp.count,
-      cena: payoff * ipp.count,
-      fact: { group: factGroups.gSpecialnaPolozka, r },
+      cena: price.price * ipp.count,
+      fact: { group: factGroups.gSpecialnaPolozka, r: { ...price, count: ipp.count } },
     };
   }
 }

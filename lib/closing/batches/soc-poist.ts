@@ -9,11 +9,10 @@ import type { PriceBuilder } from "../../../shared/price-builder.ts";
 import { asNumber, asText } from "../../../shared/scalar.ts";
 import { giveWay } from "../../give-way.ts";
 import type { PosudkovyLekar } from "../../practice/types.ts";
-import { dateToMonthId, monthIdToObdobie } from "../../utils.ts";
+import { dateToMonthId } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
 import { postProcCopy } from "../jobs.ts";
 import type { FileMap, PostProcJob, ReportedPatient } from "../types.ts";
-import { performance } from "./blocks.ts";
 import {
   type BatchFormat,
   code,
@@ -28,6 +27,7 @@ import {
 import { BulkBuilderHr, type ClaimedVisit, type HrReport } from "./hr-bulk-builder.ts";
 import { fixRc } from "./insured.ts";
 import * as insurer from "./insurer-lines.ts";
+import { performance, priceOf } from "./pricing.ts";
 import { ReportBuilderBase, type ReportRef } from "./report-builder.ts";
 import { socPoistXml } from "./soc-poist-xml.ts";
 
@@ -58,7 +58,7 @@ const format: BatchFormat<SocPoistLine> = {
     column("dokladov", ({ rowCount }) => number(rowCount), "dokladov"),
     column("poisťovňa-pobočka", ({ poistovna }) => `${poistovna}00`, "zp"),
   ],
-  header: [...insurer.lekar.slice(0, 2), column("obdobie", ({ month }) => code(month, 6), "obdobie")],
+  header: [...insurer.doctor.slice(0, 2), column("obdobie", ({ month }) => code(month, 6), "obdobie")],
   data: [
     rowNumber,
     column(["r.č.", "rodné číslo poistenca, bič"], ({ patient }) => string(fixRc(patient.rc), 10)),
@@ -138,25 +138,13 @@ class ReportSocPoist extends ReportBuilderBase<SocPoistLine> implements HrReport
     if (!skratka) this.addError("chýba skratka");
     if (!cennik) this.addError(`neznámy cenník pre Soc.Poisťovňu (lekár: ${hr.ownerId})`);
 
-    const price = await cennik?.cenaZaVykon(
-      monthIdToObdobie(this.ref.month),
-      patient,
-      Boolean(patient._kap?.lekar),
-      [hr],
-      hr,
-      performance(vv, { id: vv, idEzid: "_", propBody: body, propType: vvTypes.soc }),
-    );
-    const isPriced = price && price._valid !== false && price.value !== false;
-    const suma = isPriced ? sumAmounts([price.value]) : "";
-    if (suma !== "") {
-      const r = {
-        id: "socp",
-        label: price?.label ?? "",
-        price: suma,
-        count: 1,
-        code: vv,
-        body: Number(body),
-      };
+    const section = performance(vv, { id: vv, idEzid: "_", propBody: body, propType: vvTypes.soc });
+    const asked = { month: this.ref.month, visit: this.visit, tell: this.addError };
+    const priced = cennik && (await priceOf(section, { cennik, ...asked }));
+    // Not rounded: the insurance does that with the whole.
+    const suma = priced ? sumAmounts([priced.price]) : "";
+    if (priced) {
+      const r = { ...priced, id: "socp", price: Number(suma), count: 1, code: vv, body: Number(body) };
       this.addFact2Group(factGroups.gSocPoist, r);
     }
     const vyziadane = asText(pn?.getPropertyValueFromField("vyziadane_datum"));
