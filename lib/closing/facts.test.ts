@@ -42,8 +42,5 @@ test("a group is summed in cents and split by key", () => {
   expect(store.getFactGroup("gSocPoist", index).total(true)).toEqual(nothing);
 
   group.updateFacts({ target: { fn: "fa-25", rowId: null } });
-  group.cleanup();
-  expect(group.refs()).toEqual([]);
-  expect(index.pl.refs).toHaveLength(4);
   expect(store.getAll().every(({ target }) => target?.fn === "fa-25")).toBe(true);
 });

@@ -6,9 +6,6 @@ import { giveWay } from "../give-way.ts";
  * invoices, their totals. The invoices are summed from facts, and the overview of the month is drawn from them.
  */
 
-/** Facts of priced rows have no type. */
-export const factTypes = { report: "report", doklad: "doklad", money: "money" } as const;
-
 /** Groups in which batch reports keep the facts of their rows: priced performances, drugs, social insurance. */
 export const factGroups = {
   gSpecialnaPolozka: "gSpecialnaPolozka",
@@ -69,7 +66,8 @@ export interface FactError {
 /** Never changed in place. */
 export interface Fact {
   readonly fId: number;
-  readonly type?: keyof typeof factTypes;
+  /** A batch file, an invoice, the total of an invoice; priced rows have none. */
+  readonly type?: "report" | "doklad" | "money";
   readonly src?: FactSource | readonly object[];
   readonly origin?: FactOrigin;
   readonly target?: FactTarget;
@@ -153,7 +151,7 @@ const distinct = <T>(values: readonly (T | undefined)[]): T[] => [
 /** The facts of one group of a batch report. */
 export class FactGroup {
   readonly #store: FactStore;
-  #group: { refs: number[] };
+  readonly #group: { refs: number[] };
 
   constructor(store: FactStore, group: { refs: number[] } = { refs: [] }) {
     this.#store = store;
@@ -207,10 +205,5 @@ export class FactGroup {
 
   concat(group: FactGroup): void {
     this.#group.refs.push(...group.refs());
-  }
-
-  /** Shows an empty group from now on; the report's own stays as it is. */
-  cleanup(): void {
-    this.#group = { refs: [] };
   }
 }

@@ -1,3 +1,4 @@
+import type { SectionHelper } from "../../../shared/hr-helper.ts";
 import { sectionsOf } from "../../../shared/hrval/sections.ts";
 import { asText } from "../../../shared/scalar.ts";
 import { type BatchFormat, column, date, empty, string } from "./fields.ts";
@@ -57,18 +58,17 @@ class Report753a extends ReportBuilderVV<Additional> {
       this.addError('špecialista nemôže mať v sekcii OD dôvod V ("na základe výmenného lístku")');
     return {
       typOdosielatela,
-      odosielajuciLekar: typOdosielatela === "O" ? this.#odosielajuciLekar() : noDoctor,
+      odosielajuciLekar: od && typOdosielatela === "O" ? this.#odosielajuciLekar(od) : noDoctor,
       stat: this.getPacientStat(),
       icp: getICOCudzinca(this.visit.hr.code),
       pohlavie: this.getPohlavie(),
     };
   }
 
-  #odosielajuciLekar(): Additional["odosielajuciLekar"] {
-    const [od] = sectionsOf(this.reader, "od");
-    const pzs = asText(od?.getIdFromField("pzs", "reason"));
-    const kod = asText(od?.getIdFromField("id", "reason"));
-    const datum = asText(od?.getPropertyValueFromField("datum"));
+  #odosielajuciLekar(od: SectionHelper): Additional["odosielajuciLekar"] {
+    const pzs = asText(od.getIdFromField("pzs", "reason"));
+    const kod = asText(od.getIdFromField("id", "reason"));
+    const datum = asText(od.getPropertyValueFromField("datum"));
     if (!date(datum)) {
       this.addGlobalError(
         "chýba dátum odoslania lekárom alebo je v nesprávnom formáte",
