@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vite";
+import { reportPagesPlugin } from "../reports/pages.config.ts";
 
 const root = join(import.meta.dirname, "../..");
 const { version } = JSON.parse(readFileSync(join(root, "package.json"), "utf8")) as { version: string };
@@ -14,7 +15,7 @@ export default defineConfig(({ command }) => {
   return {
     root: import.meta.dirname,
     base: "./",
-    plugins: [vue()],
+    plugins: [vue(), reportPagesPlugin()],
     define: { "import.meta.env.VITE_VERSION": JSON.stringify(version) },
     build: {
       outDir: join(root, "dist/ui"),

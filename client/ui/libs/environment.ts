@@ -4,6 +4,7 @@ import type { DesktopBridge } from "../../../shared/types/desktop.ts";
 interface BuildEnvironment {
   DEV?: boolean;
   VITE_VERSION?: string;
+  VITE_REPORT_PAGES?: string;
 }
 
 const build: BuildEnvironment = (import.meta as { env?: BuildEnvironment }).env ?? {};
@@ -12,6 +13,8 @@ export const environment = {
   /** Debug builds log workflow markers and offer developer commands. Tests may switch it. */
   debug: build.DEV === true,
   version: build.VITE_VERSION ?? "0.0.0",
+  /** The report pages that this build has, by name. */
+  reportPages: (build.VITE_REPORT_PAGES ?? "").split(" ").filter(Boolean),
 };
 
 /** Nothing in a browser. */

@@ -1,0 +1,57 @@
+/**
+ * Makes of each folder beside this file, but `runtime`, one classic script that is whole in itself, with its styles
+ * and pictures inside: a report window loads it by name, and it also runs from a file, without a server.
+ */
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { build, type Plugin, type Rollup } from "vite";
+
+const here = import.meta.dirname;
+const entryOf = (name: string): string => join(here, name, `${name}.ts`);
+const addressOf = (name: string): string => `data/reports/${name}.report.js`;
+
+export const reportPages: readonly string[] = readdirSync(here)
+  .filter((name) => name !== "runtime" && existsSync(entryOf(name)))
+  .sort();
+
+export async function buildReportPage(name: string): Promise<string> {
+  const { output } = (await build({
+    configFile: false,
+    logLevel: "error",
+    // The browser knows the names of all characters; the package would make each page five times as long.
+    resolve: { alias: { entities: join(here, "runtime/entities.ts") } },
+    build: {
+      write: false,
+      target: "es2022",
+      assetsInlineLimit: Number.POSITIVE_INFINITY,
+      rollupOptions: { input: entryOf(name), output: { format: "iife" } },
+    },
+  })) as Rollup.RollupOutput;
+  const [script, ...others] = output;
+  if (others.length) throw new Error(`${name}: ${others.map(({ fileName }) => fileName)} would be missing`);
+  return script.code;
+}
+
+/** Writes the pages beside the user interface; the development server makes each one when it is asked for. */
+export const reportPagesPlugin = (): Plugin => ({
+  name: "olva-report-pages",
+  config: () => ({ define: { "import.meta.env.VITE_REPORT_PAGES": JSON.stringify(reportPages.join(" ")) } }),
+  async generateBundle() {
+    for (const name of reportPages) {
+      this.emitFile({ type: "asset", fileName: addressOf(name), source: await buildReportPage(name) });
+    }
+  },
+  configureServer(server) {
+    server.middlewares.use(async (request, response, next) => {
+      const name = reportPages.find((page) => request.url?.split("?")[0] === `/${addressOf(page)}`);
+      if (!name) return next();
+      try {
+        const code = await buildReportPage(name);
+        response.setHeader("content-type", "text/javascript; charset=utf-8");
+        response.end(code);
+      } catch (error) {
+        next(error);
+      }
+    });
+  },
+});

@@ -1,0 +1,69 @@
+import type { FormOptions } from "../../../shared/types/print.ts";
+import { html, type Markup } from "./html.ts";
+import { openPage, type Page, type PageJob, showPage } from "./page.ts";
+import { SEPARATOR } from "./printing.ts";
+import { RecordReader } from "./record.ts";
+
+/** Parts a printout: what follows is printed when the question was answered, perhaps on other paper. */
+class Separator {
+  readonly question: string;
+  constructor(question: string) {
+    this.question = question;
+  }
+}
+export const separator = (question: string): Separator => new Separator(question);
+
+/** Something for the doctor to mend first: he reads it, and the page does not print by itself. */
+class Problem {
+  readonly text: string;
+  constructor(text: string) {
+    this.text = text;
+  }
+}
+export const problem = (text: string): Problem => new Problem(text);
+
+export interface Form<Options extends object = FormOptions> extends Page {
+  /** The section without which there is nothing to print, and what the doctor reads then. */
+  needs?: readonly [code: string, refusal: string];
+  /** Prints as many copies as its settings ask for. */
+  copies?: true;
+  /** A switch in its settings decides whether it prints by itself, and not the print's definition. */
+  ownAutoprint?: true;
+  /** Stays in its place, whatever the printer profile says. */
+  ignoresOffset?: true;
+  /** What is printed, in its order. The same job always gives the same sheets. */
+  sheets(job: PageJob<Options>, rec: RecordReader): readonly (Markup | Separator | Problem)[];
+}
+
+const toMarkup = (item: Markup | Separator): Markup =>
+  item instanceof Separator
+    ? html`<div class="${SEPARATOR}">${item.question}</div>`
+    : html`<section class="sheet"><div class="area">${item}</div></section>`;
+
+/** Fills the window with the form that its job asks for, and prints it when the job says so. */
+export function defineForm<Options extends object = FormOptions>(form: Form<Options>): void {
+  const job = openPage<Options>(form);
+  const rec = new RecordReader(job.data.s);
+  const [code, refusal] = form.needs ?? [];
+  if (code && !rec.has(code)) {
+    void showPage({ ...job, autoPrint: false }, html`<p class="refusal">${refusal}</p>`);
+    return;
+  }
+
+  const items = form.sheets(job, rec);
+  const problems = new Set(items.flatMap((item) => (item instanceof Problem ? item.text : [])));
+  const sheets = items.flatMap((item) => (item instanceof Problem ? [] : toMarkup(item)));
+  const { copiesCount, autoprint } = job.data as FormOptions;
+  const copies = (form.copies && Number(copiesCount)) || 1;
+  const asked = form.ownAutoprint ? autoprint : job.autoPrint;
+  const profile = job.printerProfile ?? false;
+  void showPage(
+    {
+      ...job,
+      autoPrint: asked && !problems.size && !rec.isIncomplete,
+      printerProfile: profile && form.ignoresOffset ? { printerId: profile.printerId ?? null } : profile,
+    },
+    html`${Array.from({ length: copies }, () => sheets)}`,
+  );
+  if (problems.size) alert([...problems].join("\n"));
+}

@@ -1,0 +1,60 @@
+import { escapeHtml } from "../../../shared/html-text.ts";
+
+/** What `html` inserts as it is. Everything else is text, whatever signs it holds. */
+export class Markup {
+  readonly markup: string;
+
+  constructor(markup: string) {
+    this.markup = markup;
+  }
+}
+
+export type Insertable = Markup | string | number | false | null | undefined | readonly Insertable[];
+
+const toMarkup = (value: Insertable): string => {
+  if (value instanceof Markup) return value.markup;
+  if (Array.isArray(value)) return value.map(toMarkup).join("");
+  return value === false ? "" : escapeHtml(value);
+};
+
+/** The markup of a page. Values go in as text; missing ones leave nothing. */
+export const html = (texts: TemplateStringsArray, ...values: Insertable[]): Markup =>
+  new Markup(texts.map((text, index) => text + toMarkup(values[index])).join(""));
+
+const FORMATTING =
+  "b big blockquote br center code dd del div dl dt em h1 h2 h3 h4 h5 h6 hr i ins li ol p pre s small span strike " +
+  "strong sub sup u ul";
+const TABLES = "caption col colgroup table tbody td tfoot th thead tr";
+/** What stands inside these is no text for a reader. */
+const UNSEEN =
+  "applet audio canvas embed frameset head iframe math noembed noframes noscript object option plaintext script " +
+  "select style svg template textarea title video xmp";
+const formatting = new Set(FORMATTING.split(" "));
+const withTables = new Set(`${FORMATTING} ${TABLES}`.split(" "));
+const unseen = new Set(UNSEEN.split(" "));
+
+function removeAllBut(kept: Set<string>, attributes: readonly string[], parent: Element): void {
+  for (const element of [...parent.children]) {
+    if (unseen.has(element.localName)) {
+      element.remove();
+      continue;
+    }
+    removeAllBut(kept, attributes, element);
+    if (!kept.has(element.localName)) element.replaceWith(...element.childNodes);
+    for (const name of element.getAttributeNames()) {
+      if (!attributes.includes(name)) element.removeAttribute(name);
+    }
+  }
+}
+
+/**
+ * Stored markup as it may be printed: formatting elements without attributes. With `tables`, also tables and the
+ * classes by which a page styles them.
+ */
+export function cleanMarkup(stored: string, { tables = false } = {}): Markup {
+  if (!stored.includes("<")) return new Markup(stored);
+  // A document of its own runs and loads nothing.
+  const { body } = new DOMParser().parseFromString(stored, "text/html");
+  removeAllBut(tables ? withTables : formatting, tables ? ["class", "colspan", "rowspan"] : [], body);
+  return new Markup(body.innerHTML);
+}

@@ -1,0 +1,72 @@
+/** What every report page does, whatever it shows: styles, place on the paper, printing. */
+import { adjustFontSize } from "../../../shared/formatter-helper.ts";
+import type {
+  FormOptions,
+  PrintIdentity,
+  PrintJob,
+  PrintPatient,
+  PrintPractice,
+  PrintRecord,
+  PrintUser,
+} from "../../../shared/types/print.ts";
+import type { Markup } from "./html.ts";
+import { uiCloseWindow } from "./main-window.ts";
+import { handleAutoPrint, handlePrintOffset } from "./printing.ts";
+import reportStyles from "./report.css?inline";
+
+export interface Page {
+  /** Width and height of the paper in millimetres. */
+  page: readonly [width: number, height: number];
+  /** From the paper's edges to the text, in millimetres. A printer profile's offsets replace the left and upper one. */
+  margin: number;
+  /**
+   * The text goes on over as many pages as it needs. Without it each sheet is one page, whose values keep their
+   * places to a fraction of a millimetre; what passes the paper's edge is cut off.
+   */
+  flow?: true;
+  css?: string;
+}
+
+/** The job as a page reads it: whoever is missing in it is there, but empty. */
+export interface PageJob<Options extends object = FormOptions> extends PrintJob {
+  data: Options & {
+    p: PrintPatient;
+    s: PrintRecord;
+    u: PrintUser & { identity: PrintIdentity & { pzs: PrintPractice } };
+  };
+}
+
+function addStyle(text: string): void {
+  const style = document.createElement("style");
+  style.textContent = text;
+  document.head.append(style);
+}
+
+const paper = ({ page: [width, height], margin, flow }: Page): string =>
+  // Only an important margin outlasts the rule of a printer profile, which comes last.
+  `@page { size: ${width}mm ${height}mm; margin: ${flow ? `${margin}mm` : "0 !important"}; }
+  :root { --page-width: ${width}mm; --page-height: ${height}mm; --page-margin: ${margin}mm; }`;
+
+/** Call it first: until the page has its styles it would jump. */
+export function openPage<Options extends object>(page: Page): PageJob<Options> {
+  addStyle(reportStyles);
+  addStyle(paper(page));
+  if (page.css) addStyle(page.css);
+  document.documentElement.classList.toggle("fixed", !page.flow);
+  addEventListener("keydown", ({ key }) => {
+    if (key === "Escape") uiCloseWindow();
+  });
+
+  const job = (globalThis as unknown as { qzprint: PrintJob<Options> }).qzprint;
+  const { u, p = {}, s = {} } = job.data ?? {};
+  const identity = { ...u?.identity, pzs: { ...u?.identity?.pzs } };
+  return { ...job, data: { ...(job.data as Options), p, s, u: { ...u, identity } } };
+}
+
+/** Replaces the window's loading indicator, too. */
+export function showPage(job: PageJob<object>, body: Markup): Promise<void> {
+  document.body.innerHTML = body.markup;
+  adjustFontSize();
+  handlePrintOffset(job);
+  return handleAutoPrint(job);
+}

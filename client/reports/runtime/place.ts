@@ -1,0 +1,19 @@
+import { html, type Insertable, type Markup } from "./html.ts";
+
+/** What stands there, millimetres from the left and the top of the form's area, and its style where it has one. */
+export type Place<Key extends string = string> = readonly [
+  key: Key,
+  left: number,
+  top: number,
+  style?: string,
+];
+
+/** Puts each value on its place. A value may have several places, and a place may stay empty. */
+export const place = <Key extends string>(
+  rows: readonly Place<Key>[],
+  values: { readonly [key in Key]: Insertable },
+): Markup =>
+  html`${rows.map(
+    ([key, left, top, style]) =>
+      html`<div class="place" style="left: ${left}mm; top: ${top}mm; ${style}">${values[key]}</div>`,
+  )}`;

@@ -1,0 +1,62 @@
+/** A report page in a window of its own, and what stands where on its paper. */
+import { execFileSync } from "node:child_process";
+import type { BrowserContext, Page } from "playwright-core";
+import { buildReportPage } from "../client/reports/pages.config.ts";
+import type { PrintJob } from "../shared/types/print.ts";
+
+/** Millimetres from the paper's left and upper edge. */
+export interface Word {
+  page: number;
+  text: string;
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+const MM = 25.4 / 72;
+
+/** Needs Debian's poppler-utils. */
+export function wordsOf(pdf: Buffer): { pages: { width: number; height: number }[]; words: Word[] } {
+  const xml = execFileSync("pdftotext", ["-bbox", "-", "-"], {
+    input: new Uint8Array(pdf),
+    encoding: "utf8",
+  });
+  const pages: { width: number; height: number }[] = [];
+  const words: Word[] = [];
+  const numbers = (text: string) =>
+    [...text.matchAll(/="([\d.-]+)"/g)].map(([, value]) => Number(value) * MM);
+  for (const [, page, word, text = ""] of xml.matchAll(/<page( [^>]*)>|<word( [^>]*)>(.*?)<\/word>/g)) {
+    if (page) {
+      const [width = 0, height = 0] = numbers(page);
+      pages.push({ width, height });
+    }
+    if (!word) continue;
+    const [left = 0, top = 0, right = 0, bottom = 0] = numbers(word);
+    const plain = text
+      .replace(/&lt;/g, "<")
+      .replace(/&gt;/g, ">")
+      .replace(/&quot;/g, '"')
+      .replace(/&amp;/g, "&");
+    words.push({ page: pages.length, text: plain, left, top, right, bottom });
+  }
+  return { pages, words };
+}
+
+const scripts = new Map<string, Promise<string>>();
+
+/** Opens report pages as the main window does, with a job that is whole before the page's script runs. */
+export async function openReport(context: BrowserContext, job: PrintJob): Promise<Page> {
+  const { src } = job;
+  const script = scripts.get(src) ?? buildReportPage(src);
+  scripts.set(src, script);
+  const page = await context.newPage();
+  const data = JSON.stringify(job).replaceAll("<", "\\u003c");
+  await page.setContent(
+    `<!doctype html><html lang="sk"><body><div class="spinner"></div>
+    <script>var qzprint = ${data};</script><script>${await script}</script>`,
+  );
+  return page;
+}
+
+export const toPdf = (page: Page): Promise<Buffer> => page.pdf({ preferCSSPageSize: true });
