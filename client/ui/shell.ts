@@ -94,7 +94,7 @@ export async function startShell(login: Login): Promise<Component> {
   });
   if (!answer.user) throw createError("Prihlásenie už neplatí, prihláste sa znova.", { statusCode: 401 });
 
-  configureEndpoint({ identity: answer.user.ci });
+  configureEndpoint({ identity: answer.user.ci, ...(answer.dbPort && { dbPort: answer.dbPort }) });
   configureStore();
   // The workflows have to listen before they hear of the user, or the waiting room is never loaded.
   Store.instance.run();
@@ -103,7 +103,7 @@ export async function startShell(login: Login): Promise<Component> {
     cuLoaded({ user: answer.user, ...(answer.classOptions ? { classOptions: answer.classOptions } : {}) }),
   );
 
-  const { updates, classOptions: _, news: __, ...userInfo } = answer;
+  const { updates, classOptions: _, news: __, dbPort: ___, ...userInfo } = answer;
   desktop()?.send("ui-user-info", userInfo);
   desktop()?.sendSync("ui-update-ready", { updates, baseUrl: `${endpointUrl()}updates` });
 

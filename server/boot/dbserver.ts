@@ -35,9 +35,11 @@ export default async function (app: ServerApp): Promise<void> {
   if (storageKind(adapter) === "leveldb") await buildMissingViews(app, folder, Storage);
 
   const server = await serveStorage(Storage, { folder, port });
-  log.info("database administration at http://localhost:%d/_utils/", portOf(server));
-  // Child processes read it; the port may have been left to the system.
-  process.env["OLVA_DB_REMOTE"] = `http://127.0.0.1:${portOf(server)}`;
+  // The port may have been left to the system. Windows are told the setting, child processes read the variable.
+  const served = portOf(server);
+  log.info("database administration at http://localhost:%d/_utils/", served);
+  app.set("pouchdb", { ...app.get("pouchdb"), port: served });
+  process.env["OLVA_DB_REMOTE"] = `http://127.0.0.1:${served}`;
   publish(
     app,
     cached((name) => new Storage(name)),

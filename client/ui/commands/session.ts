@@ -23,6 +23,8 @@ export interface NewsAnswer {
 export interface Hello {
   serverName: string;
   serverVersion: string;
+  /** Of its databases, when it is not the usual one. */
+  dbPort?: number;
   updates: unknown;
   user?: CurrentUser | null;
   news?: NewsAnswer | null;

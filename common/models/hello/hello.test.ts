@@ -44,6 +44,16 @@ describe("a stranger", () => {
   });
 });
 
+it("names the port of the databases when it is not the usual one", async () => {
+  const ports = [];
+  for (const port of [5984, 3101]) {
+    rest.app.set("pouchdb", { port });
+    ports.push((await rest.get("/hello")).body.dbPort);
+  }
+  expect(ports).toEqual([undefined, 3101]);
+  rest.app.set("pouchdb", undefined);
+});
+
 describe("a user", () => {
   it("gets himself, with the identity he wants or his first", async () => {
     const { userId } = await rest.loginAs("lekar");

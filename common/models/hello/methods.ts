@@ -5,6 +5,8 @@ import { arg, type Instance, method } from "../../../lib/rest/index.ts";
 import type { Account } from "../account/model.ts";
 import { type Agreement, type NewsItem, newsFor } from "./news.ts";
 
+const defaultPort = 5984;
+
 /** None so far: windows ask all the same, and forget what they keep. */
 const news: { [key: string]: NewsItem } = {};
 
@@ -18,10 +20,13 @@ export const infoForClient = method({
     agreements: arg.object<{ [key: string]: Agreement | null }>().optional(),
   },
   handler: async ({ ci, agreements }, { app, options }) => {
+    const dbPort = app.get("pouchdb")?.port ?? defaultPort;
     const server = {
       serverName: `${app.get("qz").server_name || hostname()} (OlvaHX)`,
       serverVersion,
       apiVersions: "1",
+      // Where windows find the templates, unless it is the usual place.
+      ...(dbPort !== defaultPort && { dbPort }),
     };
     const updates = { ...(app.get("updManifest") as object | null | undefined | false) };
     const newsAnswer = agreements ? newsFor(news, agreements) : null;

@@ -52,9 +52,11 @@ interface Session {
   token: string | null;
   identity: string | null;
   spark: string | null;
+  /** Of the server's databases, from which the templates come. */
+  dbPort: number;
 }
 
-const session: Session = { server: "", token: null, identity: null, spark: null };
+const session: Session = { server: "", token: null, identity: null, spark: null, dbPort: 5984 };
 
 /** Address of the data server, with "/" at its end; set at login. */
 export const endpointUrl = (): string => session.server;
@@ -71,6 +73,7 @@ export const whenUnauthorized = (listener: () => void): void => {
 };
 
 export const accessToken = (): string | null => session.token;
+export const databasePort = (): number => session.dbPort;
 
 /** One side of the data server's API: calls with the user's access token, or without. */
 export class Endpoint {

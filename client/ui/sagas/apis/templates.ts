@@ -9,7 +9,7 @@ import {
   type SearchResult,
   selSearchContext,
 } from "../../reducers/search.ts";
-import { accessToken, endpointUrl } from "./endpoint.ts";
+import { accessToken, databasePort, endpointUrl } from "./endpoint.ts";
 import { type LocalDocument, type LocalRow, LocalStore, type Stored } from "./local-store.ts";
 
 export interface TemplateRecord extends LocalDocument {
@@ -33,9 +33,6 @@ export interface TemplateRecord extends LocalDocument {
 }
 export type TemplateRow = LocalRow<TemplateRecord>;
 type StoredTemplate = Stored<TemplateRecord>;
-
-/** The server's templates, beside its own address. */
-export const templatesServer = { port: 5984, database: "amb-templates" };
 
 const loadLanguage = () => import("../../commands/template-language.ts");
 
@@ -185,8 +182,7 @@ export async function parseTemplateContent(
 /** Requests with the user's token. The library's own ones would carry cookies, which other origins refuse. */
 async function openRemote({ protocol, hostname }: URL): Promise<PouchDB.Database<TemplateRecord>> {
   const { default: PouchDb } = await import("pouchdb-browser");
-  const { port, database } = templatesServer;
-  return new PouchDb<TemplateRecord>(`${protocol}//${hostname}:${port}/${database}`, {
+  return new PouchDb<TemplateRecord>(`${protocol}//${hostname}:${databasePort()}/amb-templates`, {
     skip_setup: true,
     fetch: (url, options = {}) => {
       // The library asks who the server is; only its templates answer pages of another origin.

@@ -293,19 +293,16 @@ describe("a field that searches", () => {
 });
 
 describe("templates", () => {
-  const dbPort = () => Number(new URL(server.dbUrl).port);
-
   it("come from the server and go there", async () => {
     const url = `${server.dbUrl}/amb-templates`;
     const headers = { "content-type": "application/json" };
     const body = JSON.stringify({ title: "Skúška chrípky", shortcut: "ch", tags: ["skúšobný"] });
     expect((await fetch(`${url}/t1`, { method: "PUT", headers, body })).status).toBe(201);
-    await page.evaluate(async (port) => {
+    await page.evaluate(async () => {
       const { ui } = globalThis as unknown as { ui: Ui };
-      ui["templatesServer"].port = port;
       await ui["initTemplates"]();
       await ui["default"].put({ title: "Skúška angíny", description: "s výterom" });
-    }, dbPort());
+    });
     await expect
       .poll(async () =>
         (await (await fetch(`${url}/_all_docs?include_docs=true`)).text()).includes("Skúška angíny"),
