@@ -7,5 +7,4 @@ export const readyParts = {
   masks: false,
   calendar: false,
   templatesOfRecords: false,
-  cancelledPrescriptions: false,
 } as const satisfies { [part: string]: boolean };

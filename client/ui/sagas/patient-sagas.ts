@@ -60,7 +60,13 @@ import {
   sagaDevDeletePatient,
   sagaDevFixHrs,
   sagaDevKillDoklady,
+  sagaHrAppendObj,
+  sagaHrAppendSection,
+  sagaHrAppendSectionPreukazTrvaniaDpn,
+  sagaHrAppendXpn,
+  sagaHrAppendXr,
   sagaHrIndex,
+  sagaHrUpdateRecommendation,
   sagaNavigateToHr,
   sagaPatientCheckKapitovany,
   sagaPatientInfoRefresh,
@@ -112,6 +118,14 @@ import {
   workSagaPatientInfoUpdate,
   workSagaShowPatientInfo,
 } from "./patient-info-sagas.ts";
+import {
+  workSagaHrAppendObj,
+  workSagaHrAppendSection,
+  workSagaHrAppendSectionPreukazTrvaniaDpn,
+  workSagaHrAppendXPN,
+  workSagaHrAppendXR,
+  workSagaHrUpdateRecommendation,
+} from "./patient-sagas-alter.ts";
 import {
   workRemoteStateChanged,
   workSagaSessionCancel,
@@ -459,6 +473,13 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
   [sagaReloadPatientIfExists, inTurn(ofPayload(workSagaReloadPatientIfExists))],
   [sagaDisposePatientNow, inTurn(workSagaDisposePatientNow)],
   [sagaNavigateToHr, ofPayload(workSagaNavigateToHR)],
+
+  [sagaHrAppendSection, inTurn(ofPayload(workSagaHrAppendSection))],
+  [sagaHrAppendXpn, inTurn(ofPayload(workSagaHrAppendXPN))],
+  [sagaHrAppendObj, inTurn(ofPayload(workSagaHrAppendObj))],
+  [sagaHrAppendSectionPreukazTrvaniaDpn, inTurn(ofPayload(workSagaHrAppendSectionPreukazTrvaniaDpn))],
+  [sagaHrAppendXr, inTurn(ofPayload(workSagaHrAppendXR))],
+  [sagaHrUpdateRecommendation, inTurn(ofPayload(workSagaHrUpdateRecommendation))],
 
   [sagaPatientCheckKapitovany, ofPayload(workSagaPatientCheckKapitovany)],
   [sagaPatientInfoUpdate, ofPayload(workSagaPatientInfoUpdate)],

@@ -54,6 +54,7 @@ import {
   selCurrentPatientId,
   selCurrentPatientMode,
   selCurrentPatientSession,
+  selCurrentPatientSessionsCollection,
   selOncePerPatient,
   selPatient,
   selSeesHistory,
@@ -335,13 +336,17 @@ export function* workSagaSwitchCurrentSessionDone({ navigateTo }: Pick<SwitchSes
   if (navigateTo) yield* put(sagaNavigateTo(navigateTo));
 }
 
+/** Gives the store key of the new record; none when the patient is not stored himself. */
 export function* workSagaPrepareNewHr(payload?: { defaultSessionTitle?: string; switch?: boolean }) {
   Busy.instance.on();
   try {
     yield* call(workPushSessionModelToHx);
     yield* call(workPushSessionReportingModelToHx);
     yield* call(workPushModelsToStore);
+    const before = selCurrentPatientSessionsCollection(yield* state()).items;
     yield* put(redPrepareNewHr(payload));
+    const { storeKeys } = selCurrentPatientSessionsCollection(yield* state());
+    return storeKeys.find((key) => !(key in before));
   } finally {
     Busy.instance.off();
   }

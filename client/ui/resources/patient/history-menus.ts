@@ -121,7 +121,6 @@ export function sectionMenu({ slice }: HistoryEntry, section: HTMLElement): Cont
     ),
     ...definition
       .getHistoryActions()
-      .filter(({ action }) => readyParts.cancelledPrescriptions || action !== "createCbInsertXR")
       .filter(({ isAvailable }) => !isAvailable || isAvailable(values, section))
       .map(ownEntry),
   ];

@@ -6,12 +6,10 @@ import {
   patientDataModel,
   pushModelsToStore,
   type SessionData,
-  StoreModel,
   sessionDataModel,
   sessionReportingDataModel,
 } from "../../models/index.ts";
 import type { RootState } from "../../reducers/index.ts";
-import { selSession } from "../../reducers/patient.ts";
 import {
   redStoreChangeProcessed,
   redStoreChangeSave,
@@ -29,7 +27,7 @@ import type { PostModel } from "./posted-content.ts";
 const models = [patientDataModel, sessionDataModel, sessionReportingDataModel];
 
 /** Saves what stands behind the key at once. What can't be saved waits in the queue, whatever becomes of the form. */
-function* push(key: string | null, model: PostModel, allowEmpty = false) {
+function* push(key: string | null, model: PostModel | undefined, allowEmpty = false) {
   // A locked record takes no edits, so there is nothing to save.
   if (!key || isRecordLocked(key)) return true;
   const queued = selReduxStoreChanges((yield* select()) as RootState).get(key);
@@ -64,14 +62,12 @@ export function* workPushSessionReportingModelToHx(flush = true) {
   return yield* call(push, sessionReportingDataModel.refKey, sessionReportingDataModel);
 }
 
-/** Saves a record as the store holds it. The server's id when this created it, false when it could not be saved. */
+/** Saves a record that no form holds, also an empty one. Gives the key that it has then; false when that failed. */
 export function* workPushSessionFromStoreToHx(patientKey: string, recordKey: string) {
-  const record = selSession((yield* select()) as RootState, patientKey, recordKey);
-  if (!record) return undefined;
   const key = buildRefKey("session", patientKey, recordKey);
-  if (!(yield* call(push, key, new StoreModel(record)))) return false;
-  const savedAs = reduxChangeKeyToRef(currentKey(key)).secId;
-  return savedAs === recordKey ? undefined : savedAs;
+  return (
+    (yield* call(push, key, undefined, true)) && (reduxChangeKeyToRef(currentKey(key)).secId ?? recordKey)
+  );
 }
 
 /** True when patient, record and reporting copy are saved. What nobody wrote into stays as it is on the server. */
