@@ -32,6 +32,8 @@ export class FakeDataServer {
   readonly collections = new Map<string, Document[]>();
   /** How requests that write are treated. */
   writes: Behaviour = "normal";
+  /** The connection breaks when something is asked for. */
+  areReadsCut = false;
   /** While set, answers to writes wait for it. */
   hold: Promise<void> | undefined;
   /** Answers of single paths, such as "GET hello". */
@@ -63,6 +65,7 @@ export class FakeDataServer {
 
     const isWrite = method !== "GET";
     if (isWrite) await this.hold;
+    if (!isWrite && this.areReadsCut) return void request.socket.destroy();
     if (isWrite && this.writes === "cut") return void request.socket.destroy();
     if (isWrite && typeof this.writes === "object") {
       response.writeHead(this.writes.status, { "Content-Type": "application/json" });

@@ -151,7 +151,11 @@ function* takeOverLatest() {
   const { refKey } = sessionDataModel;
   if (!refKey) return;
   const ref = reduxChangeKeyToRef(refKey);
-  yield* race({ read: call(takeOverOthers, ref), late: delay(readTimeout) });
+  try {
+    yield* race({ read: call(takeOverOthers, ref), late: delay(readTimeout) });
+  } catch {
+    // Without an answer, the close itself tells what is wrong.
+  }
 }
 
 /** True when the record may be closed as it is. */

@@ -2,6 +2,7 @@
 import { call, put, select } from "typed-redux-saga";
 import type { Hr } from "../../../../shared/types/record.ts";
 import { getVmRef, pushEditorsToModel, vmRegister } from "../../commands/ui-helpers.ts";
+import { normalizeError } from "../../features/errors.ts";
 import { mergeSections, renumbered, takenIds } from "../../libs/merge-content.ts";
 import { buildRefKey, type RefKey } from "../../libs/ref-key.ts";
 import { pushModelsToStore, sessionDataModel } from "../../models/index.ts";
@@ -10,7 +11,7 @@ import type { RootState } from "../../reducers/index.ts";
 import { redSessionPartialUpdate, selSession } from "../../reducers/patient.ts";
 import { selReduxStoreChanges } from "../../reducers/redux-store-changes.ts";
 import { apiToValues } from "../apis/api-helpers.ts";
-import { send } from "./write-document.ts";
+import { isUnanswered, send } from "./write-document.ts";
 
 const state = function* () {
   return (yield* select()) as RootState;
@@ -52,15 +53,24 @@ const savedContent = (state: RootState, { primId, secId }: RefKey): Hr["data"] =
   return record?.id ? (lastSavedContent(record.id) ?? record.data) : undefined;
 };
 
+/** Nothing for a record that the server no longer has; whoever gets no answer at all must not write over it. */
+async function fetchStored(path: string[]): Promise<Partial<Hr> | null> {
+  try {
+    return await send("GET", path);
+  } catch (error) {
+    const normalized = await normalizeError(error);
+    if (isUnanswered(normalized)) throw normalized;
+    return null;
+  }
+}
+
 /** Another window may have written into the record since: its sections go into this one's text first. */
 export function* takeOverOthers(ref: RefKey) {
   const known = savedContent((yield* select()) as RootState, ref);
   if (!known) return;
-  const path = ["patients", ref.primId, "hrs", ref.secId as string];
-  // A failure shows again when the record is posted.
-  const stored = yield* call(() => send("GET", path).catch(() => null));
-  if (!stored?.id || hasArrived(stored.id, (stored as Hr).data)) return;
-  const isNews = JSON.stringify((stored as Hr).data) !== JSON.stringify(known);
+  const stored = yield* call(fetchStored, ["patients", ref.primId, "hrs", ref.secId as string]);
+  if (!stored?.id || hasArrived(stored.id, stored.data)) return;
+  const isNews = JSON.stringify(stored.data) !== JSON.stringify(known);
   // What came by another way meanwhile is newer.
   if (isNews && savedContent((yield* select()) as RootState, ref) === known) {
     yield* call(takeOverAltered, ref.primId, stored as Hr & { id: string }, true);

@@ -309,6 +309,13 @@ it("keeps what another window writes into the same record, also in the next save
   await save("a3,b,c,d,e", "a3", "b", "c", "d", "e");
   server.writes = "normal";
   await save("a3,b,c,d,e1", "a3", "b", "c", "d", "e1");
+
+  // The network comes back between the question what the others wrote and the save.
+  stored().data = { _: {}, z: [...stored().data!["z"]!, text(6, "inde")] } as never;
+  server.areReadsCut = true;
+  await save("a4,b,c,d,e1", "a3", "b", "c", "d", "e1", "inde");
+  server.areReadsCut = false;
+  await save("a4,b,c,d,e1", "a4", "b", "c", "d", "e1", "inde");
 });
 
 describe("two saves of one record", () => {

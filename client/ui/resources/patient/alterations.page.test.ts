@@ -1,0 +1,60 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { content, r } from "../../../../test/builders.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
+
+let practice: Practice;
+let window: PracticeWindow;
+let patient: string;
+
+const owner = { ownerId: "A90001020@P90001020101", u: "doktor" };
+/** The open records with their sections, in any order. */
+const written = async () => {
+  const open = (await practice.records(patient)).filter(({ state }) => state === 0);
+  const sectionsOf = ({ data = {} }: (typeof open)[number]) =>
+    Object.entries(data).flatMap(([code, sections]) =>
+      code === "_" ? [] : sections.map(({ value }) => `${code}: ${Object.values(value)[0]?.value}`),
+    );
+  return open.map((record) => sectionsOf(record).sort().join("; ")).sort();
+};
+
+beforeAll(async () => {
+  practice = await openPractice();
+  window = await practice.openWindow();
+  patient = practice.patients.find(({ birthDate }) => String(birthDate) < "1990")!.id;
+  await practice.call("POST", `/patients/${patient}/hrs`, {
+    ...owner,
+    time: new Date(Date.now() - 1000).toISOString(),
+    type: "examination",
+    state: 1,
+    data: content(r("Paralen", "1-0-1", { barcode: "1234567890" })),
+  });
+});
+afterAll(async () => {
+  await practice.close();
+});
+
+it("ends a sick leave and cancels a prescription while two windows write and the server is away, each once", async () => {
+  await window.open(patient);
+  await window.type("Bolesť hlavy");
+  await window.saved();
+  const other = await practice.openWindow();
+  await other.open(patient);
+  await other.press("F1").type("z.").type("Bez nálezu");
+
+  await window.open(patient, "history");
+  await window.page.locator(".history-entry").nth(1).getByText("Recept:").click({ button: "right" });
+  await window.page.getByText("stornovať recept").waitFor();
+  practice.line.cut();
+  await window.page.getByText("stornovať recept").click();
+  await window.inEditor();
+  expect(await window.lines()).toEqual(["t: Bolesť hlavy", "xr: 1234567890"]);
+  await window.dispatch("sagaHrAppendXpn", { pnIds: ["N123456789"] });
+  await expect.poll(() => window.lines()).toEqual([expect.stringContaining("xpn: N123456789")]);
+  practice.line.mend();
+  await window.saved();
+  await other.saved();
+  expect(await written()).toEqual([
+    "t: Bolesť hlavy<br>; xr: 1234567890; z: Bez nálezu<br>",
+    "xpn: N123456789",
+  ]);
+});
