@@ -5,4 +5,10 @@ export const installation = {
   downloadUrl: "https://stiahnut.olva.example",
   /** The regulation whose annex lists the codes of driving licences. */
   driverCodesUrl: "https://www.slov-lex.sk/pravne-predpisy/SK/ZZ/2009/9/",
+  /** Where a practice deals with each insurer. */
+  insurerPortals: {
+    "24": "https://portal-24.olva.example",
+    "25": "https://portal-25.olva.example",
+    "27": "https://portal-27.olva.example",
+  },
 };

@@ -131,10 +131,8 @@ export interface RecordPrintOptions {
   copiesCount?: number;
   autoprint?: Switch;
   informovanySuhlas?: Switch;
-  /** Sections that are not printed: codes or shortcuts, separated by commas. */
+  /** Codes of the sections that are not printed, separated by commas. */
   hideSekcie?: string;
-  /** Section code to its shortcut in this practice, to find what `hideSekcie` means. */
-  shortcuts?: { [code: string]: string };
   skryDiagnozy?: Switch;
   tlacDatum?: Switch;
   /** The practice's own consent text, rendered and cleaned; without it a default one is printed. */

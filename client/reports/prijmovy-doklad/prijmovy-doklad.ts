@@ -33,7 +33,7 @@ defineForm({
         number: receipt.markup("cislo_dokladu"),
         ico: pzs.ico,
         date: receipt.markup("datum", ""),
-        patient: `${p.firstName} ${p.lastName}`,
+        patient: html`${p.firstName} ${p.lastName}`,
         price: receipt.choice("ucel", "price"),
         currency: receipt.choice("ucel", "currency"),
         priceWithVat: receipt.choice("ucel", "priceWithVat"),

@@ -1,4 +1,6 @@
-/** What a form needs; a page takes of it what it names. */
+/** What forms need; a page takes of it what it names. */
 export { defineForm, problem, separator } from "./form.ts";
-export { html } from "./html.ts";
-export { type Place, place } from "./place.ts";
+export { day, diagnosisCodes, isOn } from "./format.ts";
+export { html, type Insertable } from "./html.ts";
+export { filled, signature } from "./pieces.ts";
+export { type Place, place, spaced } from "./place.ts";

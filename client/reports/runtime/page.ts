@@ -31,7 +31,7 @@ export interface Page {
 export interface PageJob<Options extends object = FormOptions> extends PrintJob {
   data: Options & {
     p: PrintPatient;
-    s: PrintRecord;
+    s: PrintRecord & { time: string };
     u: PrintUser & { identity: PrintIdentity & { pzs: PrintPractice } };
   };
 }
@@ -60,7 +60,7 @@ export function openPage<Options extends object>(page: Page): PageJob<Options> {
   const job = (globalThis as unknown as { qzprint: PrintJob<Options> }).qzprint;
   const { u, p = {}, s = {} } = job.data ?? {};
   const identity = { ...u?.identity, pzs: { ...u?.identity?.pzs } };
-  return { ...job, data: { ...(job.data as Options), p, s, u: { ...u, identity } } };
+  return { ...job, data: { ...(job.data as Options), p, s: { time: "", ...s }, u: { ...u, identity } } };
 }
 
 /** Replaces the window's loading indicator, too. */

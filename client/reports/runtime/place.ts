@@ -17,3 +17,6 @@ export const place = <Key extends string>(
     ([key, left, top, style]) =>
       html`<div class="place" style="left: ${left}mm; top: ${top}mm; ${style}">${values[key]}</div>`,
   )}`;
+
+/** The style of a value whose letters stand in boxes of their own: the gap between them, in millimetres. */
+export const spaced = (gap: number): string => `letter-spacing: ${gap}mm`;

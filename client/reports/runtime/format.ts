@@ -1,0 +1,63 @@
+/** Texts that several pages print alike. */
+import { installation } from "../../../shared/installation.ts";
+import { dateSlovak, toDate } from "../../../shared/time-helper.ts";
+import type { PrintPatient, PrintUser, Switch } from "../../../shared/types/print.ts";
+import type { RecordReader } from "./record.ts";
+
+const joined = (texts: readonly (string | undefined)[], separator: string): string =>
+  texts.filter(Boolean).join(separator);
+
+/** A switch of a print's settings comes as its value or as its text. */
+export const isOn = (value: Switch): boolean => Boolean(value) && value !== "0";
+
+/** "5.3.2024", nothing for a missing date. */
+export const day = (date: Date | string | undefined): string => {
+  const moment = toDate(date);
+  return Number.isNaN(moment.getTime()) ? "" : dateSlovak(moment);
+};
+
+/** The codes of the sections' diagnoses, each once. */
+export const diagnosisCodes = (rec: RecordReader, ...sections: ("td" | "vd")[]): string[] => [
+  ...new Set(sections.flatMap((code) => rec.all(code, "").map((dg) => dg.id("id"))).filter(Boolean)),
+];
+
+/** "Lipová 4, Zvolen, 96001; +421900000101; jan@example.com" */
+export function buildAddress(patient: PrintPatient | undefined, withContacts = false): string {
+  if (!patient) return "";
+  const { address, city, postcode, telephone, email } = patient;
+  return joined([joined([address, city, postcode], ", "), ...(withContacts ? [telephone, email] : [])], "; ");
+}
+
+/** The birth number, and the patient's code where it is another number. */
+export function buildIcp(patient: PrintPatient | undefined): string {
+  const { rc, code } = patient ?? {};
+  return joined([rc, rc?.replace("/", "") === code ? "" : code], ", ");
+}
+
+const INSURERS: readonly (readonly [code: string, label: string, portal?: "24" | "25" | "27"])[] = [
+  ["CU25", "VšZP [cudzinec]", "25"],
+  ["1", "samoplátca"],
+  ["0", "bez úhrady"],
+  ["2", "bez úhrady"],
+  ["24", "DÔVERA", "24"],
+  ["25", "VšZP", "25"],
+  ["27", "Union", "27"],
+];
+
+/** Branches of an insurer have longer codes that begin with his. */
+export function getZpInfo(insurer: string | number | undefined): { label: string; portal?: string } {
+  const code = String(insurer ?? "");
+  const found =
+    INSURERS.find(([known]) => known === code) ?? INSURERS.find(([known]) => known === code.slice(0, 2));
+  if (!found) return { label: "neznáma" };
+  const [, label, portal] = found;
+  return portal ? { label, portal: installation.insurerPortals[portal] } : { label };
+}
+
+/** Mode 1: the practice's telephone; 2: rather the doctor's; otherwise first of all the user's own. */
+export function qzGetPhone(user: PrintUser, prefix = "", suffix = "", mode = 0): string {
+  const { telephone, identity } = user;
+  const numbers = [identity?.pzs?.tel, identity?.tel, telephone];
+  const phone = numbers.slice(0, mode === 1 ? 1 : mode === 2 ? 2 : 3).findLast(Boolean);
+  return phone ? prefix + phone + suffix : "";
+}

@@ -1,0 +1,47 @@
+/** Medirex's request with lying stickers, on which the patient is named, too. */
+import { dateJustTwoDigits } from "../../../shared/time-helper.ts";
+import { defineForm, html, place, spaced } from "../runtime/index.ts";
+import { medirexValues } from "../runtime/medirex.ts";
+import css from "./ziadanka-medirex-horizontal.css?inline";
+
+const box = spaced(1.7);
+const dg = spaced(1.9);
+const date = `${spaced(2.4)}; font: 11px Arial, sans-serif`;
+
+defineForm({
+  page: [210, 297],
+  margin: 0,
+  css,
+  needs: ["z-lab", "dekurz neobsahuje sekciu Žiadanka o laboratórne vyšetrenie:"],
+  ownAutoprint: true,
+  sheets(job, rec) {
+    const { p, s, offsetLeftBarcode, offsetTopBarcode } = job.data;
+    const values = { ...medirexValues(job, rec), date: dateJustTwoDigits(s.time) };
+    const sticker = html`<div><p>${p.lastName} ${p.firstName}</p>${p.rc}</div>`;
+    const left = 9 + (Number(offsetLeftBarcode) || 0);
+    const top = 265.5 + (Number(offsetTopBarcode) || 0);
+    return [
+      html`${place(
+        [
+          ["rc", 20, 21, box],
+          ["lastName", 20, 27, box],
+          ["firstName", 20, 33, box],
+          ["address", 20, 39],
+          ["firstDg", 114, 21, dg],
+          ["secondDg", 114, 27, dg],
+          ["date", 108, 38, date],
+          ["date", 108, 50, date],
+          ["insurer", 118, 45, spaced(2)],
+          ["practice", 164, 21, box],
+          ["doctor", 171, 27, box],
+          ["recommendingPractice", 164, 33, box],
+          ["recommendingDoctor", 171, 39, box],
+        ],
+        values,
+      )}
+      <div class="stickers" style="left: ${left}mm; top: ${top}mm">
+        ${Array.from({ length: 5 }, () => sticker)}
+      </div>`,
+    ];
+  },
+});

@@ -1,0 +1,58 @@
+/** The boxes of Medirex's request, whose stickers stand upright or, on another paper, lie. */
+import { dateJustTwoDigits } from "../../../shared/time-helper.ts";
+import { defineForm, isOn, type Place, place, spaced } from "../runtime/index.ts";
+import { medirexValues } from "../runtime/medirex.ts";
+import css from "./ziadanka-medirex.css?inline";
+
+type Row = Place<"date" | keyof ReturnType<typeof medirexValues>>;
+
+const wide = spaced(3.2);
+const upright: readonly Row[] = [
+  ["rc", 11, 13, wide],
+  ["lastName", 11, 20, wide],
+  ["firstName", 11, 27, wide],
+  ["address", 11, 34],
+  ["firstDg", 116, 13, wide],
+  ["secondDg", 116, 19, wide],
+  ["date", 111, 35, wide],
+  ["date", 111, 49, wide],
+  ["insurer", 121, 42, wide],
+  ["practice", 165, 13, wide],
+  ["doctor", 180.6, 20, wide],
+  ["recommendingPractice", 165, 27, wide],
+  ["recommendingDoctor", 180.6, 34, wide],
+];
+
+const narrow = spaced(2.2);
+const dateStyle = `${narrow}; font: 11px Arial, sans-serif`;
+const horizontal: readonly Row[] = [
+  ["rc", 11, 13, narrow],
+  ["lastName", 11, 20, narrow],
+  ["firstName", 11, 27, narrow],
+  ["address", 11, 34],
+  ["firstDg", 116, 13, narrow],
+  ["secondDg", 116, 19, narrow],
+  ["date", 109, 32.5, dateStyle],
+  ["date", 109, 47, dateStyle],
+  ["insurer", 120, 40, narrow],
+  ["practice", 175, 13, narrow],
+  ["doctor", 183, 19, narrow],
+  ["recommendingPractice", 175, 26, narrow],
+  ["recommendingDoctor", 183, 32, narrow],
+];
+
+defineForm({
+  page: [210, 297],
+  margin: 0,
+  css,
+  needs: ["z-lab", "dekurz neobsahuje sekciu Žiadanka o laboratórne vyšetrenie:"],
+  ownAutoprint: true,
+  sheets(job, rec) {
+    const { horizontalBarcode, p, s } = job.data;
+    const values = medirexValues(job, rec);
+    if (!isOn(horizontalBarcode)) return [place(upright, { ...values, date: dateJustTwoDigits(s.time) })];
+    return [
+      place(horizontal, { ...values, rc: p.rc?.replace("/", ""), date: dateJustTwoDigits(s.time, " ") }),
+    ];
+  },
+});

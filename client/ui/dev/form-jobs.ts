@@ -1,0 +1,30 @@
+/** What the development page and the tests print: every section filled, for somebody of the cast. */
+import { JSONToDekurz } from "../../../lib/qzeditors/data/index.ts";
+import { filledRecord } from "../../../lib/qzeditors/olva-setup/filled-record.cases.ts";
+import { getOlvaSections } from "../../../lib/qzeditors/olva-setup/index.ts";
+import { cleanHtml } from "../../../shared/clean-html.ts";
+import type { PrintJob, PrintPatient, PrintRecord, PrintUser } from "../../../shared/types/print.ts";
+
+export function filledVisit(patient: PrintPatient, time: Date): PrintRecord {
+  const sections = getOlvaSections();
+  const data = filledRecord(sections);
+  return {
+    code: patient.code ?? "",
+    billTo: patient.billTo ?? "",
+    time: time.toISOString(),
+    ts: time.toISOString(),
+    data,
+    content: cleanHtml(JSONToDekurz(data, sections, "view")),
+  };
+}
+
+export const printJob = (
+  src: string,
+  u: PrintUser,
+  p: PrintPatient,
+  s: PrintRecord,
+  {
+    printerProfile = false,
+    ...options
+  }: Pick<PrintJob, "printerProfile"> & { [option: string]: unknown } = {},
+): PrintJob => ({ src, printerProfile, data: { u, p, s, ...options } });

@@ -1,0 +1,33 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { PrintIdentity, PrintPatient, PrintUser } from "../shared/types/print.ts";
+import { buildCast } from "./cast.ts";
+import { staff } from "./staff.ts";
+
+const config = (name: string): PrintIdentity =>
+  JSON.parse(readFileSync(join(import.meta.dirname, "config-pzs", `${name}.json`), "utf8"));
+
+/** A stamp as practices have it: blue, and larger than its place. */
+const stamp = `data:image/svg+xml,${encodeURIComponent(
+  `<svg xmlns="http://www.w3.org/2000/svg" width="230" height="90" fill="none" stroke="#22a" font-family="sans-serif">
+    <rect x="2" y="2" width="226" height="86" stroke-width="2"/>
+    <g fill="#22a" stroke="none" font-size="14" text-anchor="middle">
+      <text x="115" y="26">Ambulancia Lipa s. r. o.</text>
+      <text x="115" y="48">P90001020101</text>
+      <text x="115" y="70">MUDr. Katarína Lipová</text>
+    </g>
+  </svg>`,
+)}`;
+
+/** Who prints, and for whom: the practice's general doctor, and the whole cast. */
+export function demoPrintData(today = new Date()): { u: PrintUser; patients: PrintPatient[] } {
+  const [practice, doctor] = ["P90001020101", "A90001020"];
+  const identity = { ...config(`${practice}-${doctor}`), code: doctor, stamp };
+  const u = {
+    display: staff[0].display,
+    telephone: "+421900000111",
+    ci: `${doctor}@${practice}`,
+    identity: { ...identity, pzs: { ...config(practice), code: practice } },
+  };
+  return { u, patients: buildCast(today).map(({ __, ...patient }) => patient) };
+}
