@@ -7,6 +7,7 @@ import type { RecordItem } from "../lib/closing/types.ts";
 import { pBulkDocs } from "../lib/model-helper.ts";
 import { lipova, openPractice } from "./claims.ts";
 import { type ClinicalApp, startClinicalApp } from "./clinical-app.ts";
+import type { TestRestOptions } from "./rest-app.ts";
 
 export interface ClosingApp extends ClinicalApp {
   /** Stores visits with their patients, as `visit` of `claims.ts` makes them. */
@@ -14,8 +15,9 @@ export interface ClosingApp extends ClinicalApp {
 }
 
 /** The demo practice over REST with all that a closing needs; its callers work as `lipova`. */
-export async function startClosing(): Promise<ClosingApp> {
+export async function startClosing(options: Pick<TestRestOptions, "folder"> = {}): Promise<ClosingApp> {
   const rest = await startClinicalApp({
+    ...options,
     models: [month, doklad, sequence, attachment, account],
     settings: { qzUnifyDekurzType: () => "DO_DAVKY" },
   });

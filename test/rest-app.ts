@@ -55,6 +55,8 @@ export interface TestRestOptions {
   settings?: { [key: string]: unknown };
   /** Adds accounts, roles and logins and checks access rules and identities; without, every call is allowed. */
   withAccounts?: boolean;
+  /** A data folder that outlives the app; else a temporary one is made. */
+  folder?: string;
 }
 
 async function read(response: Response): Promise<TestAnswer> {
@@ -68,7 +70,7 @@ async function read(response: Response): Promise<TestAnswer> {
  * A real HTTP server with the given models over databases in a temporary folder. Close it when the test has ended.
  */
 export async function startRestApp(options: TestRestOptions): Promise<TestRestApp> {
-  const folder = await mkdtemp(join(tmpdir(), "olva-rest-"));
+  const folder = options.folder ?? (await mkdtemp(join(tmpdir(), "olva-rest-")));
   const configuration = { qz: { olvaPathMap: { root: folder } } } as unknown as Configuration;
   const app = new Application(configuration);
   for (const [key, value] of Object.entries(options.settings ?? {})) app.set(key, value);
@@ -138,7 +140,7 @@ export async function startRestApp(options: TestRestOptions): Promise<TestRestAp
       await rest.fastify.close();
       await Promise.all([...opened].map((name) => storage(name).close()));
       useDatabases(undefined);
-      await rm(folder, { recursive: true, force: true });
+      if (!options.folder) await rm(folder, { recursive: true, force: true });
     },
   };
 }

@@ -1,4 +1,5 @@
 import { mkdir, rm } from "node:fs/promises";
+import { createLogger } from "../logger.ts";
 import { type HxError, makeHxError } from "../utils.ts";
 import { postProcFinish } from "./jobs.ts";
 import type { BuildNote, UzavierkyIndex } from "./month-index.ts";
@@ -6,6 +7,8 @@ import { digestRecords } from "./month-records.ts";
 import { buildOverview } from "./overview.ts";
 import { buildContext } from "./plan.ts";
 import type { ClosingOptions, FileMap, MasterState } from "./types.ts";
+
+const log = createLogger("uzavierka");
 
 /** Whether an earlier run has built the month. Numbers that were given away are never built over. */
 export async function isBuilt({ company, monthId }: MasterState, index: UzavierkyIndex): Promise<boolean> {
@@ -57,7 +60,10 @@ export async function buildMonth(
   await readPriceLists(masterState, options.lekarId);
 
   // What changes from now on is noticed when the month is closed.
-  const records = await digestRecords(company, monthId);
+  const records = await digestRecords(company, monthId).catch((error) => {
+    log.error({ err: error }, "the records of %s can't be compared later", monthId);
+    masterState.dropped.push("súpis dekurzov");
+  });
   const main = await buildContext(contextId, masterState, options);
   const { files, postproc }: FileMap = { files: { ...main.files.files }, postproc: [...main.files.postproc] };
   for (const { files: more } of main.collected.values()) {
@@ -66,7 +72,7 @@ export async function buildMonth(
   }
   if (Object.keys(files).length === 0) throw makeHxError("uzávierka je prázdna.");
 
-  const note: BuildNote = { records, dropped: masterState.dropped };
+  const note: BuildNote = { ...(records && { records }), dropped: masterState.dropped };
   Object.assign(files, {
     "facts.json": await masterState.facts.dump(),
     "_overview.json": indented(await buildOverview(masterState, options.lekarId)),

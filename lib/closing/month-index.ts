@@ -14,7 +14,7 @@ export interface ListedMonth {
 /** What a later run has to know of the build. */
 export interface BuildNote {
   /** Digest of the records that were claimed. */
-  records: string;
+  records?: string;
   /** What could not be read: with it the month can be looked at, but not closed. */
   dropped: string[];
 }
