@@ -1,6 +1,6 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import type { Server } from "node:http";
-import { tmpdir } from "node:os";
+import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { accessTokenSource } from "../lib/db/access-tokens.ts";
@@ -8,6 +8,7 @@ import { createConnector } from "../lib/db/connector.ts";
 import { guard } from "../lib/db/guard.ts";
 import { createIfMissing, remoteDatabases } from "../lib/db/pouch.ts";
 import { listen, openStorage, portOf, serveStorage } from "../lib/db/server.ts";
+import { freePort, startServer } from "../test/server.ts";
 import { foreignRemote, forwardTemplates } from "./databases.ts";
 
 let folder: string;
@@ -67,6 +68,23 @@ it("hands the templates of workstations on to the server that keeps the data", a
   expect((await ask("/ambdata/one"))[0]).toBe(403);
   const own = await fetch(`${addressOf(front)}/ambdata/one`);
   expect(own.status).toBe(403);
+});
+
+it("reaches the databases in a process of their own, also under this computer's name", async () => {
+  const port = await freePort();
+  const server = await startServer({
+    demo: true,
+    settings: { pouchdb: { port }, qz: { forkDbServer: true } },
+    env: { OLVA_DB_REMOTE: `http://${hostname()}:${port}` },
+  });
+  try {
+    expect(await server.login("doktor")).toHaveProperty("id");
+    await server.stop();
+    expect(server.process.exitCode).toBe(0);
+    expect(server.output()).toContain("withdrawing the server from the local network");
+  } finally {
+    await server.remove();
+  }
 });
 
 it("gives a CouchDB server names without capital letters", async () => {

@@ -1,6 +1,7 @@
 import type { Server } from "node:http";
 import type { ServerApp } from "../lib/application.ts";
 import { createLogger } from "../lib/logger.ts";
+import { quit } from "./quit.ts";
 
 /** Tells a program that runs the server as its child how far it is, and obeys its wish to stop. */
 export function connectParentProcess(app: ServerApp): void {
@@ -14,7 +15,7 @@ export function connectParentProcess(app: ServerApp): void {
     }
     createLogger("server").info("parent process asked HX to stop");
     server?.close();
-    process.exit(0);
+    quit();
   });
   process.send({ msg: "starting" });
   app.once("started", (listening: Server) => {

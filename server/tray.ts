@@ -14,6 +14,7 @@ import { Platform } from "../modules/platform.ts";
 import { takeSingleInstance } from "../modules/shell/single-instance.ts";
 import { showInFolder, userDataFolder } from "../modules/shell/system.ts";
 import { NoDesktop, showTray, type Tray } from "../modules/shell/tray.ts";
+import { quit } from "./quit.ts";
 
 declare global {
   /** Set where the data server runs in this process. */
@@ -74,14 +75,6 @@ function startLog(folder: string) {
   };
 }
 type Log = ReturnType<typeof startLog>;
-
-/** Ends the program; what the server has to withdraw at its end it withdraws first. */
-function quit(): void {
-  process.once("exit", () => {
-    process.exitCode = 0;
-  });
-  if (!process.emit("SIGTERM", "SIGTERM")) process.exit();
-}
 
 /** An icon, unless nobody is there to see it. */
 async function showIcon(log: Log, app: () => ServerApp | undefined): Promise<Tray | undefined> {

@@ -43,7 +43,11 @@ export interface TestServerOptions {
   /** Start with the demo practice; its password is "heslo" for everybody. */
   demo?: boolean;
   /** Server settings. */
-  settings?: { [key: string]: unknown; pouchdb?: { adapter?: string }; qz?: { [key: string]: unknown } };
+  settings?: {
+    [key: string]: unknown;
+    pouchdb?: { adapter?: string; port?: number };
+    qz?: { [key: string]: unknown };
+  };
   env?: { [name: string]: string };
 }
 

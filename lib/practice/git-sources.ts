@@ -91,6 +91,12 @@ export class Source<Ref = unknown> {
     return address.replace(/\/$/, "");
   }
 
+  /** False when the settings name no address from which it could be fetched. */
+  get isReachable(): boolean {
+    const { site } = this.parsed;
+    return Boolean(this.#hosts[site] && (site !== "github" || this.#hosts.githubApi));
+  }
+
   #timeout(times = 1): AbortSignal {
     return AbortSignal.timeout((this.#hosts.timeout ?? defaultTimeout) * times);
   }

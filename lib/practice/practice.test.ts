@@ -270,6 +270,7 @@ describe("price lists", () => {
               "24": source("empty"),
               "25": source("cut"),
               "27": source("none"),
+              "28": { src: "bitbucket:o/none#main/" },
               soc: { src: "../x#a" },
             },
           },
@@ -280,8 +281,9 @@ describe("price lists", () => {
     expect(builders._hasError).toBe(true);
     expect(builders._info.map(({ zp, msg }) => [zp, msg instanceof Error ? "error" : msg]).sort()).toEqual([
       ["24", "chýbajúci cenník"],
-      ["25", "error"],
-      ["27", "error"],
+      ["25", "chýbajúci cenník, nepodarilo sa ho stiahnuť"],
+      ["27", "chýbajúci cenník, nepodarilo sa ho stiahnuť"],
+      ["28", "chýbajúci cenník, nastavenie gitHosts nemá adresu služby bitbucket"],
       ["soc", "error"],
     ]);
   });

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { PriceBuilder, type PriceRules } from "../../shared/price-builder.ts";
@@ -15,6 +16,12 @@ export type PriceBuilders = { [payer: string]: PriceBuilder } & {
 };
 
 const missing = "chýbajúci cenník";
+
+/** Why there is no copy of a list, neither of today nor of an earlier start. */
+const reasonOf = ({ isReachable, parsed }: Source): string =>
+  isReachable
+    ? `${missing}, nepodarilo sa ho stiahnuť`
+    : `${missing}, nastavenie gitHosts nemá adresu služby ${parsed.site}`;
 
 async function readPriceList(folder: string): Promise<PriceRules | undefined> {
   const files = await readdir(folder, { withFileTypes: true });
@@ -44,6 +51,10 @@ export async function loadPriceBuilders(
   }
   await downloader.syncAll();
   for (const { payer, entry, source } of wanted) {
+    if (!existsSync(source.target)) {
+      notes.push({ zp: payer, msg: reasonOf(source) });
+      continue;
+    }
     try {
       const data = await readPriceList(source.target);
       if (data === undefined) {

@@ -6,6 +6,7 @@ import { fork } from "node:child_process";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { ServerApp } from "../../lib/application.ts";
+import { useDatabases } from "../../lib/db/client.ts";
 import { remoteDatabases } from "../../lib/db/pouch.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { Sources } from "../../lib/sources/index.ts";
@@ -31,7 +32,11 @@ export default async function (app: ServerApp): Promise<void> {
   if (mayDrop(app)) options.push("--dropDb");
   const pouchDbUrl = await startChild(options);
 
-  app.set("localPouchDbServer", remoteDatabases(pouchDbUrl));
+  // The variable may hold this computer's own name, under which the guard lets nobody in but workstations.
+  process.env["OLVA_DB_REMOTE"] = pouchDbUrl;
+  const open = remoteDatabases(pouchDbUrl);
+  useDatabases(open);
+  app.set("localPouchDbServer", open);
   app.set("qzSources", new Sources(app));
 }
 

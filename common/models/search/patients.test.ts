@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { openDatabase, pBulkDocs } from "../../../lib/db/client.ts";
+import { createLogger } from "../../../lib/logger.ts";
 import { Sources } from "../../../lib/sources/index.ts";
 import type { SearchResult } from "../../../lib/sources/types.ts";
 import { type ClinicalApp, startClinicalApp } from "../../../test/clinical-app.ts";
@@ -134,4 +135,16 @@ describe("the index", () => {
     const leaf = await openDatabase(source().getDefaultTermEngine().database).get(code);
     expect(leaf["docIds"]).toEqual(["id-7602161237"]);
   });
+});
+
+it("logs how long a search took when the settings want it, and not for whom it looked", async () => {
+  const lines: string[] = [];
+  createLogger({ initialStreams: [{ type: "stream", stream: { write: (line) => lines.push(line) } }] }, true);
+  for (const logQueryPerf of [false, true]) {
+    rest.app.set("qz", { ...rest.app.get("qz"), logQueryPerf });
+    await find("novak jan");
+  }
+  expect(lines.map((line) => JSON.parse(line).msg)).toEqual([
+    expect.stringMatching(/^\d+ ms for 2 results of pacient$/),
+  ]);
 });
