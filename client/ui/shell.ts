@@ -6,7 +6,8 @@ import { getHolidaysForRange } from "../../shared/calendar-helper.ts";
 import { globalHotkeyHelp } from "./commands/hotkey-config.ts";
 import { resetLayout } from "./commands/layout-reset.ts";
 import { loadAhead } from "./commands/load-ahead.ts";
-import { type RouteParams, resolveRoute, router } from "./commands/router.ts";
+import { NavigationRefused, resolveRoute, router } from "./commands/router.ts";
+import { admitForm } from "./commands/sections-editor.ts";
 import { hasLoggedOut, hello, type Login, lastIdentity, logout } from "./commands/session.ts";
 import { flushEditors } from "./commands/ui-helpers.ts";
 import { installWindowFunctions } from "./commands/window-functions.ts";
@@ -77,13 +78,19 @@ function askForLogin(): void {
   whenUnauthorized(() => void ask());
 }
 
-/** A reloaded page stays where it was; a fresh login begins where the user likes to. */
+/** A reloaded page stays where it was, if it can be shown again; a fresh login begins where the user likes to. */
 async function showFirstPage(): Promise<void> {
-  const { config, params }: { config: { name: string }; params: RouteParams } =
-    location.hash.length > 2
-      ? resolveRoute(location.hash)
-      : { config: { name: localStorage.getItem("startPage") || "help" }, params: {} };
-  await router.navigate(config.name, params);
+  if (location.hash.length > 2) {
+    const { config, params } = resolveRoute(location.hash);
+    try {
+      await router.navigate(config.name, params);
+      return;
+    } catch (error) {
+      if (!(error instanceof NavigationRefused)) throw error;
+      history.replaceState(null, "", location.pathname + location.search);
+    }
+  }
+  await router.navigate(localStorage.getItem("startPage") || "help");
 }
 
 export async function startShell(login: Login): Promise<Component> {
@@ -117,6 +124,7 @@ export async function startShell(login: Login): Promise<Component> {
     flushEditors();
     return true;
   });
+  router.addStep(admitForm);
   router.addStep(activatePatientPage);
   router.addStep(resetLayout);
   router.onNavigated(({ title }) => {

@@ -11,6 +11,7 @@ const parts: readonly (() => Promise<unknown>)[] = [
   () => import("../resources/components/prompt.vue"),
   () => import("../resources/components/html-popup.vue"),
   () => import("../resources/navigation/components/message-dialog.vue"),
+  () => import("../resources/navigation/components/message-forms.ts"),
   () => import("../resources/navigation/search/search-item-detail.vue"),
   () => import("../resources/wizards/patient-code.vue"),
   () => import("../resources/hotkeys/hotkey-help-dialog.vue"),

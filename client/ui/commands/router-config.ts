@@ -19,6 +19,8 @@ export interface RouteConfig {
   /** Stands in the side menu, in this order. */
   nav?: boolean;
   settings?: RouteSettings;
+  /** Nobody comes back to such a page: the next one of its kind takes its place in the browser's history. */
+  isPassing?: boolean;
   page: () => Promise<{ default: Component }>;
 }
 
@@ -80,6 +82,12 @@ export const routerConfig: readonly RouteConfig[] = [
     page: () => import("../pages/template.vue"),
   },
   { name: "mask", route: ["mask/:id?/:title?"], title: "Masky", page: () => import("../pages/mask.vue") },
-  { name: "editor", route: ["editor/:id?"], title: "Editor", page: () => import("../pages/editor.vue") },
+  {
+    name: "editor",
+    route: ["editor/:id?"],
+    title: "Editor",
+    isPassing: true,
+    page: () => import("../pages/editor.vue"),
+  },
 ];
 export default routerConfig;

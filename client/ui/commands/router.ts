@@ -76,12 +76,18 @@ export function routeHref(name: string, params: RouteParams = {}): string {
     .join("/")}`;
 }
 
+/** Milliseconds; when the browser takes longer to go back, there was nowhere to go. */
+const longestReturn = 1000;
+
 /** Shows the page of the address after "#". One navigation runs at a time; a newer one replaces it. */
 class Router {
   readonly current = shallowRef<ActiveRoute>();
   private readonly steps: RouteStep[] = [];
   private readonly navigated = new Set<(route: ActiveRoute) => void>();
   private running = 0;
+  private returning: Promise<void> | undefined;
+  /** Another page was asked for while the browser was going back. */
+  private isOvertaken = false;
 
   addStep(step: RouteStep): () => void {
     this.steps.push(step);
@@ -95,17 +101,41 @@ class Router {
 
   start(): void {
     window.addEventListener("hashchange", () => {
-      if (location.hash !== this.href()) void this.show(location.hash).catch(() => this.restoreAddress());
+      if (this.isOvertaken || location.hash === this.href()) return;
+      void this.show(location.hash).catch(() => this.restoreAddress());
     });
   }
 
   /** Resolves when the page is shown; a refused or failed navigation leaves the old one and rejects. */
   async navigate(name: string, params: RouteParams = {}): Promise<void> {
-    await this.show(routeHref(name, params));
+    const address = routeHref(name, params);
+    if (!this.returning) return this.show(address);
+    this.isOvertaken = true;
+    await this.returning;
+    try {
+      await this.show(address);
+    } catch (error) {
+      await this.show(location.hash);
+      throw error;
+    }
   }
 
+  /** The browser goes back in its own time; a page that is opened meanwhile is shown in place of the earlier one. */
   back(): void {
-    history.back();
+    this.returning ??= new Promise<void>((resolve) => {
+      const end = (): void => {
+        this.returning = undefined;
+        this.isOvertaken = false;
+        resolve();
+      };
+      const timer = setTimeout(end, longestReturn);
+      const listener = (): void => {
+        clearTimeout(timer);
+        end();
+      };
+      window.addEventListener("hashchange", listener, { once: true });
+      history.back();
+    });
   }
 
   private href(): string | undefined {
@@ -139,7 +169,9 @@ class Router {
     };
     this.current.value = route;
     const href = routeHref(config.name, params);
-    if (location.hash !== href) history.pushState(null, "", href);
+    const isReplacing = config.isPassing && resolveRoute(location.hash).config === config;
+    if (isReplacing) history.replaceState(null, "", href);
+    else if (location.hash !== href) history.pushState(null, "", href);
     for (const listener of [...this.navigated]) listener(route);
   }
 }

@@ -1,7 +1,7 @@
 import { sectionsToJSON } from "../../../lib/qzeditors/data/index.ts";
 import { FieldHtml, FieldN } from "../../../lib/qzeditors/fields/index.ts";
 import { Section } from "../../../lib/qzeditors/sections/index.ts";
-import { escapeHtml } from "../../../shared/html-text.ts";
+import { escapeHtml, textToValue } from "../../../shared/html-text.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
 
 /** Settings of one print for one printer; the profile's name makes them available to all workstations. */
@@ -24,9 +24,9 @@ export const printerProfilesSections = (
   changes.map(
     (change) =>
       new Section("printer-profile", `Profil tlačiarní pre "${escapeHtml(change.printId ?? printId)}"`, "", [
-        new FieldHtml("printId", "názov tlače").setDefault(change.printId ?? printId),
-        new FieldHtml("profileId", "profil").setDefault(change.profileId ?? ""),
-        new FieldHtml("printerId", "názov tlačiarne").setDefault(change.printerId ?? ""),
+        new FieldHtml("printId", "názov tlače").setDefault(textToValue(change.printId ?? printId)),
+        new FieldHtml("profileId", "profil").setDefault(textToValue(change.profileId ?? "")),
+        new FieldHtml("printerId", "názov tlačiarne").setDefault(textToValue(change.printerId ?? "")),
         new FieldN("x", "mm doprava").decimals(2).setDefault(change.x ?? null),
         new FieldN("y", "mm dole").decimals(2).setDefault(change.y ?? null),
         new FieldN("_delete").setDefault(change._delete ? 1 : 0),

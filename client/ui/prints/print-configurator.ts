@@ -1,26 +1,18 @@
 import type { DekurzJSON } from "../../../shared/types/record.ts";
-import { router } from "../commands/router.ts";
+import {
+  type SectionsAction,
+  SectionsEditor,
+  type SectionsOptions,
+  type SectionsResult,
+} from "../commands/sections-editor.ts";
 import type { PrinterProfileData } from "../configs/printer-profiles.ts";
 
 /** The settings form of a print, as its definition declares it. */
-export interface ConfiguratorForm {
-  value?: DekurzJSON;
+export interface ConfiguratorForm extends SectionsOptions {
   /** Settings that are asked for anew each time. */
   dontSave?: boolean;
   /** Last word over the merged values, before the form opens. */
   modifyValue?: (value: DekurzJSON) => DekurzJSON;
-  actions?: unknown;
-  target?: string;
-  _refModel?: { printerProfile: { printId: string; data: PrinterProfileData & { preview?: boolean } } };
-  [key: string]: unknown;
-}
-
-export interface ConfiguratorResult {
-  wasCancelled?: boolean;
-  /** The user went to another page instead of closing the form. */
-  navigatedAway?: boolean;
-  output?: DekurzJSON;
-  opts?: { printerProfile?: PrinterProfileData };
 }
 
 interface Stored {
@@ -31,12 +23,6 @@ interface Stored {
   /** Form of older versions. */
   value?: DekurzJSON;
 }
-
-let openEditor: ((form: ConfiguratorForm) => Promise<ConfiguratorResult>) | undefined;
-/** The sections editor brings the page that shows the forms. */
-export const provideSectionsEditor = (open: typeof openEditor): void => {
-  openEditor = open;
-};
 
 let settings: Promise<PouchDB.Database<Stored>> | undefined;
 /** The local database of this workstation's settings, loaded when something is printed. */
@@ -84,15 +70,17 @@ export class PrintConfigurator {
     this.docId = storageKey;
   }
 
-  async open(actions: unknown, { enablePrinterProfile = false } = {}): Promise<ConfiguratorResult> {
-    if (!openEditor) throw new Error("PrintConfigurator: no sections editor was provided");
-    const form = this.editorDef();
+  /** The form offers the actions besides its own; the chosen one's name is true in the result. */
+  async open(
+    actions: readonly SectionsAction[] = [],
+    { enablePrinterProfile = false } = {},
+  ): Promise<SectionsResult> {
+    const { dontSave, modifyValue, ...form } = this.editorDef();
     await this.loadValue();
-    let value = form.dontSave ? (form.value ?? {}) : mergeValues(form.value ?? {}, this.configJson);
-    if (form.modifyValue) value = form.modifyValue(value);
-    const empty = { profileId: "", printerName: this.docId, x: null, y: null, preview: false };
-    const data = this.printerProfile ?? empty;
-    const result = await openEditor({
+    let value = dontSave ? (form.value ?? {}) : mergeValues(form.value ?? {}, this.configJson);
+    if (modifyValue) value = modifyValue(value);
+    const data = this.printerProfile ?? { profileId: "", x: null, y: null };
+    const result = await SectionsEditor.open({
       ...form,
       value,
       actions,
@@ -102,7 +90,7 @@ export class PrintConfigurator {
     if (!result.wasCancelled && result.output) {
       await this.storeValue(result.output, result.opts?.printerProfile ?? null);
     }
-    if (!result.navigatedAway) router.back();
+    SectionsEditor.leave();
     return result;
   }
 

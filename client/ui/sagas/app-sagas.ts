@@ -2,16 +2,15 @@
 import { call, put } from "typed-redux-saga";
 import { Busy } from "../commands/busy.ts";
 import { forHotkeyHelp } from "../commands/hotkey-config.ts";
-import { router } from "../commands/router.ts";
+import { openPage } from "../commands/open-page.ts";
 import { saveFiles } from "../commands/save-files.ts";
 import { blurActiveElement, exclusiveTimeout, qzDispatchUiMessage } from "../commands/ui-helpers.ts";
-import { createError, isLostConnection, UiError } from "../features/errors.ts";
+import { createError, UiError } from "../features/errors.ts";
 import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { publish, SELECT_IDENTITY, SHOW_MASK_WIZARD, TOGGLE_SESSION_JSON } from "../libs/events.ts";
 import {
   type FileToSave,
-  hotkeysEnable,
   type NavigateToPayload,
   redSetSpeedDialItems,
   sagaHandleError,
@@ -24,10 +23,10 @@ import {
   sagaSetSpeedDialItems,
 } from "../reducers/app.ts";
 import { sagaSwitchCurrentPatient } from "../reducers/patient.ts";
-import { endCharacter, redSearchSaveUi, sagaSearchEmit } from "../reducers/search.ts";
+import { endCharacter, sagaSearchEmit } from "../reducers/search.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { hxFetchDoc } from "./apis/hx-patient.ts";
-import { handleErrorFromSaga, takeEvery, workPushEditorsToModel } from "./saga-helpers.ts";
+import { handleErrorFromSaga, takeEvery } from "./saga-helpers.ts";
 import { workSagaSafeFlushModels } from "./saving/push-models.ts";
 
 /** The callback waits until the new page has drawn itself; a newer navigation's callback replaces it. */
@@ -35,21 +34,14 @@ const callbackDelay = 200;
 
 export function* workSagaNavigateTo({ payload }: { payload: NavigateToPayload }) {
   const { route, params, cbDone } = payload;
-  yield* call(workPushEditorsToModel);
-  yield* put(hotkeysEnable(false));
-  yield* put(redSearchSaveUi({ isOpen: false }));
-  try {
-    yield* call([router, router.navigate], route, params);
-    if (cbDone) exclusiveTimeout("navigation.done", () => cbDone(), callbackDelay);
-  } catch (error) {
+  const end = (error?: unknown): void => {
     if (cbDone) exclusiveTimeout("navigation.done", () => cbDone(error), callbackDelay);
-    // A page that was never open before comes from the server.
-    if (isLostConnection(error)) {
-      const failure = createError((error as Error).message, { autoremove: 5000 });
-      yield* call(handleErrorFromSaga, "navigation", failure);
-    }
-  } finally {
-    yield* put(hotkeysEnable(true));
+  };
+  try {
+    yield* call(openPage, route, params);
+    end();
+  } catch (error) {
+    end(error);
   }
 }
 

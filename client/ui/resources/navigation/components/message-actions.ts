@@ -47,15 +47,8 @@ export async function openMessage(message: UiMessage, anchor?: HTMLElement): Pro
   } else message.action?.();
 }
 
-type InputDialog = (action: MessageAction) => Promise<void>;
-const inputDialogs = new Map<string, InputDialog>();
-/** The forms that some actions need first; the sections editor brings them. */
-export const provideMessageInput = (name: string, dialog: InputDialog): void => {
-  inputDialogs.set(name, dialog);
-};
-
 /** Name and payload are those that the plugin wants back. */
-export const sendMessageAction = ({ code, payload }: MessageAction): void => {
+export const sendMessageAction = ({ code, payload }: { code: string; payload?: object }): void => {
   Store.instance.dispatch(sagaRealtimeMessageSend({ msg: code, data: payload } as WindowMessage));
 };
 
@@ -63,8 +56,9 @@ export const sendMessageAction = ({ code, payload }: MessageAction): void => {
 export async function executeMessageAction(action: MessageAction): Promise<void> {
   const { _input: input, _confirm: question } = action.payload ?? {};
   if (input) {
-    const dialog = inputDialogs.get(input);
-    if (dialog) await dialog(action);
+    const { messageForms } = await import("./message-forms.ts");
+    const ask = Object.hasOwn(messageForms, input) ? messageForms[input] : undefined;
+    if (ask) await ask(action);
     else console.warn(`${input} dialog is not supported`);
     return;
   }
