@@ -24,7 +24,7 @@ function refuseWhenFull(location: string, least: number): void {
   throw new StoreError(
     507,
     "DiskFull",
-    `Na disku servera je voľných len ${Math.floor(free / MB)} MB. Nič sa neuloží, kým sa na ňom neuvoľní miesto.`,
+    `Na disku servera je voľných len ${Math.floor(free / MB)} MB. Kým ich nebude aspoň ${LEAST_FREE / MB}, nič sa neuloží.`,
   );
 }
 
