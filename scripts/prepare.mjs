@@ -63,6 +63,17 @@ export const installChromium = () => {
   systemPackages(["chromium"], "The tests use pages in a real Chromium");
 };
 
+/** Programs by which the tests read what was printed. */
+export const installPaperReaders = () => {
+  const packages = { pdftotext: "poppler-utils", zbarimg: "zbar-tools" };
+  const missing = Object.keys(packages).filter((program) => !has(program));
+  if (missing.length)
+    systemPackages(
+      missing.map((program) => packages[program]),
+      "The tests read printed pages",
+    );
+};
+
 const newest = (folder) => {
   const files = execFileSync(
     "find",

@@ -60,3 +60,22 @@ export async function openReport(context: BrowserContext, job: PrintJob): Promis
 }
 
 export const toPdf = (page: Page): Promise<Buffer> => page.pdf({ preferCSSPageSize: true });
+
+/** Where the text begins, each time that it is printed. It stands on one line, whatever gaps lie between its letters. */
+export function placesOf(words: readonly Word[], text: string): Word[] {
+  const wanted = text.replaceAll(" ", "");
+  return words.filter((start) => {
+    if (!wanted.startsWith(start.text)) return false;
+    const behind = words
+      .filter(
+        ({ page, left, top }) => page === start.page && left >= start.left && Math.abs(top - start.top) < 0.7,
+      )
+      .sort((a, b) => a.left - b.left);
+    let read = "";
+    for (const word of behind) {
+      read += word.text;
+      if (read.length >= wanted.length || !wanted.startsWith(read)) break;
+    }
+    return read === wanted;
+  });
+}

@@ -1,0 +1,70 @@
+/** The finding that the patient takes along: letterhead, record, stamp. */
+import { analyzePatientCode } from "../../../shared/clever-utils.ts";
+import { lvToText } from "../../../shared/dekurz-to-text.ts";
+import { olvaToNcziId } from "../../../shared/luhn-calc.ts";
+import { dateSlovak, timeSlovak } from "../../../shared/time-helper.ts";
+import type { PrintUser, RecordPrintOptions } from "../../../shared/types/print.ts";
+import { qzGetPhone } from "../runtime/format.ts";
+import { cleanMarkup } from "../runtime/html.ts";
+import { defineForm, diagnosisCodes, html, isOn, signature } from "../runtime/index.ts";
+import { consent, recordBody, recordStyles, sectionCodes } from "../runtime/record-print.ts";
+import css from "./nalez.css?inline";
+import { qrCode } from "./qr-code.ts";
+
+function letterhead(u: PrintUser) {
+  const { pzs = {} } = u.identity ?? {};
+  const phone = qzGetPhone(u);
+  return html`<div class="letterhead">
+    ${pzs.name}, ${pzs.street}, ${pzs.zip}&nbsp; ${pzs.city}
+    <small>
+      kód poskytovateľa: <b>${pzs.code}</b>&nbsp; kód odborného zástupcu: <b>${pzs.odborny_zastupca_kod}</b><br>
+      ${pzs.name_short && `${pzs.name_short},`} IČO:&nbsp;<b>${pzs.ico}</b>${
+        phone && html`, tel:&nbsp;<b>${phone}</b>`
+      }
+    </small>
+  </div>`;
+}
+
+defineForm<RecordPrintOptions>({
+  page: [210, 297],
+  margin: 10,
+  flow: true,
+  css: recordStyles + css,
+  copies: true,
+  ownAutoprint: true,
+  sheets({ data }, rec) {
+    const { p, s, u, hideSekcie, informovanySuhlas, vzor } = data;
+    const diagnoses = diagnosisCodes(rec, "td", "vd");
+    const results = lvToText(s.data ?? {});
+    // The number follows from the moment when the record was first stored.
+    const number = u.ispzsInstallId && s.ts ? olvaToNcziId(u.ispzsInstallId, s.ts) : "";
+    return [
+      html`<header>${letterhead(u)}<hr><h1>Lekárska správa - nález</h1><hr></header>
+        <table class="patient">
+          <tr>
+            <td>Meno: <b>${p.firstName} ${p.lastName}</b></td>
+            <td>Zdravotná poisťovňa: <b>${s.billTo}</b></td>
+          </tr>
+          <tr>
+            <td>Rodné číslo/ID: ${analyzePatientCode(s.code).code}</td>
+            <td>Dátum ošetrenia: ${dateSlovak(s.time)}</td>
+          </tr>
+          <tr>
+            <td>Bydlisko: ${p.address && `${p.address}, `} ${p.city} ${p.postcode}</td>
+            <td>Čas ošetrenia: ${timeSlovak(s.time)}</td>
+          </tr>
+        </table>
+        ${diagnoses.length > 0 && html`<p><b>Diagnózy:</b> ${diagnoses.join()}</p>`}
+        ${recordBody(s.content, sectionCodes(hideSekcie))}
+        ${results && html`<p><b>Lab.vys.:</b> ${cleanMarkup(results)}</p>`}
+        ${isOn(informovanySuhlas) && consent(vzor)}
+        <footer>
+          <div class="qr">
+            ${qrCode(number || `${u.identity.code}|${s.code}|${s.time}`, "60px")}
+            <div class="number">${number}</div>
+          </div>
+          ${signature(u.identity)}
+        </footer>`,
+    ];
+  },
+});

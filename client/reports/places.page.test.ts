@@ -1,0 +1,217 @@
+import type { Browser, BrowserContext } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { demoPrintData } from "../../demo/print-data.ts";
+import type { PrinterProfile, PrintPatient } from "../../shared/types/print.ts";
+import { openBrowser, openContext } from "../../test/browser.ts";
+import { openReport, placesOf, toPdf, wordsOf } from "../../test/report-window.ts";
+import { filledVisit, printJob } from "../ui/dev/form-jobs.ts";
+import { reportPages } from "./pages.config.ts";
+
+let browser: Browser;
+let context: BrowserContext;
+const time = new Date("2026-03-12T08:05:00.000Z");
+const { u, patients } = demoPrintData(time);
+const patientCalled = (firstName: string) =>
+  patients.find((one) => one.firstName === firstName) as PrintPatient;
+
+beforeAll(async () => {
+  browser = await openBrowser();
+  context = await openContext(browser);
+});
+afterAll(() => browser?.close());
+
+interface Paper {
+  size: [width: number, height: number];
+  pages: number;
+  /** Long text, which takes another number of pages with other margins. */
+  flows?: true;
+  /** The page's own margin, which a profile's offsets replace; none for a page that stays where it is. */
+  margin?: number;
+  /** Letters of this text are so high. All shrink when anything passes the paper's edge. */
+  type: [text: string, height: number];
+  /** Millimetres from the paper's left and upper edge, as its description has them. */
+  at: [text: string, left: number, top: number][];
+  options?: { [name: string]: unknown };
+  /** First name of another patient than Milan Breza. */
+  patient?: string;
+}
+
+const a4: Paper["size"] = [210, 297];
+const quoted = (field: string) => `text <${field}> & "úvodzovky" 0`;
+
+const papers: { [page: string]: Paper[] } = {
+  bakteriologia: [
+    {
+      size: a4,
+      pages: 1,
+      margin: 5,
+      type: ["Milan Breza", 3.98],
+      at: [
+        ["Milan Breza", 83, 24],
+        ["45", 138, 24],
+        [quoted("material"), 75, 56],
+        [quoted("atb"), 100, 63.5],
+        ["12.3.2026", 73, 158],
+      ],
+    },
+  ],
+  nalez: [
+    {
+      size: a4,
+      pages: 9,
+      margin: 10,
+      flows: true,
+      type: ["Milan Breza", 4.22],
+      at: [["Milan Breza", 21.7, 36.8]],
+    },
+  ],
+  opis: [
+    {
+      size: a4,
+      pages: 9,
+      margin: 10,
+      flows: true,
+      type: ["810515/9084", 4.22],
+      at: [["Milan Breza", 36.4, 21.2]],
+    },
+  ],
+  potvrdenie: [
+    {
+      size: [210, 296],
+      pages: 1,
+      margin: 5,
+      type: ["Breza Milan", 3.75],
+      at: [
+        ["POTVRDENIE", 42.8, 10],
+        ["Breza Milan", 57.9, 22.6],
+        ["A90001020", 70.2, 135.9],
+      ],
+    },
+  ],
+  "prijmovy-doklad": [
+    {
+      size: a4,
+      pages: 3,
+      margin: 0,
+      type: ["90001020", 3.84],
+      at: [
+        ["Ambulancia Lipa", 20, 17],
+        ["text <cislo_dokladu>", 142, 30],
+        ["29.02.2024", 119, 35],
+        ["Milan Breza", 25, 40],
+        ["jedno euro a (99 centov)", 30, 56],
+      ],
+      options: { copiesCount: 3 },
+    },
+  ],
+  "stitok-lab": [
+    {
+      size: [56, 22],
+      pages: 1,
+      margin: 0,
+      type: ["Žofia", 4.47],
+      at: [["Žofia", 20, 5]],
+      // Of a single name nothing would be left on a label that is printed 5 mm too far to the left.
+      patient: "Ľubomíra Žofia",
+    },
+  ],
+  "z-histologicky-material": [
+    {
+      size: a4,
+      pages: 1,
+      type: ["Breza", 4.69],
+      at: [["Sprievodný list k zásielke histologického materiálu", 5, 5]],
+    },
+  ],
+  "ziadanka-medirex": [
+    {
+      size: a4,
+      pages: 1,
+      margin: 0,
+      type: ["Breza", 3.6],
+      at: [
+        ["810515/9084", 11, 13],
+        ["Cvičná 9, 97401 Banská Bystrica", 11, 34],
+        ["00", 116, 13],
+        ["120326", 111, 49],
+        ["24", 121, 42],
+      ],
+    },
+    {
+      size: a4,
+      pages: 1,
+      margin: 0,
+      type: ["Breza", 3.6],
+      at: [
+        ["8105159084", 11, 13],
+        ["12 03 26", 109, 47],
+        ["24", 120, 40],
+      ],
+      options: { horizontalBarcode: "x" },
+    },
+  ],
+  "ziadanka-medirex-horizontal": [
+    {
+      size: a4,
+      pages: 1,
+      margin: 0,
+      type: ["P90001020101", 3.6],
+      at: [
+        ["P90001020101", 164, 21],
+        ["120326", 108, 38],
+        ["Breza Milan", 16, 265.5],
+      ],
+    },
+  ],
+};
+
+const profiles: (PrinterProfile | undefined)[] = [
+  undefined,
+  { x: 0, y: 0 },
+  { x: 3, y: 4 },
+  { x: -5, y: -5 },
+];
+
+it("knows the papers of all pages", () => {
+  expect(Object.keys(papers)).toEqual(reportPages);
+});
+
+it.each(Object.entries(papers).flatMap(([src, list]) => list.map((paper) => ({ src, ...paper }))))(
+  "$src $options puts every value on its place, whatever the printer's profile",
+  async ({
+    src,
+    size,
+    pages: count,
+    flows,
+    margin,
+    type: [sample, height],
+    at,
+    options,
+    patient = "Milan",
+  }) => {
+    const p = patientCalled(patient);
+    const visit = filledVisit(p, time);
+    for (const printerProfile of profiles) {
+      const page = await openReport(context, printJob(src, u, p, visit, { printerProfile, ...options }));
+      const { pages, words } = wordsOf(await toPdf(page));
+      await page.close();
+      const profile = JSON.stringify(printerProfile);
+      if (!flows || !printerProfile) expect(pages.length, `pages with ${profile}`).toBe(count);
+      for (const { width, height } of pages) {
+        expect(Math.abs(width - size[0]) + Math.abs(height - size[1])).toBeLessThan(0.5);
+      }
+      const letters = placesOf(words, sample)[0];
+      expect(letters && letters.bottom - letters.top, `height of "${sample}"`).toBeCloseTo(height, 1);
+
+      const { x = 0, y = 0 } = (margin !== undefined && printerProfile) || { x: margin, y: margin };
+      for (const [text, left, top] of at) {
+        const wanted = [left + x - (margin ?? 0), top + y - (margin ?? 0)] as const;
+        const found = placesOf(words, text).map((word) => [word.left, word.top] as const);
+        const isThere = found.some(
+          ([left, top]) => Math.abs(left - wanted[0]) < 0.3 && Math.abs(top - wanted[1]) < 0.3,
+        );
+        expect(isThere, `"${text}" at ${wanted} with ${profile}, found at ${found.join(" and ")}`).toBe(true);
+      }
+    }
+  },
+);

@@ -1,0 +1,54 @@
+/** A whole visit record on paper. Its style is `recordStyles`. */
+import { htmlToText } from "../../../shared/html-text.ts";
+import type { DekurzHTML } from "../../../shared/types/record.ts";
+import { html, Markup } from "./html.ts";
+
+export { default as recordStyles } from "./record-print.css?inline";
+
+const fieldsOf = (section: string, ...names: string[]): string[] =>
+  names.flatMap((name) =>
+    ["label[data-for", "div[data-name"].map((element) => `${section} > ${element}="${name}"]`),
+  );
+
+/** What is for the screen, for the insurer or for the calendar. */
+const NOT_FOR_PAPER = [
+  "section > aside",
+  ".hidden, .invisible, ._dh, ._noval",
+  'section[data-type="vv"]',
+  ...fieldsOf("section", "payoff"),
+  ...fieldsOf('section[data-type="obj"]', "duration", "display", "style"),
+];
+
+const isBlank = (element: Element): boolean =>
+  !element.querySelector("img") && !/[^\s\u200b]/.test(element.textContent ?? "");
+
+/** The rendered record without its empty fields, without these sections, and without what else has no place on paper. */
+export function recordBody(content: DekurzHTML = "", hiddenSections: readonly string[] = []): Markup {
+  const { body } = new DOMParser().parseFromString(content, "text/html");
+  for (const element of body.querySelectorAll(NOT_FOR_PAPER.join())) element.remove();
+  for (const section of body.querySelectorAll<HTMLElement>("section")) {
+    if (hiddenSections.includes(section.dataset["type"] ?? "")) section.remove();
+  }
+  for (const label of body.querySelectorAll("label")) {
+    const value = label.nextElementSibling;
+    if (value?.localName !== "div" || !isBlank(value)) continue;
+    value.remove();
+    label.remove();
+  }
+  return html`<div class="dekurz">${new Markup(body.innerHTML)}</div>`;
+}
+
+/** "pn, usg" as its settings hold it. */
+export const sectionCodes = (list = ""): string[] => list.split(",").map((code) => code.trim());
+
+const CONSENT = html`<b>Informovaný súhlas pacienta podľa zákona 576/2004 §6</b> Svojím podpisom potvrdzujem, že ma
+  zdravotnícky pracovník osobne, zrozumiteľne, ohľaduplne a bez nátlaku, s možnosťou a dostatočným časom slobodne sa
+  rozhodnúť informoval o účele, povahe, následkoch a rizikách odmietnutia poskytnutia zdravotnej starostlivosti s
+  prihliadnutím na moju rozumovú a vôľovú vyspelosť ako aj zdravotný stav.`;
+
+/** The practice's own text, or the usual one, beside the place for the patient's signature. */
+export const consent = (own: DekurzHTML = ""): Markup =>
+  html`<div class="informovanySuhlas">
+    <div class="FieldHtml">${htmlToText(own).trim() ? recordBody(own) : CONSENT}</div>
+    <div class="podpis"><div>podpis pacienta</div></div>
+  </div>`;
