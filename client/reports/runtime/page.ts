@@ -9,6 +9,7 @@ import type {
   PrintRecord,
   PrintUser,
 } from "../../../shared/types/print.ts";
+import { fit } from "./fit.ts";
 import type { Markup } from "./html.ts";
 import { uiCloseWindow } from "./main-window.ts";
 import { handleAutoPrint, handlePrintOffset } from "./printing.ts";
@@ -68,5 +69,7 @@ export function showPage(job: PageJob<object>, body: Markup): Promise<void> {
   document.body.innerHTML = body.markup;
   adjustFontSize();
   handlePrintOffset(job);
+  // biome-ignore lint/suspicious/noFocusedTests: no test
+  fit();
   return handleAutoPrint(job);
 }

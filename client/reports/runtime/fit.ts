@@ -1,0 +1,101 @@
+/**
+ * Text that is longer than its place on the paper. It gets smaller until it ends before the next value, the next label
+ * or line of a drawn paper, or the edge. Below two thirds of its size nobody could read it: then it ends in "…".
+ */
+
+const SMALLEST = 2 / 3;
+const STEP = 0.97;
+/** Between a value and what stands behind it, in pixels. */
+const GAP = 2;
+
+type Box = Pick<DOMRect, "left" | "top" | "right" | "bottom">;
+
+/** Values of one line overlap by much of their height; those of the next line may touch it. */
+const isBehind = (other: Box, own: Box): boolean => {
+  const overlap = Math.min(other.bottom, own.bottom) - Math.max(other.top, own.top);
+  const height = Math.min(other.bottom - other.top, own.bottom - own.top);
+  return other.left > own.left + GAP && overlap > 0.3 * height;
+};
+const isBelow = (other: Box, own: Box): boolean =>
+  other.top > own.top + GAP && other.left < own.right && other.right > own.left;
+
+/** In pixels. */
+interface Type {
+  size: number;
+  gap: number;
+  line: number;
+}
+
+function typeOf(element: HTMLElement): Type {
+  const { fontSize, letterSpacing, lineHeight } = getComputedStyle(element);
+  const size = Number.parseFloat(fontSize);
+  return {
+    size,
+    gap: Number.parseFloat(letterSpacing) || 0,
+    line: Number.parseFloat(lineHeight) || 1.15 * size,
+  };
+}
+
+function setType(element: HTMLElement, { size, gap, line }: Type, scale: number, lineScale = scale): void {
+  element.style.fontSize = `${size * scale}px`;
+  element.style.letterSpacing = `${gap * scale}px`;
+  element.style.lineHeight = `${line * lineScale}px`;
+}
+
+function fitLine(element: HTMLElement, own: Box, end: number): void {
+  const type = typeOf(element);
+  const room = end - own.left - GAP;
+  // The gap behind the last letter may pass the end.
+  const width = own.right - own.left - type.gap;
+  if (width <= room) return;
+  const scale = Math.max(SMALLEST, room / width);
+  // The letters keep their distance from the line on which they stand.
+  setType(element, { ...type, line: own.bottom - own.top }, scale, 1);
+  if (width * scale > room + 1) element.style.width = `${room}px`;
+}
+
+function fitArea(element: HTMLElement, own: Box, end: number): void {
+  const type = typeOf(element);
+  const room = end - own.top;
+  if (own.bottom <= end) return;
+  let scale = 1;
+  while (element.offsetHeight > room && scale * STEP >= SMALLEST) {
+    scale *= STEP;
+    setType(element, type, scale);
+  }
+  if (element.offsetHeight <= room) return;
+  element.classList.add("clamped");
+  element.style.setProperty(
+    "-webkit-line-clamp",
+    String(Math.max(1, Math.floor(room / (type.line * scale)))),
+  );
+}
+
+/** The upright sides of a paper's boxes and lines. */
+const sidesOf = ({ left, top, right, bottom }: Box): Box[] =>
+  [left, right].map((side) => ({ left: side, top, right: side, bottom }));
+
+/** Call it when the page stands as it will be printed, with its typefaces. */
+export function fit(): void {
+  for (const sheet of document.querySelectorAll(".sheet")) {
+    const boxesOf = (selector: string): DOMRect[] =>
+      Array.from(sheet.querySelectorAll(selector), (element) => element.getBoundingClientRect());
+    const edge = sheet.getBoundingClientRect();
+    const values = sheet.querySelectorAll<HTMLElement>(".place");
+    const texts = boxesOf(".place, .paper text").filter(({ width }) => width);
+    const all = [...texts, ...boxesOf(".paper rect, .paper line").flatMap(sidesOf)];
+    // All are measured before the first one changes.
+    for (const [value, own] of Array.from(
+      values,
+      (value) => [value, value.getBoundingClientRect()] as const,
+    )) {
+      if (getComputedStyle(value).whiteSpace === "nowrap") {
+        const behind = all.filter((other) => isBehind(other, own)).map(({ left }) => left);
+        fitLine(value, own, Math.min(edge.right, ...behind));
+      } else {
+        const below = texts.filter((other) => isBelow(other, own)).map(({ top }) => top);
+        fitArea(value, own, Math.min(edge.bottom, ...below));
+      }
+    }
+  }
+}
