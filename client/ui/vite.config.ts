@@ -1,11 +1,24 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import vue from "@vitejs/plugin-vue";
-import { defineConfig } from "vite";
+import { defineConfig, type Plugin } from "vite";
 import { reportPagesPlugin } from "../reports/pages.config.ts";
 
 const root = join(import.meta.dirname, "../..");
 const { version } = JSON.parse(readFileSync(join(root, "package.json"), "utf8")) as { version: string };
+
+/** Gives the pages in `dev/` the demo practice: its doctor and its patients. */
+const demoCast = (): Plugin => ({
+  name: "olva-demo-cast",
+  apply: "serve",
+  configureServer(server) {
+    server.middlewares.use("/dev/cast.json", async (_request, response) => {
+      const { demoPrintData } = await server.ssrLoadModule(join(root, "demo/print-data.ts"));
+      response.setHeader("content-type", "application/json");
+      response.end(JSON.stringify(demoPrintData()));
+    });
+  },
+});
 
 // Built into dist/ui, which the data server serves at its own address. While developing, `npx vite --config
 // client/ui/vite.config.ts` serves the sources and passes calls on to a running server.
@@ -15,7 +28,7 @@ export default defineConfig(({ command }) => {
   return {
     root: import.meta.dirname,
     base: "./",
-    plugins: [vue(), reportPagesPlugin()],
+    plugins: [vue(), reportPagesPlugin(), demoCast()],
     define: { "import.meta.env.VITE_VERSION": JSON.stringify(version) },
     build: {
       outDir: join(root, "dist/ui"),
