@@ -5,6 +5,8 @@ export const installation = {
   downloadUrl: "https://stiahnut.olva.example",
   /** The regulation whose annex lists the codes of driving licences. */
   driverCodesUrl: "https://www.slov-lex.sk/pravne-predpisy/SK/ZZ/2009/9/",
+  /** By their domain names, with which their entries of the print list begin. */
+  laboratoryPortals: { alphalab: "alphalab.example", synlab: "synlab.example" },
   /** Where a practice deals with each insurer. */
   insurerPortals: {
     "24": "https://portal-24.olva.example",

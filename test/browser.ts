@@ -15,10 +15,11 @@ export const chromiumPath = (): string => {
   return found;
 };
 
-/** One browser for a test file; close it in `afterAll`. */
+/** One browser for a test file; close it in `afterAll`. Like any browser, it refuses windows that nobody asked for. */
 export const openBrowser = (): Promise<Browser> =>
   chromium.launch({
     executablePath: chromiumPath(),
+    ignoreDefaultArgs: ["--disable-popup-blocking"],
     args: [
       "--disable-gpu",
       "--disable-quic",

@@ -1,5 +1,5 @@
 /** What the page and the desktop host say to each other: each channel with its payload, and its answer. */
-import type { MainWindow, PrintTemplate } from "./print.ts";
+import type { MainWindow, PrinterProfile, PrintJob, PrintTemplate } from "./print.ts";
 
 /**
  * Calls of a report window to the main window, each as an event of the function's name. `shared/main-window-calls.ts`
@@ -15,12 +15,31 @@ export interface FolderInfo {
   lastFile?: string | number | null;
 }
 
+/** A window for a printout. One of that name that is open gives way to it. */
+export interface PrintWindow {
+  /** The whole page, as markup. Its address is that of the main window, and it has the bridge. */
+  page: string;
+  /** The page finds it as the global `qzprintData`, before any of its scripts run. */
+  data?: object;
+  opts: {
+    name: string;
+    title: string;
+    maximize?: boolean;
+    /** A viewer's menu only closes it. */
+    role: NonNullable<PrintJob["role"]>;
+    printerProfile?: PrinterProfile | false;
+    currentGlobalProfile?: string | null;
+    /** To be kept as a PDF under the window's title. */
+    pdf?: boolean;
+  };
+}
+
 /** One part of a long print. */
 export interface PrintPart {
   winName: string;
   partIdx: number;
   partsCount: number;
-  message: string;
+  message: string | null;
   opts?: object;
 }
 
@@ -59,6 +78,7 @@ export interface HostMessages extends ReportCalls {
   /** Unpacks the files of a monthly closing, and prints its invoices. */
   "ui-process-bundle": { url: string; defaultPath: string | null };
 
+  "ui-print-open": PrintWindow;
   "ui-print-wait": PrintPart;
   /** Handed on to the window that prints. */
   "ui-print-wait-next": PartPrinted;

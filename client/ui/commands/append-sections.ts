@@ -2,6 +2,7 @@
 import { dekurzToJSON, getNextIdAndOrder } from "../../../lib/qzeditors/data/index.ts";
 import { elementsIn, parseHtml } from "../../../lib/qzeditors/dom.ts";
 import {
+  getOlvaSections,
   SectionObjednanie,
   SectionPraceNeschopnostEnd,
   SectionPreukazTrvaniaDpn,
@@ -40,6 +41,14 @@ type FieldInput = Parameters<ReturnType<Section["byName"]>["setValue"]>[0];
 function filled<S extends Section>(section: S, values: { [field: string]: FieldInput }): S {
   for (const [name, value] of Object.entries(values)) section.byName(name).setValue(value);
   return section;
+}
+
+/** A new section of the catalogue, in stored form. Values without a field are left out; no code, no section. */
+export function newSection(code: string, values: { [field: string]: FieldInput }): SectionEntry | undefined {
+  const section = getOlvaSections(null, true).find((definition) => definition.code === code);
+  if (!section) return undefined;
+  const known = Object.entries(values).filter(([name]) => section.byName(name));
+  return toEntries(filled(section, Object.fromEntries(known)))[0];
 }
 
 /** The end of each sick leave. */

@@ -1,28 +1,22 @@
-import type { Hr } from "../../../shared/types/record.ts";
+import type { PrintData } from "../../../shared/types/print.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { patientDataModel, sessionDataModel } from "../models/index.ts";
 import { selPageSplit } from "../reducers/app.ts";
-import {
-  type CurrentUser,
-  type IdentityInfo,
-  selCurrentUser,
-  selCurrentUserIdentity,
-} from "../reducers/current-user.ts";
+import { type CurrentUser, selCurrentUser, selCurrentUserIdentity } from "../reducers/current-user.ts";
 import {
   patientModes,
-  type StorePatient,
   selCurrentPatientId,
   selCurrentPatientMode,
   selCurrentPatientSessionId,
   selSession,
 } from "../reducers/patient.ts";
-import { blurEditors, getVmRef, pushEditorsToModel, vmRegister } from "./ui-helpers.ts";
+import { valuesToApi } from "../sagas/apis/api-helpers.ts";
+import { getVmRef, pushEditorsToModel, vmRegister } from "./ui-helpers.ts";
 
-/** What every print starts from: the user with his identity, the patient and the record. */
-export interface PrintData {
-  u: Omit<CurrentUser, "identities"> & { identity?: IdentityInfo };
-  p: StorePatient | undefined;
-  s: Hr | undefined;
+/** Whose papers are printed: the store's keys of the patient and of the record. */
+export interface PrintKeys {
+  patientKey: string | null;
+  sessionKey: string | null;
 }
 
 /** In the history, the record under the cursor is meant; elsewhere the one that is written. */
@@ -37,25 +31,27 @@ function chosenSession(): string | null {
   return focused?._storeKey || selCurrentPatientSessionId(state);
 }
 
-/** `true` stands for the open patient and the record that the page shows. */
-export async function currentDataForPrint(
-  patientIdOrTrue: string | true,
-  sessionId?: string | null,
-): Promise<PrintData> {
-  blurEditors();
+/** The open patient, and the record that the page shows. */
+export const currentPrintKeys = (): PrintKeys => ({
+  patientKey: selCurrentPatientId(Store.instance.getState()),
+  sessionKey: chosenSession(),
+});
+
+/** What every print starts from, with what is written in the editors at this moment. */
+export function currentDataForPrint({ patientKey, sessionKey }: PrintKeys): PrintData {
   pushEditorsToModel();
   const state = Store.instance.getState();
-  const patientId = patientIdOrTrue === true ? selCurrentPatientId(state) : patientIdOrTrue;
-  const key = patientIdOrTrue === true ? chosenSession() : (sessionId ?? null);
   const isLive =
-    key !== null &&
-    key === sessionDataModel._storeSessionId &&
-    patientId === sessionDataModel._storePatientId;
+    sessionKey !== null &&
+    sessionKey === sessionDataModel._storeSessionId &&
+    patientKey === sessionDataModel._storePatientId;
   const { identities: _, ...user } = selCurrentUser(state) as CurrentUser;
   const identity = selCurrentUserIdentity(state)?.info;
+  const patient = patientDataModel.dataToState();
+  const record = isLive ? sessionDataModel.dataToState() : selSession(state, patientKey, sessionKey);
   return {
     u: { ...user, ...(identity ? { identity } : {}) },
-    p: patientDataModel.dataToState(),
-    s: isLive ? sessionDataModel.dataToState() : selSession(state, patientId, key),
+    ...(patient ? { p: valuesToApi(patient) } : {}),
+    ...(record ? { s: record } : {}),
   };
 }

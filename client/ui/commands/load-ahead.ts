@@ -15,6 +15,7 @@ const parts: readonly (() => Promise<unknown>)[] = [
   () => import("../resources/navigation/search/search-item-detail.vue"),
   () => import("../resources/wizards/patient-code.vue"),
   () => import("../resources/hotkeys/hotkey-help-dialog.vue"),
+  () => import("../prints/index.ts"),
   () => import("../sagas/apis/templates.ts"),
   () => import("../sagas/apis/masks.ts"),
 ];

@@ -1,11 +1,14 @@
 /** What report windows and the desktop host call on the main window, by name. */
 
+import { eventToCall, mainWindowCalls } from "../../../shared/main-window-calls.ts";
+import type { DesktopBridge } from "../../../shared/types/desktop.ts";
+import type { MainWindow, PrintTemplate } from "../../../shared/types/print.ts";
+import { handleErrorFromApi } from "../features/errors.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { closeAllDialogs } from "../libs/dialogs.ts";
 import { desktop } from "../libs/environment.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
 import {
-  type FileToSave,
   redSetActivePrintProfile,
   redSetPluginData,
   sagaMetaAction,
@@ -15,8 +18,9 @@ import {
 } from "../reducers/app.ts";
 import type { UiMessage } from "../reducers/messages.ts";
 import { sagaSwitchCurrentPatient, selCurrentPatient } from "../reducers/patient.ts";
-import { type SearchEmit, sagaSearchEmit } from "../reducers/search.ts";
+import { sagaSearchEmit } from "../reducers/search.ts";
 import { valuesToApi } from "../sagas/apis/api-helpers.ts";
+import type { newSection } from "./append-sections.ts";
 import { qzDispatchUiMessage } from "./ui-helpers.ts";
 
 const dispatch = (action: { type: string }): void => {
@@ -25,15 +29,13 @@ const dispatch = (action: { type: string }): void => {
 
 const bundlePathKey = "defaultPathUzavierka";
 
-type DispatchSearch = (
-  query: string | { patientId: string; sessionId: string; mode?: string },
-  follow?: SearchEmit["follow"],
-  followParams?: SearchEmit["followParams"],
-  context?: string,
-  contextParams?: unknown,
-) => void;
-
-const qzDispatchSearch: DispatchSearch = (query, follow, followParams, context, contextParams) => {
+const qzDispatchSearch: MainWindow["qzDispatchSearch"] = (
+  query,
+  follow,
+  followParams,
+  context,
+  contextParams,
+) => {
   if (typeof query === "object") {
     const { patientId, sessionId, mode } = query;
     dispatch(sagaSwitchCurrentPatient({ patientId, sessionId, changeMode: mode ?? null }));
@@ -49,54 +51,44 @@ const qzDispatchSearch: DispatchSearch = (query, follow, followParams, context, 
   );
 };
 
-/** The print pipeline and the record editor bring theirs along. */
-export interface ProvidedFunctions {
-  qzOpenPrintWindow(data: unknown, opts?: object): unknown;
-  /** The catalogue's section with these values, in stored form. */
-  buildSection(code: string, values: { [field: string]: unknown }): object | undefined;
-}
-const provided: Partial<ProvidedFunctions> = {};
-export const provideWindowFunctions = (functions: Partial<ProvidedFunctions>): void => {
-  Object.assign(provided, functions);
-};
-
-const functions = {
-  qzOpenDocById: (docId: string, targetMode?: string) =>
-    dispatch(sagaOpenDocById({ docId, targetMode: targetMode ?? null })),
-  qzMsgPrint2Ui: (action: string, payload?: unknown) => dispatch(sagaMetaAction({ action, payload })),
+/** For report windows. */
+const reportFunctions: MainWindow = {
+  qzOpenDocById: (docId, targetMode) => dispatch(sagaOpenDocById({ docId, targetMode: targetMode ?? null })),
+  qzMsgPrint2Ui: (action, payload) => dispatch(sagaMetaAction({ action, payload })),
   qzDispatchSearch,
-  qzSetActivePrintProfile: (profileId: string | null) => dispatch(redSetActivePrintProfile({ profileId })),
-  qzOpenPrintWindow: (data: unknown, opts?: object) => provided.qzOpenPrintWindow?.(data, opts),
-  qzDispatchUiMessage: (
-    text: string | UiMessage,
-    id?: string,
-    processId?: string,
-    severity?: number,
-    modal?: boolean,
-  ) => qzDispatchUiMessage(text, id, processId, severity, modal),
-  qzPrintPaged: (partIdx: number, partsCount: number, message: string, opts?: object) => {
+  qzSetActivePrintProfile: (profileId) => dispatch(redSetActivePrintProfile({ profileId })),
+  qzOpenPrintWindow: (data, opts) => {
+    import("../prints/run/report-window.ts")
+      .then(({ openAnyWindow }) => openAnyWindow(data, opts))
+      .catch((error) => handleErrorFromApi("print", error));
+  },
+  qzDispatchUiMessage: (text, id, processId, severity, modal) =>
+    qzDispatchUiMessage(text as string | UiMessage, id ?? undefined, processId ?? undefined, severity, modal),
+  qzPrintPaged: (partIdx, partsCount, message, opts) => {
     const host = desktop();
-    if (!host) return printAndClose();
+    if (!host) return;
     const stop = host.on("ui-print-wait-next", (payload) => {
       stop();
       host.send("ui-print-wait-next", payload);
     });
     host.send("ui-print-wait", { winName: "print", partIdx, partsCount, message, ...(opts ? { opts } : {}) });
   },
-  qzPrintAll: (opts?: object) => {
-    const host = desktop();
-    if (host) host.send("ui-print-all", { opts });
-    else printAndClose();
-  },
-  qzSaveToDisk: (files: readonly FileToSave[], finalMessage?: string) => {
+  qzPrintAll: (opts) => desktop()?.send("ui-print-all", { opts }),
+  qzSaveToDisk: (files, finalMessage) => {
     if (files.length) dispatch(sagaSaveFiles({ files, ...(finalMessage ? { finalMessage } : {}) }));
   },
-  qzGetTemplates: async (tags?: string | readonly string[]) => {
+  qzGetTemplates: async (tags) => {
     const { default: templates } = await import("../sagas/apis/templates.ts");
-    return templates.findAll(false, true, tags);
+    const rows = await templates.findAll(false, true, tags);
+    return rows.map(({ id, doc }) => ({ id, doc: { ...doc } }));
   },
-  qzAddSectionToDekurz: (code: string, values: { [field: string]: unknown }) => {
-    const section = provided.buildSection?.(code, values);
+};
+
+const functions = {
+  ...reportFunctions,
+  qzAddSectionToDekurz: async (code: string, values: Parameters<typeof newSection>[1]) => {
+    const { newSection } = await import("./append-sections.ts");
+    const section = newSection(code, values);
     if (!section) return;
     publish(EDITOR_FIELD_ACTION, {
       executeOnLastFocusedField: true,
@@ -116,16 +108,21 @@ const functions = {
 };
 export type WindowFunctions = typeof functions;
 
-/** In a browser the report window itself calls these, so it is the one to print. */
-function printAndClose(): void {
-  const caller = window.open("", "print");
-  caller?.print();
-  caller?.close();
+/** In the desktop the calls of report windows come as events. */
+function hearReports(host: DesktopBridge): void {
+  for (const name of mainWindowCalls) {
+    host.on(name, async (event) => {
+      const call = reportFunctions[name] as (...args: unknown[]) => unknown;
+      const answer = await call(...eventToCall(name, event));
+      if (name === "qzGetTemplates") host.send("re:qzGetTemplates", answer as PrintTemplate[]);
+    });
+  }
 }
 
 function hearHost(): void {
   const host = desktop();
   if (!host) return;
+  hearReports(host);
   host.on("e2ui", (event) => {
     if (event.type === "save-path-ui-process-bundle") {
       localStorage.setItem(bundlePathKey, event.payload.defaultPath);

@@ -1,6 +1,5 @@
 /** What the program can't do yet: the rows of its menus and tables are there, but are not offered. */
 export const readyParts = {
-  prints: false,
   exports: false,
   reporting: false,
   templates: false,

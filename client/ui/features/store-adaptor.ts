@@ -70,4 +70,13 @@ export class Store {
     if (sagas) this.sagas = sagas;
     if (this.sagaMiddleware && this.sagas) this.sagaMiddleware.run(this.sagas);
   }
+
+  /** Runs one workflow, for somebody outside who waits for its end. */
+  async perform<Args extends unknown[]>(
+    workflow: (...args: Args) => Generator,
+    ...args: Args
+  ): Promise<unknown> {
+    if (!this.sagaMiddleware) throw new Error("Store: there are no workflows");
+    return this.sagaMiddleware.run(workflow as Saga, ...args).toPromise();
+  }
 }

@@ -47,14 +47,12 @@ export function mergeValues(defaults: DekurzJSON, saved: DekurzJSON | null): Dek
 
 /** Old offsets stood in the form itself; now they are a printer profile. */
 function takeOffsets(value: DekurzJSON, printId: string): PrinterProfileData | null {
-  const fields = value["print"]?.[0]?.value;
-  const take = (name: string): number => {
-    const offset = Number(fields?.[name]?.value);
-    if (fields) delete fields[name];
-    return Number.isFinite(offset) ? offset : 0;
-  };
-  const [x, y] = [take("offsetLeft"), take("offsetTop")];
-  return x || y ? { printId, profileId: null, x, y } : null;
+  const fields = value["print"]?.[0]?.value ?? {};
+  const [x, y] = ["offsetLeft", "offsetTop"].map((name) => Number(fields[name]?.value) || 0);
+  if (!x && !y) return null;
+  delete fields["offsetLeft"];
+  delete fields["offsetTop"];
+  return { printId, profileId: null, x, y };
 }
 
 /** What a user set for one print on this workstation. */

@@ -40,7 +40,7 @@ const localSources: LocalSources = {
   zz: async (query) => (await import("./apis/hrs.ts")).default.search(query),
   vzor: async (query) => (await import("./apis/templates.ts")).default.search(query),
   maska: async (query) => (await import("./apis/masks.ts")).default.search(query),
-  tlac: () => ({ items: [], sources: [{ src: "print", all: true }] }),
+  tlac: async (query) => (await import("../prints/index.ts")).default.search(query),
 };
 
 const afterLetter = 750;

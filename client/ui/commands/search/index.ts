@@ -41,7 +41,6 @@ import { zz } from "./zz.ts";
 export { canHaveDetail, getDetailOptionsForClass, getPropsOptionsForClass } from "./detail.ts";
 export { getSearchContextForCalendar } from "./kalendar.ts";
 export type { AddableAction, ClassStyle, ResultAction, SearchTag } from "./kind.ts";
-export { provideSearchActions } from "./services.ts";
 
 /** In the order in which the line offers them. */
 const kinds: readonly SearchKind[] = [

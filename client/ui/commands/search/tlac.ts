@@ -1,35 +1,26 @@
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
+import { handleErrorFromApi } from "../../features/errors.ts";
 import { redSearchSaveUi } from "../../reducers/search.ts";
+import { leaveSearch } from "../ui-helpers.ts";
 import type { ResultAction, SearchKind } from "./kind.ts";
-import { services } from "./services.ts";
 
-const run =
-  (isExport: boolean): ResultAction["callback"] =>
-  (store, index, item) => {
-    const wantsSetup = item["setupFn"] && item["forceSetup"];
-    if (wantsSetup) services.executeWithSetup?.(table, store, index, item, [isExport ? "export" : "print"]);
-    else {
-      store.dispatch(redSearchSaveUi({ isOpen: false, focusedIndex: index }));
-      services.executeWithOutSetup?.(table, store, index, item, isExport);
-    }
-  };
-
+/** The form with a print's options offers the first two of these as its buttons. */
 const actions: readonly ResultAction[] = [
   {
     id: "print",
     label: "Vytlačiť",
     icon: "print",
     keyShortcut: hotkeyMap.sbActionPrintConfirm,
-    callback: run(false),
-    available: (_, item) => Boolean(services.executeWithOutSetup && item["actionFn"]),
+    callback: (...args) => run(args, false),
+    available: (_, item) => Boolean(item["actionFn"]),
   },
   {
     id: "export",
     label: "Exportovať",
     icon: "import_export",
     keyShortcut: hotkeyMap.sbActionExport,
-    callback: run(true),
-    available: (_, item) => Boolean(services.executeWithOutSetup && item["exportFn"]),
+    callback: (...args) => run(args, true),
+    available: (_, item) => Boolean(item["exportFn"]),
   },
   {
     id: "settings",
@@ -37,14 +28,33 @@ const actions: readonly ResultAction[] = [
     icon: "print",
     iconClass: "orange-text lighten-2",
     keyShortcut: hotkeyMap.sbActionSetup,
-    callback: (store, index, item) =>
-      services.executeWithSetup?.(table, store, index, item, ["print", "export"]),
-    available: (_, item) =>
-      Boolean(services.executeWithSetup && (item["setupFn"] || item["enablePrinterProfile"])),
+    callback: (...args) => openSettings(args, ["print", "export"]),
+    available: (_, item) => Boolean(item["setupFn"]),
   },
 ];
-/** The form with a print's options offers these actions as its buttons. */
 const table = { print: actions };
+
+type Args = Parameters<ResultAction["callback"]>;
+
+function openSettings([store, index, item]: Args, actionIds: readonly string[]): void {
+  import("../../prints/index.ts")
+    .then(({ executeWithSetup }) => executeWithSetup(table, store, index, item, actionIds))
+    .catch((error) => handleErrorFromApi("print", error));
+}
+
+function run(args: Args, isExport: boolean): void {
+  const [store, index, item] = args;
+  if (item["setupFn"] && item["forceSetup"]) {
+    openSettings(args, [isExport ? "export" : "print"]);
+    return;
+  }
+  store.dispatch(redSearchSaveUi({ isOpen: false, focusedIndex: index }));
+  // The doctor goes on writing where he was.
+  leaveSearch();
+  import("../../prints/index.ts")
+    .then(({ executeWithOutSetup }) => executeWithOutSetup(table, store, index, item, isExport))
+    .catch((error) => handleErrorFromApi("print", error));
+}
 
 export const tlac: SearchKind = {
   tag: "tlac",

@@ -25,7 +25,6 @@ export function recordMenu({ _storeKey, slice }: HistoryEntry, patientId: string
     {
       icon: "print",
       label: "Tlač",
-      isAvailable: readyParts.prints,
       callback: () => hotkeys.executeAction("showPrintOutputs"),
     },
     {

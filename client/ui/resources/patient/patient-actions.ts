@@ -169,7 +169,6 @@ export const patientActions = (): SpeedDialItem[] => [
     label: "Tlač",
     icon: "print",
     keyShortcut: hotkeyMap.sbActionPrint,
-    isAvailable: () => readyParts.prints,
     action: () => hotkeys.executeAction("showPrintOutputs"),
   },
   {

@@ -3,6 +3,7 @@
  * with results stands in `result-actions.ts`.
  */
 import { shallowReactive } from "vue";
+import { currentPrintKeys, type PrintKeys } from "../../../commands/current-data-for-print.ts";
 import {
   actionDropdownActive,
   checkSpeedDialHotkeys,
@@ -55,6 +56,13 @@ export interface SearchBarView {
 
 const plain = (text: string): string => text.replaceAll("\u00a0", " ");
 const isSameLine = (a: string, b: string): boolean => plain(a).trim() === plain(b).trim();
+
+/** A print that was found for another patient or record than the one that is open now. */
+function isOfOthers({ _keys }: SearchItem): boolean {
+  const { patientKey, sessionKey } = currentPrintKeys();
+  const of = _keys as PrintKeys | undefined;
+  return of !== undefined && (of.patientKey !== patientKey || of.sessionKey !== sessionKey);
+}
 
 const pageLength = 10;
 const tooMany = "Našli sme priveľa výsledkov, upresnite vyhľadávaný výraz.";
@@ -209,7 +217,9 @@ export class SearchBar {
     // What opened the bar may search by itself.
     setTimeout(() => {
       const { isOpen, isLoading, items, info, query } = this.state;
-      if (isOpen && !isLoading && items.length === 0 && info.length === 0 && query.trim()) this.search();
+      const isEmpty = items.length === 0 && info.length === 0 && query.trim() !== "";
+      const isStale = items.some(isOfOthers);
+      if (isOpen && !isLoading && (isEmpty || isStale)) this.search(isStale);
     });
     this.moveTo(this.state.focusedIndex);
   }

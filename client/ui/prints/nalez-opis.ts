@@ -1,0 +1,107 @@
+/** The record on paper: as a finding for another doctor, and as a plain copy. */
+import { sectionsToJSON } from "../../../lib/qzeditors/data/index.ts";
+import { Field, FieldN, FieldSwitchX } from "../../../lib/qzeditors/fields/index.ts";
+import { Section } from "../../../lib/qzeditors/sections/index.ts";
+import type { RecordPrintOptions } from "../../../shared/types/print.ts";
+import { Store } from "../features/store-adaptor.ts";
+import { selCurrentUserSectionShortcutMap } from "../reducers/current-user.ts";
+import { needsRecord } from "./availability.ts";
+import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
+import type { ConfiguratorForm } from "./print-configurator.ts";
+import { firstStored } from "./run/first-stored.ts";
+import { copiesCount, type SavedSettings, savedSettings } from "./saved-settings.ts";
+import { getVzorHtml } from "./vzor-html.ts";
+
+const hideSekcie = (): Field =>
+  new Field(
+    "hideSekcie",
+    "Netlač tieto sekcie",
+    "Zoznam skratiek sekcii oddelenych čiarkou ktoré nechte vôbec tlačiť",
+  );
+
+function settingsForm(title: string, own: readonly Field[] = []): ConfiguratorForm {
+  const fields = [
+    new FieldN("copies", "Počet kópií"),
+    new FieldSwitchX("informovanySuhlas", "Pridaj informovaný súhlas"),
+    ...own,
+    hideSekcie(),
+    new FieldSwitchX("autoprint", "Tlač automaticky"),
+  ];
+  const sections = [
+    new Section(
+      "print",
+      "Tlač",
+      "",
+      fields.map((field) => field.onNextLine()),
+    ),
+  ];
+  return {
+    title,
+    sections,
+    disableInsertSection: true,
+    disableRemoveSection: true,
+    disableMoveSection: true,
+    value: sectionsToJSON(sections),
+  };
+}
+
+/** The doctor names sections by the shortcuts that he types in the editor, or by their codes. */
+function hiddenSections(typed: string): string {
+  const shortcuts = Object.entries(selCurrentUserSectionShortcutMap(Store.instance.getState()));
+  const names = typed.split(",").map((name) => name.trim().toLowerCase());
+  const codes = names.flatMap((name) => [
+    name,
+    ...shortcuts.flatMap(([code, shortcut]) => (shortcut === name ? code : [])),
+  ]);
+  return codes.filter(Boolean).join();
+}
+
+async function recordOptions(settings: SavedSettings): Promise<RecordPrintOptions> {
+  const vzor = await getVzorHtml("Informovaný súhlas pacienta");
+  return {
+    copiesCount: copiesCount(settings),
+    informovanySuhlas: settings.chosen("informovanySuhlas", 0),
+    hideSekcie: hiddenSections(settings.shown("hideSekcie", "")),
+    autoprint: settings.chosen("autoprint", 0),
+    vzor: vzor ?? "",
+  };
+}
+
+async function nalezData(item: PrintSearchItem): Promise<object> {
+  const options = await recordOptions(await savedSettings(item));
+  // The national number of the record, which stands on the finding, is made from it.
+  const ts = item._data?.u?.ispzsInstallId ? await firstStored(item) : undefined;
+  return ts ? { ...options, s: { ts } } : options;
+}
+
+async function opisData(item: PrintSearchItem): Promise<RecordPrintOptions> {
+  const settings = await savedSettings(item);
+  return {
+    ...(await recordOptions(settings)),
+    skryDiagnozy: settings.shown("skryDiagnozy", 0),
+    tlacDatum: settings.shown("tlacDatum", 0),
+  };
+}
+
+export const nalez: PrintDefinition = {
+  title: "Lekárska správa - nález",
+  enableProfile: true,
+  isDisabled: needsRecord,
+  setup: { editorDef: (title) => settingsForm(title), storageKey: true },
+  payloadSlim: { src: "nalez", _dataToHtml: true, mergeDataOnExecFn: nalezData },
+};
+
+export const opis: PrintDefinition = {
+  title: "Opis - Tlač celý dekurz",
+  enableProfile: true,
+  isDisabled: needsRecord,
+  setup: {
+    editorDef: (title) =>
+      settingsForm(title, [
+        new FieldSwitchX("skryDiagnozy", "Skry diagnózy"),
+        new FieldSwitchX("tlacDatum", "Tlač dátum"),
+      ]),
+    storageKey: true,
+  },
+  payloadSlim: { src: "opis", _dataToHtml: true, mergeDataOnExecFn: opisData },
+};

@@ -1,0 +1,152 @@
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { hr, patient, section, td } from "../../../test/builders.ts";
+import { Workflows } from "../../../test/workflows.ts";
+import { reportPages } from "../../reports/pages.config.ts";
+import { environment } from "../libs/environment.ts";
+import prints, { listOfPrints } from "./index.ts";
+import { resolvePrinterProfile } from "./run/profile.ts";
+import { copiesCount, SavedSettings } from "./saved-settings.ts";
+
+const pages = listOfPrints.flatMap(({ payloadSlim }) => payloadSlim?.src ?? []);
+
+describe("the list", () => {
+  it("has each title once, as settings are stored under it, and an entry for each page that is built", () => {
+    expect(new Set(listOfPrints.map(({ title }) => title)).size).toBe(73);
+    expect(pages).toEqual(expect.arrayContaining([...reportPages]));
+  });
+
+  const insured = (billTo: string, ...services: string[]) => ({
+    u: { identity: { config: Object.fromEntries(services.map((name) => [name, { enable: 1 }])) } },
+    p: patient({ billTo }),
+  });
+  const proposal = (id: string) => section("z-navrh", { id });
+  const noRecord = "je nutné otvoriť dekurz";
+  it.each<[string, object, string | boolean]>([
+    ["Recept", {}, noRecord],
+    ["Recept", { s: hr(section("r-ml")) }, false],
+    ["Recept", { s: hr(td("I10")) }, "dekurz neobsahuje žiadny recept"],
+    ["Potvrdenie", { s: { data: { pot: [] } } }, false],
+    ["Informovaný súhlas - jednoduchý", {}, noRecord],
+    ["Informovaný súhlas - jednoduchý", { s: hr() }, false],
+    ["Návrh na zaradenie do dispenzárnej starostlivosti", { s: hr() }, "dekurz neobsahuje sekciu td"],
+    [
+      "Návrh na zaradenie do dispenzárnej starostlivosti",
+      { s: hr(td("I10"), td("E11", { dispenzarizacia: "" })) },
+      "žiadna td neobsahuje dispenzarizaciu",
+    ],
+    [
+      "Návrh na zaradenie do dispenzárnej starostlivosti",
+      { s: hr(td("I10", { dispenzarizacia: "x" })) },
+      false,
+    ],
+    ["Žiadanka RTG,USG,..", { s: hr(section("z-rtg")) }, false],
+    ["Žiadanka na CT vyšetrenie", { s: hr(section("z-rtg")) }, "dekurz neobsahuje sekciu z-ct-vysetrenie"],
+    ["Dôvera - Elektronická pobočka", insured("25", "blo"), false],
+    ["DôveraPomáha", insured("25", "blo"), true],
+    ["DôveraPomáha", insured("24"), true],
+    [
+      "Dôvera - Evidovanie návrhu ZS",
+      { ...insured("24", "blo"), s: hr(proposal("5")) },
+      "dekurz obsahuje len navrhy s vyplneným evid. číslom od ZP",
+    ],
+    ["Dôvera - Evidovanie návrhu ZS", { ...insured("24", "blo"), s: hr(proposal("5"), proposal("")) }, false],
+    ["Lieková karta, Prehľad interakcií (služby ZP - VšZP, Dôvera)", insured("25", "vszp"), false],
+    ["Lieková karta, Prehľad interakcií (služby ZP - VšZP, Dôvera)", insured("27", "union"), true],
+    ["eZdravie - Zoznam predpísaných liekov", insured("27", "union"), false],
+    ["eZdravie - Zoznam predpísaných liekov", { p: { billTo: "25" } }, "pacient nie je znamy"],
+    ["eVyšetrenie - opis môjho záznamu", { s: hr() }, "vybraný dekurz nie je uzavretý"],
+    ["eVyšetrenie - opis môjho záznamu", { s: { ...hr(), state: 1 } }, "eZdravie install ID nie je známy"],
+    ["Odoslaná faktúra", {}, "je nutné otvoriť záznam histórie"],
+    ["Odoslaná faktúra", { s: hr() }, "záznam musí byť typu doklad"],
+    ["Odoslaná faktúra", { s: { ...hr(), type: "accounting-document" } }, false],
+  ])("offers %s to %j: %s", (title, data, answer) => {
+    const print = listOfPrints.find((entry) => entry.title === title);
+    expect(print?.isDisabled?.(data)).toBe(answer);
+  });
+});
+
+describe("a search", () => {
+  const workflows = new Workflows();
+  const built = environment.reportPages;
+  const find = (...words: string[]) =>
+    prints
+      .search({ words } as never)
+      .items.map(({ displayName, displaySubtitle }) =>
+        [displayName, displaySubtitle].filter(Boolean).join(": "),
+      );
+
+  beforeAll(async () => {
+    await workflows.start();
+  });
+  afterAll(async () => {
+    environment.reportPages = built;
+    await workflows.stop();
+  });
+
+  it("lists what can be printed; with a star also the rest, and why not", () => {
+    environment.reportPages = pages;
+    const withoutRecord = [
+      "Prehľad zdravotnej starostlivosti",
+      "Ambulantná kniha - tlač/export",
+      "Sumárne prehľady ambulancie (.xlsx)",
+      "Zoznam pacientov - tlač/export",
+      "Uzatvorenie mesiaca",
+      "Posuň číselný rad",
+      "Kalendár - Objednávky na deň",
+      "Prehliadať tabuľkové dáta",
+    ];
+    expect(find()).toEqual(withoutRecord);
+    expect(find("*").slice(0, 9)).toEqual([...withoutRecord, "Recept: je nutné otvoriť dekurz"]);
+    expect(find("*")).not.toContain("Maintenance");
+    expect(find("ZOZNAM", "kalendar")).toEqual([withoutRecord[3], withoutRecord[6]]);
+    expect(find("sumar", "*", "umrtna")).toEqual([
+      withoutRecord[2],
+      "Úmrtná správa: je nutné otvoriť dekurz",
+    ]);
+  });
+
+  it("offers no print whose page is still to come", () => {
+    environment.reportPages = ["potvrdenie"];
+    expect(find("*")).toEqual(["Potvrdenie: je nutné otvoriť dekurz"]);
+  });
+});
+
+it.each([
+  ["no profile at all", null, null, false],
+  [
+    "an empty one, saved along with the options",
+    { profileId: "", printerId: "", x: null, y: null },
+    null,
+    false,
+  ],
+  [
+    "its printer alone, which leaves the page its margins",
+    { printerId: "HP", x: null },
+    null,
+    { printerId: "HP" },
+  ],
+  ["offsets as typed", { printerId: "HP", x: "3", y: null }, null, { printerId: "HP", x: 3, y: 0 }],
+  ["a stored profile by name", { profileId: "A", x: 9 }, "B", { printerId: "a", x: 1, y: 2 }],
+  [
+    "its own values where that name is gone",
+    { profileId: "C", x: 9, y: 1 },
+    "B",
+    { profileId: "C", x: 9, y: 1 },
+  ],
+  ["its own before the active one", { x: 9, y: 0 }, "B", { x: 9, y: 0 }],
+  ["the active one", null, "B", { printerId: "b", x: 0, y: 0 }],
+  ["nothing when the active one is not stored for it", null, "C", false],
+])("a print takes %s", (_, own, active, profile) => {
+  const stored = { A: { printerId: "a", x: 1, y: 2 }, B: { printerId: "b", x: 0, y: 0 } };
+  expect(resolvePrinterProfile(own as never, stored, active)).toEqual(profile);
+});
+
+it("reads saved options, with a fallback for those that were never saved", () => {
+  const saved = {
+    print: [{ value: { copies: { value: "3" }, x: { value: "x", props: { propValue: 1 } } } }],
+  };
+  const settings = new SavedSettings(saved as never);
+  expect([settings.shown("x"), settings.chosen("x"), settings.chosen("igaz", 0)]).toEqual(["x", 1, 0]);
+  expect(copiesCount(settings)).toBe(3);
+  expect(copiesCount(new SavedSettings(null))).toBe(1);
+});

@@ -1,0 +1,49 @@
+import { handleErrorFromApi } from "../../features/errors.ts";
+import { qzSafeNet } from "../../features/journal.ts";
+import { Store } from "../../features/store-adaptor.ts";
+import { sagaReloadPatientIfExists, selCurrentPatientId } from "../../reducers/patient.ts";
+import type { PrintSearchItem } from "../definition.ts";
+import { finishJob, type JobData, startJob } from "./job.ts";
+import { openPrintWindow } from "./report-window.ts";
+
+/** False: it has done everything itself, or it has failed and the user knows. */
+async function addedData(
+  item: PrintSearchItem,
+  data: JobData,
+  openSettings: (() => void) | undefined,
+): Promise<object | false> {
+  try {
+    return (await item.payloadSlim.mergeDataOnExecFn?.(item, data)) ?? {};
+  } catch (error) {
+    await handleErrorFromApi(item.displayName, error);
+    openSettings?.();
+    return false;
+  }
+}
+
+function reloadPatient(): void {
+  const { instance: store } = Store;
+  const patientId = selCurrentPatientId(store.getState());
+  if (patientId) store.dispatch(sagaReloadPatientIfExists({ patientId }));
+}
+
+/** From the chosen entry to its report window. A failure is reported under the print's title. */
+export async function executePrint(
+  item: PrintSearchItem,
+  openSettings?: () => void,
+  isExport = false,
+): Promise<void> {
+  const { displayName: title, payloadSlim, _data } = item;
+  void handleErrorFromApi(title);
+  // What goes onto a patient's card is written down on this workstation, too.
+  if (payloadSlim.src === "zaznam-vysetrenia") qzSafeNet("p", _data?.s, _data?.s?.id ?? null);
+  try {
+    const job = startJob(item, isExport);
+    const added = await addedData(item, job.data, openSettings);
+    if (!added) return;
+    if ("reloadCurrentPatientIfExists" in added && added.reloadCurrentPatientIfExists) reloadPatient();
+    await openPrintWindow(await finishJob(job, added));
+  } catch (error) {
+    await handleErrorFromApi(title, error);
+  }
+}

@@ -1,0 +1,30 @@
+import { filesConfig } from "../../configs/files-config.ts";
+import { apiS, encodePath } from "../../sagas/apis/endpoint.ts";
+
+function toDataAddress(picture: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(picture);
+  });
+}
+
+async function fetchPicture(name: string): Promise<string> {
+  const answer = await apiS.fetch(encodePath(["attachments", filesConfig.container, "download", name]));
+  if (!answer.ok) throw answer;
+  return toDataAddress(await answer.blob());
+}
+
+const pictures = new Map<string, Promise<string>>();
+
+/** The doctor's stamp itself: a report window has no login to fetch it with. */
+export async function loadStamp(location: string | undefined): Promise<string | undefined> {
+  const [, name] = /^hx:\/\/(.+)$/.exec(location ?? "") ?? [];
+  if (!name) return undefined;
+  const loading = pictures.get(name) ?? fetchPicture(name);
+  pictures.set(name, loading);
+  // The next print tries again.
+  loading.catch(() => pictures.delete(name));
+  return loading;
+}

@@ -1,0 +1,6 @@
+import type { PrintDefinition } from "./definition.ts";
+
+export const zoznamPacientov: PrintDefinition = {
+  title: "Zoznam pacientov - tlač/export",
+  payloadSlim: { src: "zoznam-pacientov" },
+};
