@@ -47,6 +47,29 @@ describe("sections", () => {
   });
 });
 
+it("leaves keys whose action is switched off to the page, and keeps them from the browser", async () => {
+  const switches = ["disableInsertSection", "disableRemoveSection", "disableMoveSection"];
+  const off = Object.fromEntries(switches.map((option) => [option, true]));
+  const heard: string[] = [];
+  await editor.page.exposeFunction("hear", (key: string) => heard.push(key));
+  // Earlier than the editor's, as the page's own listener is.
+  await editor.page.evaluate(() => {
+    addEventListener("keydown", (event) => {
+      const { hear } = window as unknown as { hear(key: string): void };
+      if (event.key === "Control" || event.defaultPrevented) return;
+      setTimeout(() => hear(`${event.key} ${event.defaultPrevented}`));
+    });
+  });
+  await editor.start(text(1, "jeden dva"), off);
+  await editor.press("Control+Delete", "Control+ArrowDown", "Control+KeyD", "Control+Digit1", "F1");
+  expect(heard).toEqual(["Delete true", "ArrowDown true", "d true", "+ true", "F1 true"]);
+  expect(await editor.lines()).toEqual(["t: jeden dva"]);
+  heard.length = 0;
+  await editor.start(THREE);
+  await editor.press("Control+Delete");
+  expect(heard).toEqual([]);
+});
+
 it("inserts by Ctrl and a digit while a picker is open, and keeps other keys for the picker", async () => {
   await editor.start(text(1, "a"));
   await editor.press("End", "Enter", "Control+Space").type("xyz").press("Backspace", "Tab", "PageDown");

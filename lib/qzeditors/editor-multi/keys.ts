@@ -12,6 +12,7 @@ import type { EditorTemplate } from "../editor-interface.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { containsHtml, fieldByName, fieldsOf, isDisplayed, isField } from "./record-dom.ts";
 import { loadTemplates } from "./templates.ts";
+import type { EditorMultiOptions } from "./types.ts";
 
 type Action = (editor: EditorMultiCtl, event: KeyboardEvent) => void;
 
@@ -75,6 +76,28 @@ const DECIDING_ACTIONS: { [name: string]: Action } = {
   _handleArrowRight: (editor, event) => leaveAtBorder(editor, event, 1),
 };
 
+/** The options with which a host switches actions off. */
+const SWITCHES: { [action: string]: keyof EditorMultiOptions } = {
+  addSectionAfter: "disableInsertSection",
+  addSectionBefore: "disableInsertSection",
+  addSectionToEnd: "disableInsertSection",
+  duplicateSection: "disableInsertSection",
+  duplicateSectionToEnd: "disableInsertSection",
+  applyTemplate: "disableInsertSection",
+  deleteSection: "disableRemoveSection",
+  moveSectionUp: "disableMoveSection",
+  moveSectionDown: "disableMoveSection",
+  searchSectionHistory: "disableHistorySearch",
+};
+
+/** The page hears the key last, and may have a use for it. The browser's own would surprise the doctor. */
+function leaveToPage(event: KeyboardEvent): void {
+  const end = (last: KeyboardEvent) => {
+    if (last === event) event.preventDefault();
+  };
+  window.addEventListener("keydown", end, { once: true });
+}
+
 const PICKERS = ["sections", "templates", "snippets", "actions"];
 /** They edit the text by which an open picker filters; Enter arrives when the picker had nothing to choose. */
 const KEYS_BESIDE_PICKER = ["backspace", "shift+backspace", "ctrl+backspace", "del", "enter"];
@@ -113,6 +136,10 @@ export class EditorKeyHandler {
       if (!code) continue;
       // No field sees these, and no open picker keeps them.
       const run = (event: KeyboardEvent) => {
+        if (this.editor.options.disableInsertSection) {
+          leaveToPage(event);
+          return;
+        }
         event.preventDefault();
         event.stopPropagation();
         this.editor.insertSection(code);
@@ -177,7 +204,9 @@ export class EditorKeyHandler {
       return;
     }
     if (field?.handleHotkey(key, action, event) || !action) return;
-    if (Object.hasOwn(ACTIONS, action)) {
+    const option = Object.hasOwn(SWITCHES, action) && SWITCHES[action];
+    if (option && editor.options[option]) leaveToPage(event);
+    else if (Object.hasOwn(ACTIONS, action)) {
       event.preventDefault();
       ACTIONS[action]!(editor, event);
     } else if (Object.hasOwn(DECIDING_ACTIONS, action)) {
