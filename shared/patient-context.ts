@@ -8,6 +8,7 @@ import { daysBetween, formatDay, readDay } from "./date-math.ts";
 import type { ExpressionLanguage } from "./expression.ts";
 import { HrHelper, SectionHelper } from "./hr-helper.ts";
 import { extended, lazily } from "./lazily.ts";
+import { monthIdToObdobie } from "./month.ts";
 import { fieldNumber, insurerNumber } from "./rule-helper.ts";
 import { asNumber, asText, sameText } from "./scalar.ts";
 import { type DateValue, getAge, toDate } from "./time-helper.ts";
@@ -88,7 +89,8 @@ const dayFrom = (value: unknown): Date => {
  */
 function dayOfAges(period: unknown, hr: Hr | null | undefined, { kuDnu }: ContextDefaults): Date {
   if (kuDnu) return dayFrom(kuDnu);
-  const { to } = (period || {}) as { to?: DateValue };
+  const span = typeof period === "string" ? monthIdToObdobie(period) : period;
+  const { to } = (span || {}) as { to?: DateValue };
   const day = toDate(period && hr ? hr.time : to);
   return Number.isNaN(day.getTime()) ? new Date() : day;
 }

@@ -162,12 +162,14 @@ async function contextCases(): Promise<Outcome[]> {
     expected: [
       [0, 356, 356],
       [1, 376, 376],
+      [1, 376, 376],
       [1, 419, 419],
       [0, 1, 1],
     ],
     got: [
       await daysOf(april, visit("2024-04-10T08:00")),
       await daysOf(april, null),
+      await daysOf("2024/04", null),
       await daysOf(null, visit("2024-04-10T08:00")),
       await daysOf(april, visit("2024-04-10T08:00"), "21.4.2023"),
     ],
