@@ -184,8 +184,7 @@ export const globalHotkeyHelp: HotkeyTable = {
   pagePacientDemographics: mode("pagePacientDemographics", patientModes.MODE_DEMOGRAPHICS, "Údaje"),
   pagePacientReporting: {
     ...mode("pagePacientReporting", patientModes.MODE_REPORTING_PROPER, "Výkazníctvo"),
-    isEnabled: (event, store) =>
-      readyParts.reporting && hasPatient(event, store) && selCanDoReporting(store.getState()),
+    isEnabled: (event, store) => hasPatient(event, store) && selCanDoReporting(store.getState()),
   },
   toggleMaskPanel: {
     comb: comb(hotkeyMap.maskPanel),

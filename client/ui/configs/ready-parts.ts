@@ -1,7 +1,6 @@
 /** What the program can't do yet: the rows of its menus and tables are there, but are not offered. */
 export const readyParts = {
   exports: false,
-  reporting: false,
   templates: false,
   masks: false,
   calendar: false,

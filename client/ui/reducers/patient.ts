@@ -144,8 +144,16 @@ function findReportingKey(state: PatientState, mode: string | null): string | nu
   if (!sessionKey || !isReportingMode(mode)) return null;
   const { items, storeKeys } = reportingsOf(state, patientId);
   const originId = sessionsOf(state, patientId).items[sessionKey]?.id ?? sessionKey;
-  return storeKeys.find((key) => items[key]?.originHrId === originId && items[key]?.mode === mode) ?? null;
+  const isWanted = (key: string) => items[key]?.originHrId === originId && items[key]?.mode === mode;
+  // Of two copies, the claims are made of the one with the lower id. Temporary keys come behind all ids.
+  return storeKeys.filter(isWanted).sort()[0] ?? null;
 }
+
+const prepared = `${reservedPrefix}prepared`;
+/** A copy that is not stored unless somebody changes its content. */
+export const asPrepared = (copy: HrReporting): HrReporting => ({ ...copy, [prepared]: copy.data });
+export const isOnlyPrepared = (copy: HrReporting): boolean =>
+  !copy.id && copy.data !== undefined && copy.data === copy[prepared];
 
 const selectSession = (state: PatientState, sessionKey: string | null): PatientState => {
   const next = state.set("currentPatientSession", sessionKey);
@@ -617,6 +625,10 @@ export const selIsReportingEditable = (state: RootState, mode: string): boolean 
     !selIsMonthClosed(state, time, batchKinds[mode])
   );
 };
+
+/** As far as the months are known: they are fetched whenever the copies are looked at. */
+export const selMayEditReporting = (state: RootState, mode: string): boolean =>
+  selCanDoReporting(state) && selIsReportingEditable(state, mode);
 
 /** The current patient's employer, as his personal data section tells it. */
 export function getZamestnavatel(state: RootState): string | undefined {

@@ -38,6 +38,7 @@ import type { RootState } from "../reducers/index.ts";
 import {
   clearSessionChanges,
   findCurrentSessionReportingKeyByMode,
+  isOnlyPrepared,
   isReportingMode,
   type PatientSummary,
   patientModes,
@@ -73,6 +74,9 @@ import {
   sagaPatientInfoUpdate,
   sagaPrepareNewHr,
   sagaReloadPatientIfExists,
+  sagaReportingKill,
+  sagaReportingLoadOrPrecreate,
+  sagaReportingReset,
   sagaSessionCancel,
   sagaSessionClose,
   sagaSessionCloseAlreadyClosed,
@@ -85,10 +89,13 @@ import {
   selCurrentPatientMode,
   selCurrentPatientSession,
   selCurrentPatientSessionId,
+  selCurrentPatientSessionReporting,
+  selCurrentPatientSessionReportingId,
   selPatient,
   selSession,
   selSessionChanges,
   selUnusedPatientTempId,
+  sessionReportingKill,
 } from "../reducers/patient.ts";
 import {
   redStoreDismissChange,
@@ -132,6 +139,11 @@ import {
   workSagaSessionClose,
   workSagaSessionCloseAlreadyClosed,
 } from "./patient-sagas-close.ts";
+import {
+  workSagaReportingKill,
+  workSagaReportingLoadOrPrecreate,
+  workSagaReportingReset,
+} from "./patient-sagas-reporting.ts";
 import {
   inTurn,
   workPushModelsToHx,
@@ -211,19 +223,23 @@ export function* workSagaCreatePatientHx({ query }: { query: string }) {
 
 // Modes
 
-let loadReporting: Worker | undefined;
-/** The reporting view brings along how a record's reporting copy is loaded or made. */
-export const provideReportingLoader = (worker: Worker): void => {
-  loadReporting = worker;
-};
+/** What was written into the copy is saved; one that was only looked at goes, as its record may change. */
+function* leaveReporting() {
+  yield* call(workPushSessionReportingModelToHx);
+  yield* call(workPushModelsToStore);
+  const now = yield* state();
+  const patientId = selCurrentPatientId(now);
+  const sessionId = selCurrentPatientSessionReportingId(now);
+  const copy = selCurrentPatientSessionReporting(now);
+  if (!patientId || !sessionId || !copy || !isOnlyPrepared(copy)) return;
+  destroyModel(sessionReportingDataModel);
+  yield* put(sessionReportingKill({ patientId, sessionId }));
+}
 
 export function* workSagaChangeCurrentPatientMode({ mode }: { mode: string }) {
   const before = yield* state();
   const oldMode = selCurrentPatientMode(before);
-  if (isReportingMode(oldMode)) {
-    yield* call(workPushSessionReportingModelToHx);
-    yield* call(workPushModelsToStore);
-  }
+  if (isReportingMode(oldMode)) yield* call(leaveReporting);
   yield* put(redChangeCurrentPatientMode(mode));
   if (!isReportingMode(mode)) return;
 
@@ -240,12 +256,12 @@ export function* workSagaChangeCurrentPatientMode({ mode }: { mode: string }) {
     return;
   }
   if (!findCurrentSessionReportingKeyByMode(yield* state(), mode)) {
-    if (isTempSessionId(sessionId) || !loadReporting) {
+    if (isTempSessionId(sessionId)) {
       const reason = "este asi nie je saved, a teda nemoze mat ani reporting";
       yield* call(deny, reason, patientModes.MODE_DEMOGRAPHICS);
       return;
     }
-    yield* call(loadReporting, { patientId, sessionId, targetMode: mode });
+    yield* call(workSagaReportingLoadOrPrecreate, { patientId, sessionId, targetMode: mode });
   }
   yield* call(handleErrorFromSaga, key);
   const sessionReportingId = findCurrentSessionReportingKeyByMode(yield* state(), mode);
@@ -480,6 +496,10 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
   [sagaHrAppendSectionPreukazTrvaniaDpn, inTurn(ofPayload(workSagaHrAppendSectionPreukazTrvaniaDpn))],
   [sagaHrAppendXr, inTurn(ofPayload(workSagaHrAppendXR))],
   [sagaHrUpdateRecommendation, inTurn(ofPayload(workSagaHrUpdateRecommendation))],
+
+  [sagaReportingLoadOrPrecreate, inTurn(ofPayload(workSagaReportingLoadOrPrecreate))],
+  [sagaReportingReset, inTurn(workSagaReportingReset)],
+  [sagaReportingKill, inTurn(workSagaReportingKill)],
 
   [sagaPatientCheckKapitovany, ofPayload(workSagaPatientCheckKapitovany)],
   [sagaPatientInfoUpdate, ofPayload(workSagaPatientInfoUpdate)],

@@ -51,11 +51,17 @@ const ACTIONS: { [name: string]: Action } = {
   _selectAllSections: (editor) => editor.selectAllSections(),
   _handlePgDown: (editor) => movePage(editor, 1),
   _handlePgUp: (editor) => movePage(editor, -1),
-  _preventDefault: () => {},
 };
 
 /** These decide themselves whether the key keeps its effect. */
 const DECIDING_ACTIONS: { [name: string]: Action } = {
+  /** The browser must not delete words by itself, but the page may have a use for the key: it hears it first. */
+  _preventDefault: (_editor, event) => {
+    const prevent = (heard: Event): void => {
+      if (heard === event) heard.preventDefault();
+    };
+    window.addEventListener("keydown", prevent, { once: true });
+  },
   deleteSection,
   copy: (_editor, event) => runCommand("copy", event),
   paste,

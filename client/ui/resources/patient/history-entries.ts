@@ -105,7 +105,8 @@ export class HistoryEntries {
   /** The records of the newest years, in their order. */
   list(records: Collection, reportings: Collection<HrReporting>, showYears: number): HistoryEntry[] {
     const copies = new Map<string, HrReporting>();
-    for (const key of [...reportings.storeKeys].reverse()) {
+    // Of several, the one with the lowest id is claimed.
+    for (const key of reportings.storeKeys.toSorted().reverse()) {
       const copy = reportings.items[key];
       if (copy?.originHrId) copies.set(copy.originHrId, copy);
     }

@@ -36,7 +36,7 @@ export function recordMenu({ _storeKey, slice }: HistoryEntry, patientId: string
     {
       icon: "account_balance",
       label: "Upravovať výkazníctvo",
-      isAvailable: readyParts.reporting && isClosed,
+      isAvailable: isClosed,
       callback: callbacks.createCbNavigateToReporting(_storeKey, patientModes.MODE_REPORTING_PROPER),
     },
     {

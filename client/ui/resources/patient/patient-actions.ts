@@ -260,7 +260,7 @@ export const patientActions = (): SpeedDialItem[] => [
     label: "Upravovať výkazníctvo",
     icon: "account_balance",
     keyShortcut: hotkeyMap.pagePacientHistoryEditSessionReporting,
-    isAvailable: () => readyParts.reporting && canHaveReporting() && Boolean(reportedRecord()),
+    isAvailable: () => canHaveReporting() && Boolean(reportedRecord()),
     action: () => {
       const recordId = reportedRecord();
       if (recordId) createCbNavigateToReporting(recordId, MODE_REPORTING_PROPER)();
@@ -270,14 +270,14 @@ export const patientActions = (): SpeedDialItem[] => [
     label: "Prepíš výkazníctvo výkonmi z dekurzu",
     icon: "account_balance",
     keyShortcut: hotkeyMap.pagePacientHistoryEditSessionReporting,
-    isAvailable: () => readyParts.reporting && canHaveReporting() && isInReporting(),
+    isAvailable: () => canHaveReporting() && isInReporting(),
     action: () => void resetReporting(),
   },
   {
     label: "Zruš výkazníctvo (použi pôvodný dekurz)",
     icon: "account_balance",
     keyShortcut: hotkeyMap.pagePacientHistoryKillSessionReporting,
-    isAvailable: () => readyParts.reporting && canHaveReporting() && isInReporting(),
+    isAvailable: () => canHaveReporting() && isInReporting(),
     action: () => void killReporting(),
   },
   {

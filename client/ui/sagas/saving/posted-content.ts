@@ -18,6 +18,7 @@ import {
 import type { RootState } from "../../reducers/index.ts";
 import {
   isBlankPatient,
+  isOnlyPrepared,
   type StorePatient,
   selPatient,
   selSession,
@@ -77,12 +78,14 @@ export function getHxModelHandler(state: RootState, ref: RefKey, model?: PostMod
   }
   if (type === "reporting") {
     const slice = selSessionReportingItem(state, primId, secId) as Slice | undefined;
-    return handlerFor(
+    const handler = handlerFor(
       slice,
       model,
       sessionReportingDataModel,
       (form) => form._storePatientId === primId && form._storeSessionReportingId === secId,
     );
+    const { instance, data } = handler;
+    return data && isOnlyPrepared(data) ? { instance } : handler;
   }
   if (type !== "session") return false;
 

@@ -57,9 +57,12 @@ export function* workPushPatientModelToHx() {
   return yield* call(push, patientDataModel.refKey, patientDataModel);
 }
 
+/** A stored copy that somebody only looked at stays as it is on the server. */
 export function* workPushSessionReportingModelToHx(flush = true) {
   if (flush) yield* call(workPushEditorsToModel);
-  return yield* call(push, sessionReportingDataModel.refKey, sessionReportingDataModel);
+  const { refKey, id, hasUnsavedEdits } = sessionReportingDataModel;
+  const isQueued = selReduxStoreChanges((yield* select()) as RootState).has(refKey ?? "");
+  return id && !hasUnsavedEdits && !isQueued ? true : yield* call(push, refKey, sessionReportingDataModel);
 }
 
 /** Saves a record that no form holds, also an empty one. Gives the key that it has then; false when that failed. */

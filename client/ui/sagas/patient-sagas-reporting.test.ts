@@ -1,0 +1,96 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { content, hr, section, vd, vv } from "../../../test/builders.ts";
+import { Workflows } from "../../../test/workflows.ts";
+import { environment } from "../libs/environment.ts";
+import { sessionReportingDataModel } from "../models/index.ts";
+import { cuLoaded } from "../reducers/current-user.ts";
+import { redSetMonths } from "../reducers/month.ts";
+import * as patient from "../reducers/patient.ts";
+import { sagaStoreForceProcessing } from "../reducers/redux-store-changes.ts";
+
+environment.debug = false;
+
+let ui: Workflows;
+const stored = () =>
+  (ui.server.collections.get("hrReportings") ?? []) as unknown as { [name: string]: unknown }[];
+const shown = () => patient.selCurrentPatientSessionReporting(ui.state);
+const codes = (copy = shown()) => Object.keys(copy?.data ?? {}).sort();
+const enter = async (mode: string) => {
+  ui.dispatch(patient.sagaChangeCurrentPatientMode({ mode }));
+  await ui.ready();
+  await ui.until(() => patient.selCurrentPatientMode(ui.state) === mode);
+};
+/** As the view does. */
+const bind = () => {
+  const key = patient.selCurrentPatientSessionReportingId(ui.state)!;
+  sessionReportingDataModel.pullFromStore(shown()!, "p1", key);
+};
+const copy = (id: string, kod: string) => ({
+  id,
+  originHrId: "hr1",
+  mode: "rProper",
+  type: "reporting",
+  data: content(vv(kod)),
+});
+
+beforeEach(async () => {
+  ui = await new Workflows().start();
+  const user = {
+    id: "a",
+    userName: "admin",
+    prefs: {},
+    ci: "A@P",
+    identities: { "A@P": { roles: [], info: {} } },
+  };
+  ui.dispatch(cuLoaded({ user }));
+  ui.store("p1", [{ ...hr(section("z", { z: "text" }), vd("I10"), vv("60")), state: 1 }]);
+  ui.dispatch(patient.sagaSwitchCurrentPatient({ patientId: "p1", changeMode: "history", sessionId: "hr1" }));
+  await ui.ready();
+});
+afterEach(() => ui.stop());
+
+it.each([
+  ["rProper", ["vd", "vv"], 0],
+  ["rAmend", ["vd", "vv"], 1],
+  ["rAdditive", ["vd", "vv", "z"], 1],
+])(
+  "is made for the mode %s of what that reports, and stored where looking at it says something",
+  async (mode, sections, count) => {
+    await enter(mode);
+    expect(codes()).toEqual(sections);
+    bind();
+    await enter("history");
+    expect(stored()).toHaveLength(count);
+  },
+);
+
+it("shows the copy that is claimed, also after it was changed, and leaves the other one alone", async () => {
+  ui.server.collections.set("hrReportings", [copy("b", "62"), copy("a", "61")] as never);
+  await enter("rProper");
+  expect(shown()?.id).toBe("a");
+  bind();
+  sessionReportingDataModel.content = "opravené";
+  await enter("history");
+  await enter("rProper");
+  expect(shown()?.id).toBe("a");
+  expect(stored().map(({ id, data }) => [id, codes({ data } as never)])).toEqual([
+    ["b", ["vv"]],
+    ["a", ["t"]],
+  ]);
+});
+
+it("gets the record's content anew, unless the month is closed", async () => {
+  await enter("rProper");
+  bind();
+  const day = patient.selCurrentPatientSession(ui.state)?.time?.slice(0, 7).replace("-", "/");
+  const months = ui.state.get("month");
+  ui.dispatch(redSetMonths([{ id: day, isFinalized: true }] as never));
+  ui.dispatch(patient.sagaReportingReset());
+  await ui.until(() => ui.messages().length === 1);
+  ui.dispatch(redSetMonths(months));
+  ui.dispatch(patient.sagaReportingReset());
+  await ui.until(() => ui.queue().length === 1);
+  ui.dispatch(sagaStoreForceProcessing());
+  await ui.until(() => stored().length === 1);
+  expect(stored()[0]).toMatchObject({ originHrId: "hr1", mode: "rProper", data: { vv: [{}] } });
+});
