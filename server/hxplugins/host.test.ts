@@ -214,7 +214,8 @@ describe("what a plugin gets", () => {
   });
 });
 
-it("runs again what a former run left open, for nobody who waits now", async () => {
+it("runs again what a former run left open, marked so, for nobody who waits now", async () => {
+  const marks: boolean[] = [];
   const first = start({
     one: { waitForMe: true, fn: () => true, data: ["n", "uiId"] },
     gone: { fn: () => true },
@@ -225,12 +226,22 @@ it("runs again what a former run left open, for nobody who waits now", async () 
   first.close();
 
   seen = [];
-  const second = start({ one: { waitForMe: true, data: ["n", "uiId"] } });
+  const second = start({
+    one: {
+      waitForMe: true,
+      data: ["n", "uiId"],
+      fn: (msg, data, response) => {
+        marks.push(response.isLeftOver);
+        return endAtOnce(msg, data, response);
+      },
+    },
+  });
   expect(await second.ask({ n: 2 })).toEqual([ended("one")]);
   expect(seen).toEqual([
     ["one", "GO", { n: 1, uiId: "window" }],
     ["one", "GO", { n: 2 }],
   ]);
+  expect(marks).toEqual([true, false]);
   second.close();
 
   seen = [];

@@ -41,7 +41,11 @@ export function startPluginHost(options: PluginHostOptions): { msgToHx: MsgToHx;
   /** Callers by job. A job of an earlier run has an id of its own and finds none. */
   const waiting = new Map<number, (answer: PluginAnswer) => void>();
 
-  async function work({ pluginKey, msg, data, params }: PluginQueueJob, id: number): Promise<void> {
+  async function work(
+    { pluginKey, msg, data, params }: PluginQueueJob,
+    id: number,
+    isLeftOver: boolean,
+  ): Promise<void> {
     const answer = (one: PluginAnswer) => waiting.get(id)?.(one);
     const plugin = loaded.plugins[pluginKey];
     if (!plugin) {
@@ -50,7 +54,7 @@ export function startPluginHost(options: PluginHostOptions): { msgToHx: MsgToHx;
       return;
     }
     try {
-      const response = new Response(pluginKey, app, params, log);
+      const response = new Response(pluginKey, app, params, log, isLeftOver);
       const taken = plugin.fn(msg, data, response);
       answer(
         taken

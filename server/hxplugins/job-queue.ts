@@ -10,11 +10,11 @@ export interface JobQueue<Job> {
 
 /**
  * Jobs that outlive the process: one stays in the store from its push until the worker has ended, and what a former
- * run left there starts again at once. All jobs run side by side; each gets what the store gives back, plain JSON.
+ * run left there starts again at once, marked as left over. All jobs run side by side; each gets what the store gives back, plain JSON.
  */
 export function openJobQueue<Job>(
   folder: string,
-  worker: (job: Job, id: number) => Promise<unknown>,
+  worker: (job: Job, id: number, isLeftOver: boolean) => Promise<unknown>,
   onError: (error: unknown) => void,
 ): JobQueue<Job> {
   // Jobs hold the insurers' passwords of the identity that they are for.
@@ -29,11 +29,11 @@ export function openJobQueue<Job>(
   const remove = store.prepare<[number]>("DELETE FROM job WHERE id = ?");
   const left = store.prepare<[], { id: number; content: string }>("SELECT id, content FROM job ORDER BY id");
 
-  const run = async (id: number, content: string): Promise<void> => {
+  const run = async (id: number, content: string, isLeftOver = false): Promise<void> => {
     // After the caller has learned the job's id.
     await Promise.resolve();
     try {
-      await worker(JSON.parse(content) as Job, id);
+      await worker(JSON.parse(content) as Job, id, isLeftOver);
     } catch (error) {
       onError(error);
     }
@@ -44,7 +44,7 @@ export function openJobQueue<Job>(
     }
   };
 
-  for (const { id, content } of left.all()) void run(id, content);
+  for (const { id, content } of left.all()) void run(id, content, true);
   return {
     push(job) {
       const content = JSON.stringify(job);

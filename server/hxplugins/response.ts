@@ -30,6 +30,11 @@ export class Response implements PromiseLike<PluginResult> {
   readonly app: ServerApp;
   readonly params: JobParams;
   readonly log: Logger;
+  /**
+   * A server that stopped left the job unfinished, and nobody asks for it now. The outside service may have been told
+   * already: what must not happen twice, or not unasked, is dropped.
+   */
+  readonly isLeftOver: boolean;
   processId: string | null = null;
   hasError = false;
   #guard: NodeJS.Timeout | undefined;
@@ -38,11 +43,12 @@ export class Response implements PromiseLike<PluginResult> {
     this.#complete = resolve;
   });
 
-  constructor(name: string, app: ServerApp, params: JobParams | undefined, log: Logger) {
+  constructor(name: string, app: ServerApp, params: JobParams | undefined, log: Logger, isLeftOver = false) {
     this.name = name;
     this.app = app;
     this.params = params ?? {};
     this.log = log;
+    this.isLeftOver = isLeftOver;
   }
 
   // biome-ignore lint/suspicious/noThenProperty: a handler may return its response, which then counts until its end
