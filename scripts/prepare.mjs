@@ -63,14 +63,14 @@ export const installChromium = () => {
   systemPackages(["chromium"], "The tests use pages in a real Chromium");
 };
 
-/** Programs by which the tests read what was printed. */
+/** A screen on which the tests print, and programs that read what was printed. */
 export const installPaperReaders = () => {
-  const packages = { pdftotext: "poppler-utils", zbarimg: "zbar-tools" };
+  const packages = { pdftotext: "poppler-utils", zbarimg: "zbar-tools", Xvfb: "xvfb" };
   const missing = Object.keys(packages).filter((program) => !has(program));
   if (missing.length)
     systemPackages(
       missing.map((program) => packages[program]),
-      "The tests read printed pages",
+      "The tests print, and read what they printed",
     );
 };
 

@@ -46,9 +46,9 @@ export function wordsOf(pdf: Buffer): { pages: { width: number; height: number }
 const scripts = new Map<string, Promise<string>>();
 
 /** Opens report pages as the main window does, with a job that is whole before the page's script runs. */
-export async function openReport(context: BrowserContext, job: PrintJob): Promise<Page> {
+export async function openReport(context: BrowserContext, job: PrintJob, entry?: string): Promise<Page> {
   const { src } = job;
-  const script = scripts.get(src) ?? buildReportPage(src);
+  const script = scripts.get(src) ?? buildReportPage(src, entry);
   scripts.set(src, script);
   const page = await context.newPage();
   const data = JSON.stringify(job).replaceAll("<", "\\u003c");

@@ -14,7 +14,7 @@ export const reportPages: readonly string[] = readdirSync(here)
   .filter((name) => name !== "runtime" && existsSync(entryOf(name)))
   .sort();
 
-export async function buildReportPage(name: string): Promise<string> {
+export async function buildReportPage(name: string, entry = entryOf(name)): Promise<string> {
   const { output } = (await build({
     configFile: false,
     logLevel: "error",
@@ -24,7 +24,7 @@ export async function buildReportPage(name: string): Promise<string> {
       write: false,
       target: "es2022",
       assetsInlineLimit: Number.POSITIVE_INFINITY,
-      rollupOptions: { input: entryOf(name), output: { format: "iife" } },
+      rollupOptions: { input: entry, output: { format: "iife" } },
     },
   })) as Rollup.RollupOutput;
   const [script, ...others] = output;

@@ -96,7 +96,7 @@ const papers: { [page: string]: Paper[] } = {
       type: ["90001020", 3.84],
       at: [
         ["Ambulancia Lipa", 20, 17],
-        ["text <cislo_dokladu>", 142, 30],
+        ["text <cislo_dokladu>", 52, 75],
         ["29.02.2024", 119, 35],
         ["Milan Breza", 25, 40],
         ["jedno euro a (99 centov)", 30, 56],

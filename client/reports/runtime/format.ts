@@ -61,3 +61,13 @@ export function qzGetPhone(user: PrintUser, prefix = "", suffix = "", mode = 0):
   const phone = numbers.slice(0, mode === 1 ? 1 : mode === 2 ? 2 : 3).findLast(Boolean);
   return phone ? prefix + phone + suffix : "";
 }
+
+/** A long list as the pages of a printout take it; the last one may be shorter. */
+export const chunkArray = <T>(array: readonly T[], chunkSize: number): T[][] =>
+  Array.from({ length: Math.ceil(array.length / chunkSize) }, (_, page) =>
+    array.slice(page * chunkSize, (page + 1) * chunkSize),
+  );
+
+/** For counts; amounts of money are added by `shared/money.ts`. */
+export const sum = (numbers: readonly number[]): number =>
+  numbers.reduce((total, number) => total + number, 0);

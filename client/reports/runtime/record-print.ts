@@ -13,14 +13,16 @@ const fieldsOf = (section: string, ...names: string[]): string[] =>
 /** What is for the screen, for the insurer or for the calendar. */
 const NOT_FOR_PAPER = [
   "section > aside",
-  ".hidden, .invisible, ._dh, ._noval",
+  ".hidden, .invisible, ._dh",
   'section[data-type="vv"]',
   ...fieldsOf("section", "payoff"),
   ...fieldsOf('section[data-type="obj"]', "duration", "display", "style"),
 ];
 
+/** The editor marks with `_noval` what counts as not filled in. */
 const isBlank = (element: Element): boolean =>
-  !element.querySelector("img") && !/[^\s\u200b]/.test(element.textContent ?? "");
+  element.classList.contains("_noval") ||
+  (!element.querySelector("img") && !/[^\s\u200b]/.test(element.textContent ?? ""));
 
 /** The rendered record without its empty fields, without these sections, and without what else has no place on paper. */
 export function recordBody(content: DekurzHTML = "", hiddenSections: readonly string[] = []): Markup {
@@ -39,7 +41,11 @@ export function recordBody(content: DekurzHTML = "", hiddenSections: readonly st
 }
 
 /** "pn, usg" as its settings hold it. */
-export const sectionCodes = (list = ""): string[] => list.split(",").map((code) => code.trim());
+export const sectionCodes = (list = ""): string[] =>
+  list
+    .split(",")
+    .map((code) => code.trim())
+    .filter(Boolean);
 
 const CONSENT = html`<b>Informovaný súhlas pacienta podľa zákona 576/2004 §6</b> Svojím podpisom potvrdzujem, že ma
   zdravotnícky pracovník osobne, zrozumiteľne, ohľaduplne a bez nátlaku, s možnosťou a dostatočným časom slobodne sa

@@ -1,0 +1,111 @@
+import { execFileSync } from "node:child_process";
+import type { Browser, BrowserContext } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { JSONToDekurz } from "../../../lib/qzeditors/data/index.ts";
+import { getOlvaSections } from "../../../lib/qzeditors/olva-setup/index.ts";
+import { cleanHtml } from "../../../shared/clean-html.ts";
+import type { PrintIdentity, RecordPrintOptions } from "../../../shared/types/print.ts";
+import { openBrowser, openContext } from "../../../test/browser.ts";
+import { hr, patient, type SectionDraft, section, vd } from "../../../test/builders.ts";
+import { openReport, toPdf, wordsOf } from "../../../test/report-window.ts";
+
+let browser: Browser;
+let context: BrowserContext;
+beforeAll(async () => {
+  browser = await openBrowser();
+  context = await openContext(browser);
+});
+afterAll(() => browser?.close());
+
+const sections = getOlvaSections();
+const identity: PrintIdentity = {
+  name: "MUDr. Lipová",
+  code: "A90001020",
+  pzs: { name: "Lipa", code: "P9" },
+};
+
+async function print(
+  src: "nalez" | "opis",
+  visit: SectionDraft[],
+  options: RecordPrintOptions & { ts?: string; ispzsInstallId?: string } = {},
+) {
+  const { ts, ispzsInstallId, ...own } = options;
+  const s = { ...hr(...visit), time: "2026-03-12T08:05:00.000Z", ...(ts && { ts }) };
+  const content = cleanHtml(JSONToDekurz(s.data ?? {}, sections, "view"));
+  const u = { identity, ...(ispzsInstallId && { ispzsInstallId }) };
+  const page = await openReport(context, { src, data: { u, p: patient(), s: { ...s, content }, ...own } });
+  const pdf = await toPdf(page);
+  await page.close();
+  const { pages, words } = wordsOf(pdf);
+  return { pdf, pages, words, text: words.map((word) => word.text).join(" ") };
+}
+
+/** What a scanner reads from the printed page. */
+function scanned(pdf: Buffer): string[] {
+  const picture = execFileSync("pdftoppm", ["-r", "300", "-gray"], {
+    input: new Uint8Array(pdf),
+    maxBuffer: 1 << 28,
+  });
+  const codes = execFileSync("zbarimg", ["-q", "--raw", "-"], {
+    input: new Uint8Array(picture),
+    encoding: "utf8",
+    stdio: ["pipe", "pipe", "ignore"],
+  });
+  return codes.trim().split("\n");
+}
+
+const note = (code: string, text: string) => section(code, { [code]: text });
+
+it("prints the record without empty fields, hidden sections and what is the insurer's", async () => {
+  const visit = [
+    vd("I10", "Hypertenzia"),
+    note("s", "Bolesť"),
+    note("o", ""),
+    note("z", "Zdravý"),
+    section("vv", { id: "62" }),
+  ];
+  const { text } = await print("nalez", visit, { hideSekcie: "z, t" });
+  expect(text).toContain("Diagnózy: I10");
+  expect(text).toContain("Subj.: Bolesť");
+  expect(text).not.toMatch(/Obj\.|Zdravý|Vykázaný|Lab\.vys/);
+  const copy = await print("opis", visit, { skryDiagnozy: "x", tlacDatum: "x" });
+  expect(copy.text).toContain("Dátum: 12.3.2026 Subj.: Bolesť Záver: Zdravý");
+  expect(copy.text).not.toContain("Hypertenzia");
+});
+
+it("bears the record's national number once that is stored, else what the record is found by", async () => {
+  const ts = "2026-03-12T08:05:00.000Z";
+  const numbered = await print("nalez", [note("s", "a")], { ts, ispzsInstallId: "1234567" });
+  const number = numbered.words.at(0) && /02700\d+/.exec(numbered.text)?.[0];
+  expect(number).toMatch(/^027001234567\d{11}$/);
+  expect(scanned(numbered.pdf)).toEqual([number]);
+  const open = await print("nalez", [note("s", "a")], { ispzsInstallId: "1234567" });
+  expect(scanned(open.pdf)).toEqual([`A90001020|7602161237|${ts}`]);
+  expect(open.text).not.toMatch(/NaN|02700/);
+});
+
+it("keeps its size and runs nothing, whatever somebody pasted into the record", async () => {
+  const plain = await print("nalez", [note("s", "Bolesť")]);
+  const address = `https://example.com/${"a".repeat(400)}`;
+  const wide = `<img src="data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='3000' height='9'/>">`;
+  const pasted = await print("nalez", [
+    note("s", `Bolesť ${address}${wide}<script>document.body.remove()</script>`),
+  ]);
+  const height = ({ words }: typeof plain) => {
+    const word = words.find(({ text }) => text === "Bolesť");
+    return word && word.bottom - word.top;
+  };
+  expect(height(pasted)).toBe(height(plain));
+  expect(pasted.text.replaceAll(" ", "")).toContain(address);
+});
+
+it("gives each copy a page of its own, with the place for the patient's signature", async () => {
+  const { pages, text } = await print("nalez", [note("s", "a")], { copiesCount: 3, informovanySuhlas: 1 });
+  expect(pages).toHaveLength(3);
+  expect(text.match(/zákona 576\/2004/g)).toHaveLength(3);
+  const own = await print("opis", [note("s", "a")], {
+    informovanySuhlas: "x",
+    vzor: "<b>Súhlasím s odberom</b>",
+  });
+  expect(own.text).toContain("Súhlasím s odberom podpis pacienta");
+});
