@@ -5,6 +5,7 @@ import type { PrinterProfile, PrintPatient } from "../../shared/types/print.ts";
 import { openBrowser, openContext } from "../../test/browser.ts";
 import { openReport, placesOf, toPdf, wordsOf } from "../../test/report-window.ts";
 import { filledVisit, printJob } from "../ui/dev/form-jobs.ts";
+import { listOfPrints } from "../ui/prints/index.ts";
 import { reportPages } from "./pages.config.ts";
 
 let browser: Browser;
@@ -215,3 +216,18 @@ it.each(Object.entries(papers).flatMap(([src, list]) => list.map((paper) => ({ s
     }
   },
 );
+
+it("refuses a record without the form's section by the words of the print list", async () => {
+  const [p, s] = [patientCalled("Milan"), { time: time.toISOString(), data: {} }];
+  const refusals = listOfPrints.flatMap(({ payloadSlim, isDisabled }) => {
+    const src = payloadSlim?.src ?? "";
+    const reason = reportPages.includes(src) && isDisabled?.({ u, p, s });
+    return reason ? [[src, reason] as const] : [];
+  });
+  expect(refusals.length).toBeGreaterThan(0);
+  for (const [src, reason] of refusals) {
+    const page = await openReport(context, printJob(src, u, p, s));
+    expect(await page.innerText("body"), src).toBe(reason);
+    await page.close();
+  }
+});
