@@ -5,7 +5,6 @@ import { SECTION_PRIORITIES } from "../../../../lib/qzeditors/sections/prioritie
 import type { SectionHistoryAction } from "../../../../lib/qzeditors/sections/section.ts";
 import { hrStates } from "../../../../shared/cs.ts";
 import * as callbacks from "../../commands/callbacks.ts";
-import { readyParts } from "../../configs/ready-parts.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { type FormField, type PromptForm, prompt } from "../../libs/prompt.ts";
 import {
