@@ -27,7 +27,7 @@ const record = (_id: string, patient: Patient, time: Date, data: Hr["data"]): Hr
 });
 
 /** Everybody is capitated; in March 2026 some came, each for three performances. */
-export function* documents(patients: number, visits: number): Generator<object> {
+function* documents(patients: number, visits: number): Generator<object> {
   const random = randomNumbers(3);
   const one = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
   const cast = [...practice({ patients, records: 0 })].map(
@@ -47,7 +47,7 @@ export function* documents(patients: number, visits: number): Generator<object> 
 /** Reads what a closing reads, and does nothing with it. */
 async function readAll({ models }: ClosingApp): Promise<void> {
   const { hr, patient, patientInfo } = models;
-  await hr.find({ where: { month } });
+  for await (const chunk of hr.streamFind({ where: { month } }, 1000)) await hr.batchLoadHrReporting(chunk);
   for await (const chunk of patient.streamAllPatientIds(500, true))
     await pAllDocs(patient, { keys: chunk.map(({ id }: { id: string }) => id), include_docs: true });
   await patientInfo.collectInfosForAll();
@@ -63,6 +63,7 @@ export async function benchClosing({ patients = 30_000, visits = 5000 } = {}): P
       await pBulkDocs(rest.models.hr, docs);
     await rest.models.patientInfo.buildAllOverwrite(false);
     const [first] = await rest.models.patient.find({ limit: 1 });
+    // The first queries bring the indexes up to date.
     await readAll(rest);
 
     const reading = await seconds(() => readAll(rest));
