@@ -31,6 +31,10 @@ describe("accounting documents", () => {
       { context: "davka-751a", zp: "25", charakterDavky: "N" },
       { fn: "fa-25-N-001-002.json", folder: "25" },
     ],
+    [
+      { context: "davka-751a", zp: "25", charakterDavky: "N", pzsIcoPart: "P22222" },
+      { fn: "fa-25-N-P22222-001-002.json", folder: "25" },
+    ],
   ])("lie in the folder of their payer: %o", (ref, expected) => {
     const header = {
       from: {},

@@ -13,6 +13,8 @@ export interface Doklad {
     month: string | null;
     zp?: string;
     charakterDavky?: string;
+    /** Company's part of the provider codes; set when insurer and batch character fit several invoices. */
+    pzsIcoPart?: string;
     [key: string]: unknown;
   };
   header: {
@@ -84,7 +86,8 @@ function initDoc(data: Partial<Doklad> = {}): Doklad {
 function getPathInfo({ ref, header }: Pick<Doklad, "ref" | "header">): { fn: string; folder: string } {
   if (ref.context === "davka-soc-poist") return { fn: `fa-${ref.context}.json`, folder: "sp" };
   const codes = (header.pzsCodes ?? []).map((code) => code.slice(-3));
-  return { fn: `${["fa", ref.zp, ref.charakterDavky, ...codes].join("-")}.json`, folder: String(ref.zp) };
+  const parts = ["fa", ref.zp, ref.charakterDavky, ...(ref.pzsIcoPart ? [ref.pzsIcoPart] : []), ...codes];
+  return { fn: `${parts.join("-")}.json`, folder: String(ref.zp) };
 }
 
 function splitPattern(pattern: string | null | undefined): { definition: string; start: number | undefined } {

@@ -1,8 +1,11 @@
+import { readFile } from "node:fs/promises";
 import { BlobReader, TextWriter, ZipReader } from "@zip.js/zip.js";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import type { BatchError, DavkaData } from "../../../lib/closing/types.ts";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import type { BatchError, DavkaData, Doklad, SequenceEntry } from "../../../lib/closing/types.ts";
+import type { ConfigEntry } from "../../../lib/practice/types.ts";
+import { care } from "../../../shared/cs.ts";
 import { section, td, vd, vv } from "../../../test/builders.ts";
-import { javor, lipova, person, visit } from "../../../test/claims.ts";
+import { javor, lipova, openPractice, person, visit } from "../../../test/claims.ts";
 import { type ClosingApp, startClosing } from "../../../test/closing.ts";
 
 const gastanova = "A90003008@P90002008201";
@@ -88,6 +91,7 @@ beforeAll(async () => {
     data: visit("16. 8:00", mala, [vd("J00"), vv("63", {}, 1)]).hr.data,
   });
 });
+beforeEach(() => openPractice(rest.app));
 afterAll(async () => {
   await rest.close();
   vi.useRealTimers();
@@ -152,6 +156,80 @@ it("what can't be read is told, the rest is claimed, and the month is not closed
     422,
     `Mesiac 2026/03 nie je možné uzavrieť, lebo časť údajov sa nepodarilo načítať: ${left.join(", ")}. Je potrebné ho prepočítať.`,
   ]);
+});
+
+/** Rows of the invoices by their file names, and what the overview says. */
+const simulate = async (more: object = {}) => {
+  const { status, body } = await rest.post("/months/makeContext", { ...asked, reset: true, ...more });
+  if (status !== 200) throw new Error(body.error.message);
+  const invoices: Partial<Doklad>[] = body.files.filter(({ type }: Partial<Doklad>) => type === "fa0");
+  return {
+    invoices: Object.fromEntries(
+      invoices.map((invoice) => [
+        rest.models.doklad.getPathInfo(invoice as Doklad).fn,
+        invoice.rows?.map(({ sectionLabel, label, desc, sum }) =>
+          [sectionLabel, label, desc, sum].filter(Boolean).join(" | "),
+        ),
+      ]),
+    ),
+    overview: body.overview.main as string,
+  };
+};
+
+const configOf = (key: string): ConfigEntry => rest.app.get("pzsConfig")[key] as ConfigEntry;
+
+it("a practice without a general doctor bills drugs and its catchment area", async () => {
+  configOf(lipova).care = care.LSPP;
+  const { config } = configOf("P90001020101");
+  Object.assign(config?.zp?.["25"] ?? {}, { spadCount: 1200, contractId: "<b>1", contractDate: "" });
+  const { invoices } = await simulate();
+  expect(invoices["fa-25-N-101.json"]).toEqual([
+    lipova,
+    "za podané lieky | 1.24",
+    "špeciálne položky",
+    "IPP | počet: 2 | 3.00",
+    "prevencia | počet: 1 | 32.40",
+    "výkon | počet: 2 | 24.80",
+    javor,
+    "špeciálne položky",
+    "výkon | počet: 1 | 7.20",
+    "spádové územie | 0.05",
+    "spádové územie | 0.05",
+  ]);
+  const [{ header } = {}] = await rest.models.doklad.find({
+    where: { ref: { zp: "25", charakterDavky: "N" } },
+  });
+  expect(header?.message).toContain("zmluvy č.&lt;b&gt;1  fakturujem");
+});
+
+it("two parts of one company have an invoice and a number each", async () => {
+  configOf("P90002008201").ico = configOf("P90001020101").ico as string;
+  const { invoices } = await simulate();
+  expect(Object.keys(invoices).filter((fn) => fn.startsWith("fa-25-N"))).toEqual([
+    "fa-25-N-P90001-101-201.json",
+    "fa-25-N-P90002-101-201.json",
+  ]);
+  const { "2026/03": month } = (await rest.get("/months/list")).body;
+  const list: SequenceEntry[] = month.seqIdx.list;
+  expect(new Set(list.map(({ val }) => val)).size).toBe(list.length);
+});
+
+it("all may be claimed under one doctor, and the overview says who examined", async () => {
+  const { invoices, overview } = await simulate({ config: { faOpts: { lekarId: lipova } } });
+  expect(invoices["fa-25-N-101.json"]).not.toContain(javor);
+  expect(overview).toContain('<td class="">vyšetril</td>');
+  expect(overview).toContain("Javor [001@101]");
+});
+
+it("the statistics count the company's records", async () => {
+  const { status } = await rest.post("/months/makeContext", { ...asked, contextId: "stats", reset: true });
+  expect(status).toBe(200);
+  const file = rest.app.olvaPath("uzavierka", "90001020", "202603", "stats-2026-03.json");
+  expect(JSON.parse(await readFile(file, "utf8")).total).toMatchObject({
+    "@patient-count": 6,
+    byMonth: { "2026/03": { "@sum-hr-count": 13 } },
+    " ALL": { "@sum-patient-count": 5, "@hr-count-max": 5 },
+  });
 });
 
 it("a month's visits become the batches and invoices of each company, to the byte", async () => {

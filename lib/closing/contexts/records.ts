@@ -167,7 +167,7 @@ export abstract class DavkaReportHrs extends MonthContextBase {
       d: this.options.datumOdoslania.toISOString(),
       zp: ref.zp ?? "sp",
       ch: ref.charakterDavky,
-      pzsIcoPart: ref["pzsIcoPart"],
+      pzsIcoPart: ref.pzsIcoPart,
     };
     const val = createHash("md5").update(JSON.stringify(key)).digest("hex");
     masterState.sequenceRegister.list.push({ ...key, val, pzsId, needsFa });
