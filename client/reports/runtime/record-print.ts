@@ -21,12 +21,12 @@ const NOT_FOR_PAPER = [
 
 /** The editor marks with `_noval` what counts as not filled in. */
 const isBlank = (element: Element): boolean =>
-  element.classList.contains("_noval") ||
-  (!element.querySelector("img") && !/[^\s\u200b]/.test(element.textContent ?? ""));
+  element.classList.contains("_noval") || (!element.querySelector("img") && !element.textContent?.trim());
 
 /** The rendered record without its empty fields, without these sections, and without what else has no place on paper. */
 export function recordBody(content: DekurzHTML = "", hiddenSections: readonly string[] = []): Markup {
-  const { body } = new DOMParser().parseFromString(content, "text/html");
+  // Between fields the editor has signs without width, where the caret can stand and a line may end.
+  const { body } = new DOMParser().parseFromString(content.replaceAll("\u200b", " "), "text/html");
   for (const element of body.querySelectorAll(NOT_FOR_PAPER.join())) element.remove();
   for (const section of body.querySelectorAll<HTMLElement>("section")) {
     if (hiddenSections.includes(section.dataset["type"] ?? "")) section.remove();
@@ -37,6 +37,9 @@ export function recordBody(content: DekurzHTML = "", hiddenSections: readonly st
     value.remove();
     label.remove();
   }
+  // The line end with which an editable field closes would leave an empty line.
+  for (const end of body.querySelectorAll("section > div > br:last-child"))
+    if (!end.nextSibling) end.remove();
   return html`<div class="dekurz">${new Markup(body.innerHTML)}</div>`;
 }
 
