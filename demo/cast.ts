@@ -605,6 +605,24 @@ function people(today: Date): Person[] {
         },
       ],
     },
+    {
+      trait: "dlžník Dôvery bez nároku na odkladnú starostlivosť",
+      firstName: "Marek",
+      lastName: "Jedľa",
+      gender: "male",
+      age: 39,
+      billTo: "24",
+      doctor: "adults",
+    },
+    {
+      trait: "v kartotéke VšZP, poistený je v Unione",
+      firstName: "Silvia",
+      lastName: "Lopúchová",
+      gender: "female",
+      age: 52,
+      billTo: "25",
+      doctor: "adults",
+    },
   ];
 }
 

@@ -2,7 +2,7 @@ import { randomInt } from "node:crypto";
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { Downloader } from "../lib/practice/git-sources.ts";
-import { buildCast } from "./cast.ts";
+import { buildCast, type DemoPatient } from "./cast.ts";
 import { installCodeLists } from "./code-lists.ts";
 import { staff } from "./staff.ts";
 import { demoTemplates } from "./vzory.ts";
@@ -76,6 +76,13 @@ export function installDemo(
   });
   writeFileSync(join(root, loginFile), JSON.stringify(logins, null, 2), { mode: 0o600 });
   return true;
+}
+
+/** The cast as it was on the day of the installation; of a data folder without a demo practice, as it is today. */
+export function installedCast(root: string): DemoPatient[] {
+  const folder = join(root, patientFolder);
+  if (!existsSync(folder)) return buildCast();
+  return readdirSync(folder).map((name) => JSON.parse(readFileSync(join(folder, name), "utf8")));
 }
 
 /** The logins with which a data folder was made; none when it is no demo practice. */

@@ -3,6 +3,8 @@ import { existsSync, readdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { demoLogins, demoSettings, installDemo } from "../demo/install.ts";
+import { standIns, startStandIn } from "../demo/services/start.ts";
+import { merge } from "../server/merge.ts";
 import { loadServer, surviveUncaughtErrors } from "../server/server.ts";
 
 const repository = join(import.meta.dirname, "..");
@@ -14,7 +16,8 @@ const hasOwnConfiguration = (): boolean =>
   existsSync(join(process.env.programdata ?? "/var/lib", "olva/olva-hx.config")) ||
   readdirSync(join(repository, "server")).some((name) => name.startsWith("config.local.override."));
 
-const demoPractice = () => {
+/** Beside it the outside services are played: everything works, and nothing leaves this computer. */
+const demoPractice = async () => {
   const root = resolve(process.env.OLVA_PATH_ROOT ?? join(repository, ".olva"));
   installDemo(root);
   const port = Number(process.env.SERVER_PORT ?? 3000);
@@ -25,12 +28,18 @@ const demoPractice = () => {
     ...(process.env.SERVER_PORT && { pouchdb: { port: port + 1 } }),
     qz: { ...demoSettings(root).qz, olvaPathMap: { root } },
   };
-  return { root, settings };
+  // Requests of a real practice must never end at a stand-in.
+  const isDemo = demoLogins(root).length > 0;
+  const services = await Promise.all(isDemo ? standIns.map((name) => startStandIn(name, root)) : []);
+  return {
+    root,
+    settings: services.reduce((all, service) => merge(all, service.settings), settings as unknown),
+  };
 };
 
 surviveUncaughtErrors();
-const demo = hasOwnConfiguration() ? undefined : demoPractice();
 try {
+  const demo = hasOwnConfiguration() ? undefined : await demoPractice();
   const { app, booted } = await loadServer({ listen: true, overrides: demo?.settings });
   await booted;
   console.log(`\n  Olva: ${app.get("url")}\n`);

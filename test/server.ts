@@ -47,6 +47,8 @@ export interface TestServerOptions {
     [key: string]: unknown;
     pouchdb?: { adapter?: string; port?: number };
     qz?: { [key: string]: unknown };
+    /** Only plugins that stand here are loaded. */
+    hxplugins?: { plugins: { [key: string]: object } };
   };
   env?: { [name: string]: string };
 }
@@ -89,6 +91,7 @@ export async function startServer({
       HOME: join(data, ".."),
       programdata: join(data, ".."),
       OLVA_CONFIG_OVERRIDE: overrides,
+      HXPLUGINS: Object.keys(settings?.hxplugins?.plugins ?? {}).join(),
       ...env,
     },
     stdio: ["ignore", "pipe", "pipe", "ipc"],

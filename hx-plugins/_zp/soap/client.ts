@@ -1,0 +1,102 @@
+import type { Client, ISecurity } from "soap";
+import { arrange, type Shape } from "./arguments.ts";
+import { SoapError } from "./soap-error.ts";
+import { type Passage, Transport, type TransportOptions } from "./transport.ts";
+
+export interface SoapClientOptions extends Partial<TransportOptions> {
+  /** In place of the address in the description. */
+  endpoint?: string | undefined;
+  /** A SOCKS5 proxy on the way. */
+  socksHost?: string | undefined;
+  socksPort?: number | undefined;
+}
+
+export interface Credentials {
+  username: string;
+  password: string;
+}
+
+/** Dates and amounts stay as they were sent: they are shown, compared and sent back, not reckoned with. */
+const asSent = (text: string) => text;
+
+/** A service as its description (a WSDL file) tells: names, order, namespaces and addresses come from there alone. */
+export class SoapClient {
+  readonly #client: Client;
+  readonly #soap: typeof import("soap");
+  readonly #shapes: { [operation: string]: { input: Shape } } = {};
+  readonly address: string;
+
+  private constructor(client: Client, soap: typeof import("soap"), endpoint: string | undefined) {
+    this.#client = client;
+    this.#soap = soap;
+    for (const ports of Object.values(client.describe()))
+      for (const operations of Object.values(ports as object)) Object.assign(this.#shapes, operations);
+    const services = Object.values(client.wsdl.definitions.services);
+    this.address = endpoint ?? Object.values(services[0]?.ports ?? {})[0]?.location ?? "";
+  }
+
+  /** Loads the description; what it imports from elsewhere takes the proxy too. */
+  static async create(file: string, options: SoapClientOptions = {}): Promise<SoapClient> {
+    // Both take long to load, and many a practice never calls a service.
+    const soap = await import("soap");
+    const { endpoint, socksHost, socksPort = 9191, agent, ...given } = options;
+    const way = socksHost ? await proxyAgent(socksHost, socksPort) : agent;
+    const transport = new Transport({ rejectUnauthorized: true, timeLimit: 30_000, ...given, agent: way });
+    const client = await soap.createClientAsync(file, {
+      ...(endpoint && { endpoint }),
+      ...(way && { wsdl_options: { httpAgent: way, httpsAgent: way, proxy: false } }),
+      httpClient: transport,
+      customDeserializer: { date: asSent, dateTime: asSent, decimal: asSent },
+      // Each client has credentials and options of its own.
+      disableCache: true,
+    });
+    return new SoapClient(client, soap, endpoint);
+  }
+
+  offers(operation: string): boolean {
+    return Object.hasOwn(this.#shapes, operation);
+  }
+
+  /**
+   * Calls an operation; fails with a `SoapError`. The credentials go with this call alone: several people may work with
+   * the service at the same time.
+   */
+  async call<Result = unknown>(
+    operation: string,
+    args: object,
+    security: ISecurity,
+    signal?: AbortSignal,
+  ): Promise<Result> {
+    if (!this.offers(operation)) throw new SoapError(`Služba neponúka ${operation}`);
+    const passage: Passage = { signal, hasLeft: false };
+    try {
+      return await new Promise((resolve, reject) => {
+        // In one go, without a pause: the client puts the credentials into the request before this returns.
+        this.#client.setSecurity(security);
+        this.#client[operation](
+          arrange(args, this.#shapes[operation]?.input),
+          (error: unknown, result: Result) => (error ? reject(error) : resolve(result)),
+          { passage },
+        );
+      });
+    } catch (error) {
+      throw SoapError.of(error, passage.hasLeft);
+    }
+  }
+
+  /** A user-name token in the request. */
+  token({ username, password }: Credentials): ISecurity {
+    return new this.#soap.WSSecurity(username, password);
+  }
+
+  /** HTTP's basic authentication. */
+  basic({ username, password }: Credentials): ISecurity {
+    return new this.#soap.BasicAuthSecurity(username, password);
+  }
+}
+
+async function proxyAgent(host: string, port: number) {
+  const { SocksProxyAgent } = await import("socks-proxy-agent");
+  // The proxy looks the name up: it may stand in another network.
+  return new SocksProxyAgent(`socks5h://${host}:${port}`);
+}
