@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import type { BrowserContext, Page } from "playwright-core";
 import { buildReportPage } from "../client/reports/pages.config.ts";
 import type { PrintJob } from "../shared/types/print.ts";
+import { openBrowser, openContext } from "./browser.ts";
 
 /** Millimetres from the paper's left and upper edge. */
 export interface Word {
@@ -42,6 +43,9 @@ export function wordsOf(pdf: Buffer): { pages: { width: number; height: number }
   }
   return { pages, words };
 }
+
+/** A browser of its own: `context.browser()?.close()` ends it. */
+export const openPrinter = async (): Promise<BrowserContext> => openContext(await openBrowser());
 
 const scripts = new Map<string, Promise<string>>();
 

@@ -1,14 +1,12 @@
-import type { Browser, BrowserContext } from "playwright-core";
+import type { BrowserContext } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { demoPrintData } from "../../demo/print-data.ts";
 import type { PrinterProfile, PrintPatient } from "../../shared/types/print.ts";
-import { openBrowser, openContext } from "../../test/browser.ts";
-import { openReport, placesOf, toPdf, wordsOf } from "../../test/report-window.ts";
+import { openPrinter, openReport, placesOf, toPdf, wordsOf } from "../../test/report-window.ts";
 import { filledVisit, printJob } from "../ui/dev/form-jobs.ts";
 import { listOfPrints } from "../ui/prints/index.ts";
 import { reportPages } from "./pages.config.ts";
 
-let browser: Browser;
 let context: BrowserContext;
 const time = new Date("2026-03-12T08:05:00.000Z");
 const { u, patients } = demoPrintData(time);
@@ -16,10 +14,9 @@ const patientCalled = (firstName: string) =>
   patients.find((one) => one.firstName === firstName) as PrintPatient;
 
 beforeAll(async () => {
-  browser = await openBrowser();
-  context = await openContext(browser);
+  context = await openPrinter();
 });
-afterAll(() => browser?.close());
+afterAll(() => context?.browser()?.close());
 
 interface Paper {
   size: [width: number, height: number];
@@ -177,43 +174,46 @@ it("knows the papers of all pages", () => {
   expect(Object.keys(papers)).toEqual(reportPages);
 });
 
+/** What is wrong with the printed paper; nothing when all is in its place. */
+function faultsOf(paper: Paper, pdf: Buffer, profile: PrinterProfile | undefined): string[] {
+  const { size, pages: count, flows, margin, type, at } = paper;
+  const { pages, words } = wordsOf(pdf);
+  const faults: string[] = [];
+  if (pages.length !== count && !(flows && profile)) faults.push(`${pages.length} pages`);
+  const isOther = (page: { width: number; height: number }) =>
+    Math.abs(page.width - size[0]) + Math.abs(page.height - size[1]) > 0.5;
+  if (pages.some(isOther)) faults.push(`the paper has ${pages[0]?.width} × ${pages[0]?.height} mm`);
+
+  const sample = placesOf(words, type[0])[0];
+  const height = sample ? sample.bottom - sample.top : 0;
+  if (Math.abs(height - type[1]) > 0.05) faults.push(`"${type[0]}" is ${height} mm high`);
+
+  const { x = 0, y = 0 } = (margin !== undefined && profile) || { x: margin, y: margin };
+  for (const [text, left, top] of at) {
+    const wanted = { left: left + x - (margin ?? 0), top: top + y - (margin ?? 0) };
+    const found = placesOf(words, text);
+    const isThere = found.some(
+      (word) => Math.abs(word.left - wanted.left) < 0.3 && Math.abs(word.top - wanted.top) < 0.3,
+    );
+    const places = found.map((word) => `${word.left.toFixed(2)}/${word.top.toFixed(2)}`).join(", ");
+    if (!isThere)
+      faults.push(`"${text}" stands at ${places || "no place"}, not ${wanted.left}/${wanted.top}`);
+  }
+  return faults;
+}
+
 it.each(Object.entries(papers).flatMap(([src, list]) => list.map((paper) => ({ src, ...paper }))))(
   "$src $options puts every value on its place, whatever the printer's profile",
-  async ({
-    src,
-    size,
-    pages: count,
-    flows,
-    margin,
-    type: [sample, height],
-    at,
-    options,
-    patient = "Milan",
-  }) => {
+  async ({ src, options, patient = "Milan", ...paper }) => {
     const p = patientCalled(patient);
     const visit = filledVisit(p, time);
-    for (const printerProfile of profiles) {
+    const faults = profiles.map(async (printerProfile) => {
       const page = await openReport(context, printJob(src, u, p, visit, { printerProfile, ...options }));
-      const { pages, words } = wordsOf(await toPdf(page));
+      const pdf = await toPdf(page);
       await page.close();
-      const profile = JSON.stringify(printerProfile);
-      if (!flows || !printerProfile) expect(pages.length, `pages with ${profile}`).toBe(count);
-      for (const { width, height } of pages) {
-        expect(Math.abs(width - size[0]) + Math.abs(height - size[1])).toBeLessThan(0.5);
-      }
-      const letters = placesOf(words, sample)[0];
-      expect(letters && letters.bottom - letters.top, `height of "${sample}"`).toBeCloseTo(height, 1);
-
-      const { x = 0, y = 0 } = (margin !== undefined && printerProfile) || { x: margin, y: margin };
-      for (const [text, left, top] of at) {
-        const wanted = [left + x - (margin ?? 0), top + y - (margin ?? 0)] as const;
-        const found = placesOf(words, text).map((word) => [word.left, word.top] as const);
-        const isThere = found.some(
-          ([left, top]) => Math.abs(left - wanted[0]) < 0.3 && Math.abs(top - wanted[1]) < 0.3,
-        );
-        expect(isThere, `"${text}" at ${wanted} with ${profile}, found at ${found.join(" and ")}`).toBe(true);
-      }
-    }
+      return [printerProfile, faultsOf(paper, pdf, printerProfile)];
+    });
+    expect(await Promise.all(faults)).toEqual(profiles.map((profile) => [profile, []]));
   },
 );
 

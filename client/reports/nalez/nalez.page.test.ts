@@ -1,21 +1,18 @@
 import { execFileSync } from "node:child_process";
-import type { Browser, BrowserContext } from "playwright-core";
+import type { BrowserContext } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { JSONToDekurz } from "../../../lib/qzeditors/data/index.ts";
 import { getOlvaSections } from "../../../lib/qzeditors/olva-setup/index.ts";
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import type { PrintIdentity, RecordPrintOptions } from "../../../shared/types/print.ts";
-import { openBrowser, openContext } from "../../../test/browser.ts";
 import { hr, patient, type SectionDraft, section, vd } from "../../../test/builders.ts";
-import { openReport, toPdf, wordsOf } from "../../../test/report-window.ts";
+import { openPrinter, openReport, toPdf, wordsOf } from "../../../test/report-window.ts";
 
-let browser: Browser;
 let context: BrowserContext;
 beforeAll(async () => {
-  browser = await openBrowser();
-  context = await openContext(browser);
+  context = await openPrinter();
 });
-afterAll(() => browser?.close());
+afterAll(() => context?.browser()?.close());
 
 const sections = getOlvaSections();
 const identity: PrintIdentity = {

@@ -4,7 +4,7 @@ import { defineForm, html, problem, separator } from "./index.ts";
 defineForm({
   page: [105, 148],
   margin: 0,
-  needs: ["r", "dekurz neobsahuje žiadny recept"],
+  needs: [["r", "r-ml"], "dekurz neobsahuje žiadny recept"],
   copies: true,
   ownAutoprint: true,
   sheets({ data: { p } }, rec) {

@@ -1,14 +1,11 @@
-import type { Browser, BrowserContext } from "playwright-core";
+import type { BrowserContext } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { openBrowser, openContext } from "../../../test/browser.ts";
 import { type FieldDraft, hr, patient, type SectionDraft, section } from "../../../test/builders.ts";
-import { openReport, toPdf, wordsOf } from "../../../test/report-window.ts";
+import { openPrinter, openReport, toPdf, wordsOf } from "../../../test/report-window.ts";
 
-let browser: Browser;
 let context: BrowserContext;
 beforeAll(async () => {
-  browser = await openBrowser();
-  context = await openContext(browser);
+  context = await openPrinter();
   await context.addInitScript(() => {
     const asked: string[] = [];
     const hear = (name: string) => (text?: string) => asked.push(text ? `${name}: ${text}` : name);
@@ -16,7 +13,7 @@ beforeAll(async () => {
     Object.assign(window, { close: hear("close") });
   });
 });
-afterAll(() => browser?.close());
+afterAll(() => context?.browser()?.close());
 
 const entry = `${import.meta.dirname}/form.fixture.ts`;
 const drug = (name: string, fields: { [name: string]: FieldDraft } = { instruction: "" }): SectionDraft =>

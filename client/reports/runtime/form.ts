@@ -23,8 +23,8 @@ class Problem {
 export const problem = (text: string): Problem => new Problem(text);
 
 export interface Form<Options extends object = FormOptions> extends Page {
-  /** The section without which there is nothing to print, and what the doctor reads then. */
-  needs?: readonly [code: string, refusal: string];
+  /** The section, or one of several, without which there is nothing to print, and what the doctor reads then. */
+  needs?: readonly [code: string | readonly string[], refusal: string];
   /** Prints as many copies as its settings ask for. */
   copies?: true;
   /** A switch in its settings decides whether it prints by itself, and not the print's definition. */
@@ -44,8 +44,8 @@ const toMarkup = (item: Markup | Separator): Markup =>
 export function defineForm<Options extends object = FormOptions>(form: Form<Options>): void {
   const job = openPage<Options>(form);
   const rec = new RecordReader(job.data.s);
-  const [code, refusal] = form.needs ?? [];
-  if (code && !rec.has(code)) {
+  const [codes, refusal] = form.needs ?? [];
+  if (codes && ![codes].flat().some((code) => rec.has(code))) {
     void showPage({ ...job, autoPrint: false }, html`<p class="refusal">${refusal}</p>`);
     return;
   }
