@@ -47,7 +47,7 @@ import { redStackAddPatient, type StackPatient } from "../reducers/stack.ts";
 import { hasErr, valuesToApi } from "../sagas/apis/api-helpers.ts";
 import { hxFetchDoc } from "../sagas/apis/hx-patient.ts";
 import { type CalendarView, getCalendarView } from "./calendar-view.ts";
-import { flushEditors } from "./ui-helpers.ts";
+import { askForPatient, flushEditors } from "./ui-helpers.ts";
 
 const dispatch = (action: { type: string }): void => {
   Store.instance.dispatch(action);
@@ -72,15 +72,13 @@ export const createCbGotoPatient =
   (patientId?: string | null, mode?: string | null, recordId?: string | null, opts: GotoOptions = {}) =>
   (): void => {
     flushEditors();
-    dispatch(
-      sagaSwitchCurrentPatient({
-        allowEditClosed: false,
-        ...opts,
-        patientId: patientId ?? selCurrentPatientId(state()),
-        changeMode: mode || selPreferredPatientMode(state()) || patientModes.MODE_DEMOGRAPHICS,
-        ...(recordId ? { sessionId: recordId } : {}),
-      }),
-    );
+    askForPatient({
+      allowEditClosed: false,
+      ...opts,
+      patientId: patientId ?? selCurrentPatientId(state()),
+      changeMode: mode || selPreferredPatientMode(state()) || patientModes.MODE_DEMOGRAPHICS,
+      ...(recordId ? { sessionId: recordId } : {}),
+    });
   };
 
 /** The same patient and record in another mode. */

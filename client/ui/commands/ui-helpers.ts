@@ -6,10 +6,11 @@ import { EVENT_SEARCH_BLUR, FOCUS_DEMOGRAPHICS_ADRESA, publish } from "../libs/e
 import { blurActiveElement, returnFocus } from "../libs/focus.ts";
 import { matchesKey } from "../libs/keys.ts";
 import { exclusiveTimeout } from "../libs/texts.ts";
+import { TypeAhead } from "../libs/type-ahead.ts";
 import { actionDropdownActive, getVmRef, type VmName, vmRegister } from "../libs/ui-state.ts";
 import { redSetSpeedDialTag, type SpeedDialItem, selBusy, selSpeedDialTagFilter } from "../reducers/app.ts";
 import { redAddUiMessage, type UiMessage } from "../reducers/messages.ts";
-import { patientModes, sagaSwitchCurrentPatient } from "../reducers/patient.ts";
+import { patientModes, type SwitchPatient, sagaSwitchCurrentPatient } from "../reducers/patient.ts";
 import { selSearchIsOpen } from "../reducers/search.ts";
 
 export { blurActiveElement, focusElement, scrollIntoView } from "../libs/focus.ts";
@@ -85,14 +86,14 @@ export function qzDispatchUiMessage(
   Store.instance.dispatch(redAddUiMessage(message));
 }
 
-export const uiOpenPatient = (patientId: string, mode: string = patientModes.MODE_DEMOGRAPHICS): void => {
-  Store.instance.dispatch(sagaSwitchCurrentPatient({ patientId, changeMode: mode }));
+/** Opens what the doctor asks for. What he types from now on is meant for it. */
+export const askForPatient = (request: SwitchPatient): void => {
+  Store.instance.dispatch(sagaSwitchCurrentPatient({ ...request, typed: TypeAhead.begin() }));
 };
-export const uiOpenSession = (patientId: string, sessionId: string): void => {
-  Store.instance.dispatch(
-    sagaSwitchCurrentPatient({ patientId, sessionId, changeMode: patientModes.MODE_SESSION }),
-  );
-};
+export const uiOpenPatient = (patientId: string, mode: string = patientModes.MODE_DEMOGRAPHICS): void =>
+  askForPatient({ patientId, changeMode: mode });
+export const uiOpenSession = (patientId: string, sessionId: string): void =>
+  askForPatient({ patientId, sessionId, changeMode: patientModes.MODE_SESSION });
 
 export const focusDemogrAdresa = (): void => publish(FOCUS_DEMOGRAPHICS_ADRESA);
 export const leaveSearch = (): void => publish(EVENT_SEARCH_BLUR);

@@ -17,11 +17,11 @@ import {
   sagaSaveFiles,
 } from "../reducers/app.ts";
 import type { UiMessage } from "../reducers/messages.ts";
-import { sagaSwitchCurrentPatient, selCurrentPatient } from "../reducers/patient.ts";
+import { selCurrentPatient } from "../reducers/patient.ts";
 import { sagaSearchEmit } from "../reducers/search.ts";
 import { valuesToApi } from "../sagas/apis/api-helpers.ts";
 import type { newSection } from "./append-sections.ts";
-import { qzDispatchUiMessage } from "./ui-helpers.ts";
+import { askForPatient, qzDispatchUiMessage } from "./ui-helpers.ts";
 
 const dispatch = (action: { type: string }): void => {
   Store.instance.dispatch(action);
@@ -38,7 +38,7 @@ const qzDispatchSearch: MainWindow["qzDispatchSearch"] = (
 ) => {
   if (typeof query === "object") {
     const { patientId, sessionId, mode } = query;
-    dispatch(sagaSwitchCurrentPatient({ patientId, sessionId, changeMode: mode ?? null }));
+    askForPatient({ patientId, sessionId, changeMode: mode ?? null });
     return;
   }
   dispatch(

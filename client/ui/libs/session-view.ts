@@ -16,6 +16,8 @@ export interface SessionView {
   renumberSections(ids: ReadonlyMap<string, number>): void;
   /** Whether the model holds the record that the editor shows; null while it shows none. */
   isOkWithModel(): boolean | null;
+  /** The keys go into the record's text. */
+  hasFocus(): boolean;
   /** At the next turn, unless a dialog is open by then. */
   focusEditor(): void;
 }

@@ -1,4 +1,5 @@
 import type { Hr, HrReporting } from "../../../shared/types/record.ts";
+import type { TypeAhead } from "../libs/type-ahead.ts";
 import type { NavigateToPayload } from "./app.ts";
 import { createAction } from "./create-action.ts";
 
@@ -62,6 +63,8 @@ export interface SwitchPatient {
   navigateToPayload?: { route: string; params?: { [name: string]: string | undefined } };
   applyDekurz?: unknown;
   cbDone?: (error: unknown, result?: object) => void;
+  /** What the doctor types while it opens; without it, nothing that he types is given to the editor. */
+  typed?: TypeAhead;
 }
 
 export interface SwitchPatientDone {

@@ -5,7 +5,7 @@ import { escapeHtml } from "../../../shared/html-text.ts";
 import { removeAccents } from "../../../shared/remove-accents.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
-import { createCbGotoPatient, stackEntryOf } from "../commands/callbacks.ts";
+import { stackEntryOf } from "../commands/callbacks.ts";
 import { renderHrList, renderPatientCard } from "../commands/render-for-dialogs.ts";
 import {
   blurActiveElement,
@@ -146,6 +146,7 @@ import {
 } from "./patient-sagas-reporting.ts";
 import {
   inTurn,
+  workOpenPatient,
   workPushModelsToHx,
   workPushModelsToStore,
   workPushPatientModelToHx,
@@ -456,7 +457,9 @@ export function* workOpenNewPatient({ code, lastName, firstName, zp }: OpenNewPa
     items.length > 1 ? items.filter(({ payloadSlim }) => payloadSlim?.ids?.["code"] === wanted) : items;
   const itemId = found.length === 1 ? found[0]?.itemId : undefined;
   if (itemId) {
-    createCbGotoPatient(itemId, selPreferredPatientMode(yield* state()))();
+    flushEditors();
+    const changeMode = selPreferredPatientMode(yield* state());
+    yield* put(sagaSwitchCurrentPatient({ patientId: itemId, changeMode }));
     return;
   }
   const words = [code, lastName, firstName, zp].filter(Boolean).join(" ");
@@ -482,7 +485,7 @@ const ofPayload = (worker: Worker): Worker =>
 
 /** Each action starts its worker, also while an earlier one runs. */
 const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
-  [sagaSwitchCurrentPatient, inTurn(ofPayload(workSagaSwitchCurrentPatient))],
+  [sagaSwitchCurrentPatient, inTurn(ofPayload(workOpenPatient))],
   [sagaSwitchCurrentSession, inTurn(ofPayload(workSagaSwitchCurrentSession))],
   [sagaSwitchCurrentSessionDone, ofPayload(workSagaSwitchCurrentSessionDone)],
   [sagaPrepareNewHr, inTurn(ofPayload(workSagaPrepareNewHr))],

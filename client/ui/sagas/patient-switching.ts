@@ -12,10 +12,12 @@ import { stackEntryOf } from "../commands/callbacks.ts";
 import { blurActiveElement, blurEditors, exclusiveTimeout } from "../commands/ui-helpers.ts";
 import { createError, extendError } from "../features/errors.ts";
 import { restartStory } from "../features/journal.ts";
+import { Store } from "../features/store-adaptor.ts";
 import { allowEditClosed } from "../libs/edit-closed.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
 import { forgetFocus } from "../libs/focus.ts";
 import { buildRefKey, currentKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import { TypeAhead } from "../libs/type-ahead.ts";
 import {
   destroyModel,
   patientDataModel,
@@ -226,6 +228,7 @@ function navigationOf({
 }
 
 export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGenerator<void> {
+  if (!request.typed) TypeAhead.forget();
   blurEditors();
   const old = selCurrentPatientId(yield* state());
   let target = currentPatientKey(request.patientId || null);
@@ -280,6 +283,20 @@ export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGener
   } finally {
     unfreeze();
     Busy.instance.off();
+  }
+}
+
+/** The same for whoever asked for it: he gets what he has typed meanwhile, once he can write there. */
+export function* workOpenPatient(request: SwitchPatient): SagaGenerator<void> {
+  let isOpen = (): boolean => false;
+  try {
+    yield* call(workSagaSwitchCurrentPatient, request);
+    const patientId = selCurrentPatientId(yield* state());
+    if (patientId && selSeesSessionEditor(yield* state())) {
+      isOpen = () => selCurrentPatientId(Store.instance.getState()) === patientId;
+    }
+  } finally {
+    void request.typed?.release(isOpen);
   }
 }
 

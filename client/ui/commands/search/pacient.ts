@@ -4,12 +4,7 @@ import { Store } from "../../features/store-adaptor.ts";
 import { selRouteName } from "../../reducers/app.ts";
 import { redChangeDefaultPatient } from "../../reducers/appointments.ts";
 import { selCurrentUser, selPreferredPatientMode } from "../../reducers/current-user.ts";
-import {
-  patientModes,
-  sagaCreatePatient,
-  sagaCreatePatientHx,
-  sagaSwitchCurrentPatient,
-} from "../../reducers/patient.ts";
+import { patientModes, sagaCreatePatient, sagaCreatePatientHx } from "../../reducers/patient.ts";
 import {
   redSearchSaveUi,
   type SearchItem,
@@ -17,6 +12,7 @@ import {
   selSearchContextParams,
 } from "../../reducers/search.ts";
 import { createCbAddPatientFromStoreToStack, createCbGotoPatient, createCbNavigateTo } from "../callbacks.ts";
+import { askForPatient } from "../ui-helpers.ts";
 import { idOf } from "./common.ts";
 import { detail } from "./detail.ts";
 import type { ResultAction, SearchKind } from "./kind.ts";
@@ -85,14 +81,12 @@ const actions: readonly ResultAction[] = [
         return;
       }
       store.dispatch(redSearchSaveUi({ isOpen: false }));
-      store.dispatch(
-        sagaSwitchCurrentPatient({
-          patientId: idOf(item),
-          changeMode: patientModes.MODE_SESSION,
-          forcePrepareNewSession: true,
-          applyDekurz,
-        }),
-      );
+      askForPatient({
+        patientId: idOf(item),
+        changeMode: patientModes.MODE_SESSION,
+        forcePrepareNewSession: true,
+        applyDekurz,
+      });
     },
   },
   {

@@ -275,13 +275,17 @@ export class SessionEditor implements SessionView {
   /** The same record with other content: caret and scroll position stay where they are. */
   private refill(): void {
     const { model, scroller } = this;
-    const hasFocus = document.activeElement === this.wrapper.editor?.elEdit;
+    const hasFocus = this.hasFocus();
     const top = scroller?.scrollTop ?? 0;
     this.wrapper.cleanFiles();
     this.shownData = model.slice?.data;
     const html = JSONToDekurz(model.dataToState()?.data ?? {}, this.catalogue);
     this.write(html, this.armed?.sessionId, !hasFocus);
     if (scroller) scroller.scrollTop = top;
+  }
+
+  hasFocus(): boolean {
+    return document.activeElement === this.wrapper.editor?.elEdit;
   }
 
   focusEditor(): void {

@@ -106,6 +106,37 @@ describe("what is typed", () => {
     expect(await note.inputValue()).toBe("cde");
   });
 
+  it("begins while the patient still opens, and loses no letter", async () => {
+    await window.saved();
+    const { code, lastName } = practice.patients[lastPatient++]!;
+    await window.press("Alt+h").pause(300).type(`${code} `);
+    await page.locator(".result", { hasText: lastName! }).first().waitFor();
+    await page.route("**/api/patients/*", async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      await route.continue();
+    });
+    await page.keyboard.press("Enter");
+    await page.keyboard.type("Pacienti");
+    await page.keyboard.press("Backspace");
+    await page.keyboard.type(" kasle.");
+    await page.keyboard.press("Enter");
+    await page.keyboard.type("r.parac");
+    await expect.poll(() => window.lines()).toEqual(["t: Pacient kasle.", expect.stringMatching(/^r:/)]);
+    await expect.poll(() => page.locator(".editor-single-line").first().textContent()).toContain("parac");
+    await window.press("Escape");
+
+    // Nobody who types asked for this one.
+    const pushed = practice.patients.at(-2)!;
+    const push = { type: "REMOTE_OPEN_NEW_PATIENT", payload: { code: pushed.code } };
+    await page.evaluate((action) => window.ui["Store"].instance.dispatch(action), push);
+    await page.locator(".busy-overlay").waitFor();
+    await page.keyboard.type("Zly text");
+    await window.settled();
+    await window.inEditor();
+    expect(await window.lines()).toEqual(["t:"]);
+    await page.unrouteAll({ behavior: "wait" });
+  });
+
   it("is finished before a patient comes that another program asks for", async () => {
     const [patient, pushed] = [nextPatient(), practice.patients.at(-1)!];
     await window.open(patient);

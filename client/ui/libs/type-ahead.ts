@@ -1,0 +1,159 @@
+/**
+ * Who opens a patient with Enter goes on typing at once. While the window works, no editor can take that: it is kept
+ * here, and given to the record editor once that has the focus.
+ */
+import { isModifierKey } from "../../../shared/keys.ts";
+import { dialogActive } from "./dialogs.ts";
+import { getSessionView } from "./session-view.ts";
+
+/** A key that was pressed, with the sign that it writes. */
+interface KeptKey {
+  key: KeyboardEventInit;
+  sign?: string;
+}
+
+/** So long an editor may take to appear after the opening has ended. */
+const patience = 2000;
+
+/**
+ * The editor puts off to later turns what follows from a key. A sign like that behind "r." may even lead to the search
+ * bar: it needs the time that a fast hand takes.
+ */
+const pauseAfter = (key: KeptKey | undefined): number => (/^[\p{L}\d ]$/u.test(key?.sign ?? " ") ? 0 : 30);
+
+const isWriting = (event: KeyboardEvent): boolean =>
+  event.getModifierState("AltGraph") || !(event.ctrlKey || event.altKey || event.metaKey);
+
+/** Where signs can be written now; a sign may have led from the text into the search bar. */
+function focusedText(): HTMLElement | undefined {
+  const element = document.activeElement as HTMLElement | null;
+  return element?.matches("input, textarea, [contenteditable=true]") ? element : undefined;
+}
+
+/**
+ * As the keyboard would do it. `execCommand` alone doesn't announce what it writes, and it is by this announcement that
+ * the editor knows "r." for a prescription.
+ */
+function press(target: HTMLElement, { key, sign }: KeptKey): void {
+  const event = { ...key, bubbles: true, cancelable: true, composed: true };
+  const isFree =
+    target.dispatchEvent(new KeyboardEvent("keydown", event)) &&
+    (sign === undefined || target.dispatchEvent(new KeyboardEvent("keypress", event)));
+  if (isFree && sign !== undefined) {
+    const isLine = sign === "\n";
+    const inputType = isLine ? "insertParagraph" : "insertText";
+    const input = { inputType, data: isLine ? null : sign, bubbles: true, cancelable: true, composed: true };
+    if (target.dispatchEvent(new InputEvent("beforeinput", input))) {
+      document.execCommand(inputType, false, isLine ? undefined : sign);
+    }
+  }
+  target.dispatchEvent(new KeyboardEvent("keyup", event));
+}
+
+export class TypeAhead {
+  private static current: TypeAhead | undefined;
+
+  private readonly keys: KeptKey[] = [];
+  private readonly listening = new AbortController();
+  /** The key that is about to write a sign. */
+  private pressed: KeyboardEventInit = {};
+  /** The opening has ended; what is typed now waits only until the editor is there. */
+  private isOpened = false;
+  /** The first sign stands in the editor. */
+  private isGiving = false;
+  /** Nothing more is kept. */
+  private isCut = false;
+
+  private constructor() {
+    if (typeof document === "undefined") return;
+    const options = { capture: true, signal: this.listening.signal };
+    document.addEventListener("keydown", (event) => this.onKeydown(event), options);
+    document.addEventListener("keypress", (event) => this.onKeypress(event), options);
+  }
+
+  /** The doctor asks for a patient or a record: what he types from now on is meant for it. */
+  static begin(): TypeAhead {
+    TypeAhead.current?.drop();
+    TypeAhead.current = new TypeAhead();
+    return TypeAhead.current;
+  }
+
+  /** Something is opened that nobody asked for: the words would stand in somebody else's record. */
+  static forget(): void {
+    TypeAhead.current?.drop();
+  }
+
+  /** Whether the key is kept, and not just held back while the window works. */
+  static keeps(event: KeyboardEvent): boolean {
+    return TypeAhead.current?.takes(event) ?? false;
+  }
+
+  drop(): void {
+    this.listening.abort();
+    if (TypeAhead.current === this) TypeAhead.current = undefined;
+  }
+
+  /** Gives all to the editor, while `isStillOpen` says that the record in it is the one that was asked for. */
+  async release(isStillOpen: () => boolean): Promise<void> {
+    this.isOpened = true;
+    let deadline = Date.now() + patience;
+    while (TypeAhead.current === this && isStillOpen() && Date.now() < deadline) {
+      if (dialogActive()) deadline = Date.now() + patience;
+      const target = dialogActive() || this.isElsewhere ? undefined : focusedText();
+      const key = target && this.keys.shift();
+      if (target && !key) break;
+      if (target && key) {
+        this.isGiving = true;
+        press(target, key);
+        deadline = Date.now() + patience;
+      }
+      await new Promise((resolve) => setTimeout(resolve, pauseAfter(key)));
+    }
+    this.drop();
+  }
+
+  /** The doctor writes into another field by now, which gets its keys itself. */
+  private get isElsewhere(): boolean {
+    return !this.isGiving && !getSessionView()?.hasFocus() && focusedText() !== undefined;
+  }
+
+  /** Keys come here, and nowhere else: until the opening has ended, and then until all is given back. */
+  private hears(event: KeyboardEvent): boolean {
+    if (!event.isTrusted || event.isComposing || dialogActive()) return false;
+    return !this.isOpened || (!this.isElsewhere && (this.keys.length > 0 || !focusedText()));
+  }
+
+  private takes(event: KeyboardEvent): boolean {
+    if (this.isCut || !this.hears(event) || !isWriting(event)) return false;
+    // The key that opened the patient may be held down a moment longer.
+    if (event.key === "Enter" || event.key === "Tab") return this.keys.length > 0;
+    return event.key.length === 1 || event.key === "Dead" || event.key === "Backspace";
+  }
+
+  private onKeydown(event: KeyboardEvent): void {
+    if (!this.takes(event)) {
+      if (this.keys.length === 0 || !this.hears(event) || isModifierKey(event)) return;
+      // Arrows and commands can't be given back. What follows them was meant for another place than the end of the text.
+      this.isCut = true;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      return;
+    }
+    event.stopImmediatePropagation();
+    const { key, code, shiftKey } = event;
+    this.pressed = { key, code, shiftKey };
+    if (key === "Backspace") this.keys.pop();
+    else if (key === "Tab") this.keys.push({ key: this.pressed });
+    // The others write their sign with the press that follows: a dead key's accent stands in it.
+    else return;
+    event.preventDefault();
+  }
+
+  private onKeypress(event: KeyboardEvent): void {
+    if (!this.takes(event)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const sign = event.key === "Enter" ? "\n" : event.key;
+    this.keys.push({ key: { ...this.pressed, key: event.key }, sign });
+  }
+}
