@@ -24,9 +24,9 @@ async function open(sections: SectionDraft[], options: object = {}, lastName = "
   const data = { p: patient({ lastName }), s: hr(...sections), autoprint: "x", ...options };
   const page = await openReport(context, { src: "fixture", autoPrint: false, data }, entry);
   const seen = await page.evaluate(async () => {
-    // By now the page prints, when it does so at all.
+    // By now the page prints or complains, when it does so at all.
     await document.fonts.ready;
-    await new Promise((resolve) => setTimeout(resolve));
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
     return {
       body: [...document.body.children].map((child) =>
         child.classList.contains("sheet")

@@ -65,5 +65,6 @@ export function defineForm<Options extends object = FormOptions>(form: Form<Opti
     },
     html`${Array.from({ length: copies }, () => sheets)}`,
   );
-  if (problems.size) alert([...problems].join("\n"));
+  // Behind the question the doctor sees the form that it is about, once that is painted.
+  if (problems.size) requestAnimationFrame(() => setTimeout(() => alert([...problems].join("\n"))));
 }
