@@ -136,7 +136,8 @@ export interface Practice {
   line: Line;
   browser: Browser;
   patients: (Patient & { id: string })[];
-  openWindow(username?: string): Promise<PracticeWindow>;
+  /** `prepare` gets the empty page. */
+  openWindow(username?: string, prepare?: (page: Page) => Promise<unknown>): Promise<PracticeWindow>;
   /** A call of the REST API as "doktor". */
   // biome-ignore lint/suspicious/noExplicitAny: tests look at whatever came
   call(method: string, path: string, body?: unknown): Promise<any>;
@@ -166,8 +167,9 @@ export async function openPractice(options: ServerProcessOptions = {}): Promise<
     call,
     patients: await call("GET", "/patients"),
     records: (patientId) => call("GET", `/patients/${patientId}/hrs`),
-    async openWindow(username = "doktor") {
+    async openWindow(username = "doktor", prepare) {
       const page = await (await openContext(browser)).newPage();
+      await prepare?.(page);
       const window = new PracticeWindow(page);
       await page.goto(sources.url);
       await page.getByLabel("Meno", { exact: true }).fill(username);

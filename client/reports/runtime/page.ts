@@ -54,8 +54,13 @@ export function openPage<Options extends object>(page: Page): PageJob<Options> {
   addStyle(paper(page));
   if (page.css) addStyle(page.css);
   document.documentElement.classList.toggle("fixed", !page.flow);
-  addEventListener("keydown", ({ key }) => {
-    if (key === "Escape") uiCloseWindow();
+  addEventListener("keydown", (event) => {
+    if (event.key === "Escape") uiCloseWindow();
+    else if (event.key === "F5") {
+      // Prints here as everywhere. Reloaded, the window would show the whole program.
+      event.preventDefault();
+      window.print();
+    }
   });
 
   const job = (globalThis as unknown as { qzprint: PrintJob<Options> }).qzprint;

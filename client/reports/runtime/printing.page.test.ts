@@ -111,6 +111,13 @@ it("prints itself in a browser, with the stamp and a question before each furthe
     "Vložte modrý",
     "close",
   ]);
+  const whole = await page.evaluate(async () => {
+    asked = [];
+    for (const separator of document.querySelectorAll(".__print_wait")) separator.remove();
+    await report.handleAutoPrint({ src: "recept", autoPrint: true });
+    return asked;
+  });
+  expect(whole).toEqual([[70, "bc"], "close"]);
 });
 
 it("moves the print by the printer's profile, and only where that says so", async () => {

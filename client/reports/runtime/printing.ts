@@ -89,5 +89,8 @@ export async function handleAutoPrint(job: PrintJob): Promise<void> {
       opts,
     );
   else if (host) host.send("qzPrintAll", opts);
-  else window.print();
+  else {
+    window.print();
+    uiCloseWindow();
+  }
 }

@@ -1,5 +1,6 @@
 import type { PrintData } from "../../../shared/types/print.ts";
 import { Store } from "../features/store-adaptor.ts";
+import { buildRefKey, currentKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { patientDataModel, sessionDataModel } from "../models/index.ts";
 import { selPageSplit } from "../reducers/app.ts";
 import { type CurrentUser, selCurrentUser, selCurrentUserIdentity } from "../reducers/current-user.ts";
@@ -17,6 +18,13 @@ import { getVmRef, pushEditorsToModel, vmRegister } from "./ui-helpers.ts";
 export interface PrintKeys {
   patientKey: string | null;
   sessionKey: string | null;
+}
+
+/** Where they stand now: a new document gets another key when it is first stored. */
+export function presentKeys({ patientKey, sessionKey }: PrintKeys): PrintKeys {
+  const key = currentKey(buildRefKey("session", patientKey, sessionKey));
+  const { primId, secId } = reduxChangeKeyToRef(key);
+  return { patientKey: primId || null, sessionKey: secId ?? null };
 }
 
 /** In the history, the record under the cursor is meant; elsewhere the one that is written. */
@@ -38,9 +46,10 @@ export const currentPrintKeys = (): PrintKeys => ({
 });
 
 /** What every print starts from, with what is written in the editors at this moment. */
-export function currentDataForPrint({ patientKey, sessionKey }: PrintKeys): PrintData {
+export function currentDataForPrint(keys: PrintKeys): PrintData {
   pushEditorsToModel();
   const state = Store.instance.getState();
+  const { patientKey, sessionKey } = presentKeys(keys);
   const isLive =
     sessionKey !== null &&
     sessionKey === sessionDataModel._storeSessionId &&

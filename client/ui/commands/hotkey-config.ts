@@ -22,7 +22,7 @@ import {
 } from "../reducers/patient.ts";
 import { endCharacter, sagaSearchEmit, selSearchState } from "../reducers/search.ts";
 import { createCbNavigateTo, createCbSwitchPatient } from "./callbacks.ts";
-import { flushEditors, uiToggleSpeeddial } from "./ui-helpers.ts";
+import { blurActiveElement, flushEditors, pushEditorsToModel, uiToggleSpeeddial } from "./ui-helpers.ts";
 import { onlyForAdmin } from "./user-permissions.ts";
 
 export interface HotkeyEntry {
@@ -137,7 +137,9 @@ export const globalHotkeyHelp: HotkeyTable = {
     comb: comb(hotkeyMap.sbActionPrint),
     caption: "Tlačové výstupy",
     exec: (_, store) => {
-      flushEditors();
+      // The search line takes the focus. Given back before that, it would forget where the caret was.
+      blurActiveElement();
+      pushEditorsToModel();
       setTimeout(() =>
         store.dispatch(sagaSearchEmit({ query: `@tlac${endCharacter}`, isOpen: true, focusEditor: true })),
       );

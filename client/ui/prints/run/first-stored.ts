@@ -1,5 +1,7 @@
+import type { Hr } from "../../../../shared/types/record.ts";
+import { presentKeys } from "../../commands/current-data-for-print.ts";
 import { Store } from "../../features/store-adaptor.ts";
-import { buildRefKey, currentKey, reduxChangeKeyToRef } from "../../libs/ref-key.ts";
+import { buildRefKey } from "../../libs/ref-key.ts";
 import { selSession } from "../../reducers/patient.ts";
 import { postToHx } from "../../sagas/saving/hx-post.ts";
 import type { PrintSearchItem } from "../definition.ts";
@@ -9,11 +11,18 @@ const patience = 3000;
 
 /** When the record was first stored. A new one is stored for that; nothing while the server is away. */
 export async function firstStored({ _keys, _data }: PrintSearchItem): Promise<string | undefined> {
-  const { patientKey, sessionKey } = _keys ?? {};
-  if (_data?.s?.id || !patientKey || !sessionKey) return _data?.s?.ts;
-  const key = buildRefKey("session", patientKey, sessionKey);
-  const late = new Promise((resolve) => setTimeout(resolve, patience));
-  await Promise.race([Store.instance.perform(postToHx, key), late]);
-  const { primId, secId = null } = reduxChangeKeyToRef(currentKey(key));
-  return selSession(Store.instance.getState(), primId, secId)?.ts;
+  if (!_keys || _data?.s?.id) return _data?.s?.ts;
+  const stored = (): Hr | undefined => {
+    const { patientKey, sessionKey } = presentKeys(_keys);
+    return selSession(Store.instance.getState(), patientKey, sessionKey);
+  };
+  if (!stored()?.id) {
+    const late = new Promise((resolve) => setTimeout(resolve, patience));
+    const { patientKey, sessionKey } = _keys;
+    await Promise.race([
+      Store.instance.perform(postToHx, buildRefKey("session", patientKey, sessionKey)),
+      late,
+    ]);
+  }
+  return stored()?.ts;
 }

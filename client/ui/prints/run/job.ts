@@ -1,9 +1,8 @@
 import { deepMerge } from "../../../../lib/qzeditors/deep-merge.ts";
 import type { PrintData, PrintJob, PrintRecord } from "../../../../shared/types/print.ts";
-import { currentDataForPrint } from "../../commands/current-data-for-print.ts";
+import { currentDataForPrint, presentKeys } from "../../commands/current-data-for-print.ts";
 import { createError, extendError, handleErrorFromApi } from "../../features/errors.ts";
 import { Store } from "../../features/store-adaptor.ts";
-import { buildRefKey, currentKey } from "../../libs/ref-key.ts";
 import { addLiveCurrentSession } from "../../models/index.ts";
 import { selPrinterProfilesCurrent } from "../../reducers/app.ts";
 import { selPrinterProfiles } from "../../reducers/current-user.ts";
@@ -53,10 +52,8 @@ async function printedUser(user: PrintData["u"]): Promise<PrintData["u"]> {
   };
 }
 
-const keyOf = (patientKey: string | null | undefined): string =>
-  currentKey(buildRefKey("patient", patientKey));
 const isStillOpen = ({ _keys }: PrintSearchItem): boolean =>
-  keyOf(_keys?.patientKey) === keyOf(selCurrentPatientId(Store.instance.getState()));
+  _keys !== undefined && presentKeys(_keys).patientKey === selCurrentPatientId(Store.instance.getState());
 
 /** All that is known of the patient whose print was found. */
 function history(item: PrintSearchItem): Pick<PrintData, "sessions" | "_currentPatientSummary"> {

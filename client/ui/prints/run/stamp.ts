@@ -10,8 +10,12 @@ function toDataAddress(picture: Blob): Promise<string> {
   });
 }
 
+/** Nobody waits longer for a paper that can be stamped by hand. */
+const patience = 10_000;
+
 async function fetchPicture(name: string): Promise<string> {
-  const answer = await apiS.fetch(encodePath(["attachments", filesConfig.container, "download", name]));
+  const path = encodePath(["attachments", filesConfig.container, "download", name]);
+  const answer = await apiS.fetch(path, { signal: AbortSignal.timeout(patience) });
   if (!answer.ok) throw answer;
   return toDataAddress(await answer.blob());
 }

@@ -3,7 +3,7 @@
  * with results stands in `result-actions.ts`.
  */
 import { shallowReactive } from "vue";
-import { currentPrintKeys, type PrintKeys } from "../../../commands/current-data-for-print.ts";
+import { currentPrintKeys, type PrintKeys, presentKeys } from "../../../commands/current-data-for-print.ts";
 import {
   actionDropdownActive,
   checkSpeedDialHotkeys,
@@ -59,9 +59,9 @@ const isSameLine = (a: string, b: string): boolean => plain(a).trim() === plain(
 
 /** A print that was found for another patient or record than the one that is open now. */
 function isOfOthers({ _keys }: SearchItem): boolean {
-  const { patientKey, sessionKey } = currentPrintKeys();
-  const of = _keys as PrintKeys | undefined;
-  return of !== undefined && (of.patientKey !== patientKey || of.sessionKey !== sessionKey);
+  if (!_keys) return false;
+  const [found, open] = [presentKeys(_keys as PrintKeys), currentPrintKeys()];
+  return found.patientKey !== open.patientKey || found.sessionKey !== open.sessionKey;
 }
 
 const pageLength = 10;

@@ -1,0 +1,189 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { PrintWindow } from "../../../shared/types/desktop.ts";
+import type { PrintJob } from "../../../shared/types/print.ts";
+import { type Desktop, installDesktop } from "../../../test/desktop.ts";
+import type { Keyboard } from "../../../test/keyboard.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+
+let practice: Practice;
+let doctor: PracticeWindow;
+const patientCalled = (lastName: string): string =>
+  practice.patients.find((one) => one.lastName === lastName)?.id ?? "";
+
+beforeAll(async () => {
+  practice = await openPractice();
+  doctor = await practice.openWindow();
+});
+afterAll(async () => {
+  expect(doctor.faults).toEqual([]);
+  await practice?.close();
+});
+
+/** All but the main window. */
+const reports = () => doctor.page.context().pages().slice(1);
+/** The list is searched a moment after the last letter. */
+const find = (words: string, window = doctor): Keyboard => window.press("Control+p").type(words).pause(1200);
+
+interface Report {
+  page: Page;
+  text: string;
+  job: PrintJob;
+}
+/** The report window that these keys open, once its page has drawn itself. */
+async function reportAfter(keys: () => Keyboard): Promise<Report> {
+  const opening = doctor.page.context().waitForEvent("page");
+  await keys();
+  const page = await opening;
+  await page.waitForFunction(() => document.readyState === "complete" && !document.querySelector(".spinner"));
+  const job = await page.evaluate(() => (globalThis as unknown as { qzprint: PrintJob }).qzprint);
+  return { page, job, text: (await page.locator("body").textContent())?.replace(/\s+/g, " ") ?? "" };
+}
+const closeByKey = async ({ page }: Report) => {
+  await page.keyboard.press("Escape").catch(() => {});
+  await expect.poll(reports).toEqual([]);
+};
+
+it("prints a visit by keyboard alone: it is written, printed, mended and printed again", async () => {
+  await doctor.open(patientCalled("Breza"));
+  await doctor.type("Kasel").press("F1").type("pot.").pause(500).type("Bol vysetreny");
+  // Typed on without a pause, while the list is being searched.
+  const first = await reportAfter(() => find("potvrd").press("Enter"));
+  expect(first.text).toContain("Breza Milan");
+  expect(first.text).toContain("Bol vysetreny");
+  await closeByKey(first);
+
+  await doctor.inEditor();
+  await doctor.type(" dnes");
+  // The same row, still in the line: it prints what the record says now.
+  const second = await reportAfter(() => doctor.press("Alt+h").pause(300).press("Enter"));
+  expect(second.text).toContain("Bol vysetreny dnes");
+
+  // A new print takes the place of the last one.
+  const finding = await reportAfter(() => find("nalez").press("Enter"));
+  expect(finding.text).toContain("Kasel");
+  await expect.poll(() => reports().length).toBe(1);
+  await closeByKey(finding);
+
+  // These rows are another patient's.
+  await doctor.open(patientCalled("Orech"));
+  await doctor.type("Zdravy");
+  const other = await reportAfter(() => doctor.press("Alt+h").pause(300).press("Enter"));
+  expect(other.text).toContain("Orech");
+  expect(other.text).not.toContain("Kasel");
+  await closeByKey(other);
+});
+
+it("keeps copies and printer profile, and prints with them from then on", async () => {
+  await doctor.open(patientCalled("Breza"));
+  await doctor.type("Platil").press("F1").type("b-pd.").pause(500);
+  const settings = () => find("prijm").press("Control+Shift+p").pause(700);
+  const untouched = await reportAfter(() => settings().press("Control+p"));
+  expect(untouched.job).toMatchObject({ printerProfile: false, data: { copiesCount: 1 } });
+  await closeByKey(untouched);
+
+  const keys = () =>
+    settings().type("3").press("Alt+Escape").type("4").press("Tab").type("-5").press("Control+p");
+  const set = { printerProfile: { x: 4, y: -5 }, data: { copiesCount: 3 } };
+  const first = await reportAfter(keys);
+  expect(first.job).toMatchObject(set);
+  expect(await first.page.locator(".sheet").count()).toBe(3);
+  await closeByKey(first);
+  const again = await reportAfter(() => find("prijm").press("Enter"));
+  expect(again.job).toMatchObject(set);
+  await closeByKey(again);
+});
+
+/** Gives the doctor a stamp, and a laboratory's login, as his settings would; the server then takes so long for it. */
+const giveStamp = (delay = 0) =>
+  doctor.page.evaluate(`(async () => {
+    const { cuUpdated, selCurrentUser } = await import("/reducers/current-user.ts");
+    const { save } = await import("/sagas/apis/hx-files.ts");
+    const picture = document.createElement("canvas");
+    const form = new FormData();
+    form.set("file", await new Promise((resolve) => picture.toBlob(resolve)), "peciatka.png");
+    const { result } = await (await save({ container: "testContainer" }, form)).json();
+    const user = structuredClone(selCurrentUser(ui.Store.instance.getState()));
+    const { info } = user.identities[user.ci];
+    info.stamp = "hx://" + result.files.file[0].name;
+    info.config = { ...info.config, synlab: { enable: 1, username: "lipa", passkey: "tajne" } };
+    ui.Store.instance.dispatch(cuUpdated({ user }));
+    const { fetch } = window;
+    window.fetch = async (...args) => {
+      if (String(args[0]).includes("/download/")) await new Promise((go) => setTimeout(go, ${delay}));
+      return fetch(...args);
+    };
+  })()`);
+
+it("prints texts that look like a page's own, and the stamp itself, but no password", async () => {
+  const id = patientCalled("Orech");
+  const lastName = `</script><b>O'Rech & "syn"`;
+  await practice.call("PATCH", `/patients/${id}`, { lastName });
+  await giveStamp();
+  await doctor.open(id, "session", { reload: true });
+  await doctor.type("Text");
+  const report = await reportAfter(() => find("nalez").press("Enter"));
+  expect(report.text).toContain(lastName);
+  const { stamp, config } = report.job.data?.u?.identity ?? {};
+  expect(stamp).toMatch(/^data:image\/png;base64,.{20}/);
+  expect(config).toMatchObject({ synlab: { enable: 1, username: "lipa" } });
+  expect(JSON.stringify(report.job)).not.toContain("tajne");
+  await closeByKey(report);
+});
+
+it("opens the window with the next key when its data came too late for the browser", async () => {
+  await doctor.open(patientCalled("Breza"));
+  await giveStamp(8000);
+  await doctor.type("Text");
+  await find("nalez").press("Enter");
+  // Whatever a test asks the page counts as a key.
+  await new Promise((resolve) => setTimeout(resolve, 8000));
+  await doctor.page.getByText("Prehliadač nedovolil otvoriť okno tlače.").waitFor();
+  expect(reports()).toEqual([]);
+  const report = await reportAfter(() => doctor.press("Enter"));
+  expect(report.text).toContain("Breza");
+  await closeByKey(report);
+  await doctor.inEditor();
+});
+
+it("hands the desktop a window with its own data for each print, and does what report windows ask", async () => {
+  let desktop = {} as Desktop;
+  const window = await practice.openWindow("doktor", async (page) => {
+    desktop = await installDesktop(page);
+  });
+  const opened = async () => {
+    const messages = (await desktop.got()).filter(([channel]) => channel === "ui-print-open");
+    return messages.map(([, payload]) => payload as PrintWindow);
+  };
+  await window.open(patientCalled("Breza"));
+  await window.type("Prvy");
+  await find("nalez", window).press("Enter");
+  await window.open(patientCalled("Klenová"));
+  await window.type("Druhy");
+  await find("opis", window).press("Enter");
+  const windows: PrintWindow[] = [];
+  await expect.poll(async () => windows.push(...(await opened()))).toBe(2);
+  const [first, second] = windows;
+  expect([first?.data, second?.data]).toMatchObject([
+    { p: { lastName: "Breza" } },
+    { p: { lastName: "Klenová" } },
+  ]);
+  expect(first?.page).toMatch(/src="http:[^"]+\/data\/reports\/nalez\.report\.js"/);
+  expect(first?.page).not.toContain("Breza");
+  expect(first?.opts).toMatchObject({ name: "print", role: "printable", printerProfile: false });
+
+  await desktop.say("qzGetTemplates", { tags: ["?"] });
+  await desktop.say("qzPrintPaged", { partIdx: 1, partsCount: 2, message: "Otočte papier", opts: {} });
+  await desktop.say("ui-print-wait-next", { winName: "print", partIdx: 1, partsCount: 2 });
+  await desktop.say("qzDispatchSearch", { query: "@pacient Breza" });
+  await window.page.getByText("Breza Milan").waitFor();
+  expect(await desktop.got()).toEqual(
+    expect.arrayContaining([
+      ["re:qzGetTemplates", []],
+      ["ui-print-wait", { winName: "print", partIdx: 1, partsCount: 2, message: "Otočte papier", opts: {} }],
+      ["ui-print-wait-next", { winName: "print", partIdx: 1, partsCount: 2 }],
+    ]),
+  );
+  expect(window.faults).toEqual([]);
+  await window.page.context().close();
+});
