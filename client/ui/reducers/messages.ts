@@ -1,6 +1,6 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
 import type { UiMessagePayload } from "../../../shared/types/ui-message.ts";
-import { buildRefKey } from "../libs/ref-key.ts";
+import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { type ActionCreator, createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
@@ -65,6 +65,21 @@ function add(state: MessagesState, message: UiMessage): MessagesState {
   return state.get("items").has(id) ? next : next.set("list", [...state.get("list"), id]);
 }
 
+/** What is said of a new patient's records is found under his id from now on, to be taken back once they are saved. */
+function followPatient(state: MessagesState, oldId: string, newId: string): MessagesState {
+  const rename = (text: string): string => {
+    const { type, primId, secId } = reduxChangeKeyToRef(text);
+    return secId && primId === oldId ? buildRefKey(type, newId, secId) : text;
+  };
+  const items = [...state.get("items")].map(([key, message]): [string, UiMessage] => {
+    if (message.patient !== oldId) return [key, message];
+    const { processId } = message;
+    const renamed = processId ? { processId: rename(processId) } : {};
+    return [rename(key), { ...message, ...renamed, id: rename(key), patient: newId }];
+  });
+  return state.set("items", ImmutableMap(items)).set("list", state.get("list").map(rename));
+}
+
 const initial: MessagesState = ImmutableMap<MessagesShape>({ list: [], items: ImmutableMap() });
 
 export const messages = createReducer<MessagesState>(initial, (on) => {
@@ -77,9 +92,10 @@ export const messages = createReducer<MessagesState>(initial, (on) => {
     return processId ? remove(state, (message) => message.processId === processId) : state;
   });
   // The document is saved now, so what was said about its temporary key no longer holds.
-  on(redRefreshStoreKey, (state, { type, patientId, key }) => {
+  on(redRefreshStoreKey, (state, { type, patientId, key, id: newId }) => {
     const old = buildRefKey(type, patientId, type === "patient" ? null : key);
-    return remove(state, ({ id }) => id === old);
+    const others = remove(state, ({ id }) => id === old);
+    return type === "patient" ? followPatient(others, patientId, newId) : others;
   });
   on(redCleanMessages, (state, { processId, keepPatientId }) => {
     if (processId) return remove(state, (message) => message.processId === processId);

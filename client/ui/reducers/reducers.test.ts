@@ -146,17 +146,19 @@ describe("patient", () => {
     expect([...selReduxStoreChanges(state).keys()]).toEqual(["session_p1|h9"]);
   });
 
-  it("moves a stored patient with his records", () => {
+  it("moves a stored patient with his records, and what is said of them", () => {
     const data = { code: "7602161234" };
     dispatch(
       patient.redSwitchCurrentPatient({ patientId: "p-1" }),
       patient.redUpsertPatient({ id: "p-1", data, sessions: [record("hr-5", { patientId: "p-1" })] }),
       redStoreChangeSave({ id: "session_p-1|hr-5" }),
+      redAddUiMessage({ id: "session_p-1|hr-5", patient: "p-1", text: "neuložené" }),
       patient.redRefreshStoreKey({ type: "patient", patientId: "p-1", id: "77" }),
     );
     expect(patient.selCurrentPatientId(state)).toBe("77");
     expect(patient.selSession(state, "77", "hr-5")?.patientId).toBe("77");
     expect([...selReduxStoreChanges(state).keys()]).toEqual(["session_77|hr-5"]);
+    expect(selMessagesList(state)).toEqual(["session_77|hr-5"]);
   });
 });
 

@@ -9,6 +9,9 @@ import { sagaStoreForceProcessing } from "../reducers/redux-store-changes.ts";
 import { sagaSearchEmit } from "../reducers/search.ts";
 
 environment.debug = false;
+vi.mock("../libs/prompt.ts", () => ({
+  prompt: async () => ({ wasCancelled: false, output: { data: { value: "Ziak" } } }),
+}));
 
 let ui: Workflows;
 let server: Workflows["server"];
@@ -215,6 +218,17 @@ describe("capitation", () => {
     ui.dispatch(cuIdentityChanged("A@P"));
     expect(owner()).toBe("B@P");
   });
+});
+
+it("drops a new patient whom the server refused, and leaves alone whoever has his code", async () => {
+  server.writes = { status: 422, error: { message: "Duplicitný kód" } };
+  ui.dispatch(patient.sagaCreatePatient({ query: "ŽIAK Ján 760216/1237" }));
+  await ui.until(() => ui.messages().includes("Duplicitný kód") && ui.isReady());
+  const patientId = patient.selCurrentPatientId(ui.state) as string;
+  ui.dispatch(patient.sagaDevDeletePatient({ patientId }));
+  await ui.until(() => patient.selPatient(ui.state, patientId) === undefined);
+  expect(server.requests.filter(({ method }) => method === "DELETE")).toEqual([]);
+  expect([ui.queue(), ui.messages()]).toEqual([[], []]);
 });
 
 describe("what the server sends", () => {

@@ -1,6 +1,11 @@
 /** The root of the work on a patient: which action starts which worker, and the small workers of its own. */
 import { call, delay, put, select } from "typed-redux-saga";
-import { getTempPatientId, isTempSessionId, prepareNewPatient } from "../../../shared/clever-data.ts";
+import {
+  getTempPatientId,
+  isTempPatientId,
+  isTempSessionId,
+  prepareNewPatient,
+} from "../../../shared/clever-data.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { removeAccents } from "../../../shared/remove-accents.ts";
 import type { Hr } from "../../../shared/types/record.ts";
@@ -43,6 +48,7 @@ import {
   type PatientSummary,
   patientModes,
   redChangeCurrentPatientMode,
+  redCleanPatientData,
   redPushModelsToStore,
   redSessionPartialUpdate,
   redSetPatientInfo,
@@ -170,6 +176,7 @@ import {
 } from "./saga-helpers.ts";
 import { takeOverAltered } from "./saving/altered-record.ts";
 import { workCleanPatientStore } from "./saving/store-changes-saga.ts";
+import { mayBeStored } from "./saving/write-document.ts";
 
 const errorKey = buildRefKey("patient");
 const state = function* () {
@@ -353,14 +360,21 @@ export function* workSagaDevDeletePatient({ patientId }: { patientId?: string })
     const saved = yield* call(workPushModelsToHx, true);
     if (hasErr(saved)) throw saved.err;
     const id = reduxChangeKeyToRef(currentKey(buildRefKey("patient", patientId))).primId;
-    const answer = yield* call(hxDeletePatient, id, patient.code);
-    if (hasErr(answer)) throw answer.err;
-    yield* put(redStackDeletePatient(stackEntryOf(patient).query));
+    // What the server knows under his code is somebody else's when he was never stored.
+    if (!isTempPatientId(id)) {
+      const answer = yield* call(hxDeletePatient, id, patient.code);
+      if (hasErr(answer)) throw answer.err;
+      yield* put(redStackDeletePatient(stackEntryOf(patient).query));
+    } else if (mayBeStored(buildRefKey("patient", id))) {
+      throw createError("Server zatiaľ nepotvrdil, či pacienta uložil. Skúste to znova.");
+    }
     for (const model of [patientDataModel, sessionDataModel, sessionReportingDataModel]) destroyModel(model);
     yield* call(dismissChanges, ({ primId }: RefKey) => primId === id);
+    yield* call(handleErrorFromSaga, buildRefKey("patient", id));
     yield* call(workSagaSwitchCurrentPatient, { patientId: null });
     yield* put(redSearchSaveUi({ clear: true, query: "" }));
     yield* call(workSagaNavigateTo, sagaNavigateTo({ route: "stack" }));
+    if (isTempPatientId(id)) yield* put(redCleanPatientData(id));
     yield* call(workCleanPatientStore);
   } catch (error) {
     yield* call(handleErrorFromSaga, buildRefKey("patient", patientId), error);

@@ -3,7 +3,7 @@
  */
 import { call, put, select } from "typed-redux-saga";
 import type { Hr } from "../../../../shared/types/record.ts";
-import { createError, normalizeError } from "../../features/errors.ts";
+import { createError, normalizeError, UiError } from "../../features/errors.ts";
 import { analyzeTrace, commitStory, getStackTrace, qzSafeNet, restartStory } from "../../features/journal.ts";
 import { isRecordLocked } from "../../libs/record-locks.ts";
 import { buildRefKey, currentKey, type RefKey, reduxChangeKeyToRef } from "../../libs/ref-key.ts";
@@ -137,6 +137,19 @@ const running = new Map<string, { done: Promise<PostResult>; posted: unknown }>(
 export const isPosting = (key: string): boolean => running.has(currentKey(key));
 export const isSaving = (): boolean => running.size > 0;
 
+/**
+ * What was refused for its content, by reference key: a code that somebody else has, a field that is missing. Posted
+ * again as it is, it would be refused again. An expired login or a full disk are no such refusals.
+ */
+const refused = new Map<string, unknown>();
+const isContentRefused = ({ err }: { err: unknown }): boolean => {
+  const { statusCode, codes } = err instanceof UiError ? err.details : {};
+  return statusCode === 422 || (statusCode === undefined && codes !== undefined);
+};
+export function* isRefusedAsItIs(key: string) {
+  return refused.has(key) && refused.get(key) === (yield* call(contentOf, key, undefined));
+}
+
 /** Successful posts by patient: an answer to a question asked before one of them may not know its content yet. */
 const posts = new Map<string, number>();
 export const postsOfPatient = (patientId: string): number => posts.get(patientId) ?? 0;
@@ -170,6 +183,8 @@ export function* postToHx(givenKey: string, model?: PostModel, force = false) {
     result = { err };
   } finally {
     running.delete(key);
+    if (hasErr(result) && isContentRefused(result)) refused.set(key, posted);
+    else refused.delete(key);
     finish(result);
   }
   return result;

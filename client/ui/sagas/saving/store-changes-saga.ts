@@ -19,7 +19,7 @@ import {
 import { sagaStackLoad, selStackForceSync } from "../../reducers/stack.ts";
 import { hasErr } from "../apis/api-helpers.ts";
 import { dispatchErrorMessage2Ui, guarded, handlePostToHxErrorResponse, takeEvery } from "../saga-helpers.ts";
-import { isPosting, postToHx } from "./hx-post.ts";
+import { isPosting, isRefusedAsItIs, postToHx } from "./hx-post.ts";
 
 const processingInterval = 10_000;
 const cleanInterval = 60_000;
@@ -32,12 +32,14 @@ const state = function* () {
   return (yield* select()) as RootState;
 };
 
-export function* workProcessReduxStoreChanges() {
+/** Unless somebody asks for it, what was refused waits until it is changed. */
+export function* workProcessReduxStoreChanges(isAsked = true) {
   const queued = selReduxStoreChanges(yield* state()).filter(({ stored, changed }) => stored < changed);
   for (const [queuedKey, { changed }] of queued) {
     try {
       // A direct save of the key runs: its entry stays and is looked at again in the next run.
       if (isPosting(queuedKey)) continue;
+      if (!isAsked && (yield* call(isRefusedAsItIs, queuedKey))) continue;
       const result = yield* call(postToHx, queuedKey);
       const key = currentKey(queuedKey);
       if (hasErr(result)) {
@@ -54,9 +56,12 @@ export function* workProcessReduxStoreChanges() {
 
 function* processLoop() {
   while (true) {
-    yield* race([take(sagaStoreForceProcessing.type), delay(processingInterval)]);
+    const { asked } = yield* race({
+      asked: take(sagaStoreForceProcessing.type),
+      late: delay(processingInterval),
+    });
     if (isCreatingPatient()) continue;
-    yield* call(guarded, workProcessReduxStoreChanges);
+    yield* call(guarded, workProcessReduxStoreChanges, asked !== undefined);
     if (selStackForceSync(yield* state())) yield* put(sagaStackLoad());
   }
 }

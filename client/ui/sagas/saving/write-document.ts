@@ -12,6 +12,8 @@ type Body = { readonly [name: string]: unknown };
  */
 const unanswered = new Map<string, readonly Body[]>();
 
+export const mayBeStored = (key: string): boolean => unanswered.has(key);
+
 export const isUnanswered = ({ details: { statusCode } }: UiError): boolean =>
   statusCode === undefined || statusCode === 408 || statusCode >= 500;
 

@@ -14,7 +14,7 @@ import {
 } from "../../models/index.ts";
 import { cuLoaded } from "../../reducers/current-user.ts";
 import { rootReducer } from "../../reducers/index.ts";
-import { selMessagesItems } from "../../reducers/messages.ts";
+import { redAddUiMessage, selMessagesItems } from "../../reducers/messages.ts";
 import * as patient from "../../reducers/patient.ts";
 import {
   redStoreChangeSave,
@@ -30,7 +30,10 @@ import {
 import { configureEndpoint } from "../apis/endpoint.ts";
 import stackSagas from "../stack-sagas.ts";
 import { isPosting, postToHx } from "./hx-post.ts";
-import storeChangesSaga, { workCleanPatientStore } from "./store-changes-saga.ts";
+import storeChangesSaga, {
+  workCleanPatientStore,
+  workProcessReduxStoreChanges,
+} from "./store-changes-saga.ts";
 
 environment.debug = false;
 
@@ -181,6 +184,36 @@ describe("what an edited form saves", () => {
       'Chyba pri ukladaní pacienta. <span class="reference">Identifikátor pacienta/IČP</span> je povinný údaj.',
     );
     expect(queue()).toEqual(["patient_p1"]);
+  });
+});
+
+describe("what the server refuses", () => {
+  const tries = () => server.writesTo("patients").length;
+  const nextRound = () => run(workProcessReduxStoreChanges, ...([false] as never[]));
+  const post = async () => {
+    const before = tries();
+    dispatch(sagaStoreForceProcessing());
+    await until(() => tries() > before && !isPosting("patient_p-9"));
+  };
+
+  it("waits until it is changed or somebody asks, when it was refused for its content", async () => {
+    const data = { code: "7602161234", lastName: "Žiak" };
+    dispatch(patient.redUpsertPatient({ id: "p-9", data }), redStoreChangeSave({ id: "patient_p-9" }));
+    server.writes = { status: 422, error: { message: "Duplicitný kód" } };
+    await post();
+    await until(() => messages().length === 1);
+    dispatch(redAddUiMessage({ id: "patient_p-9", text: true }));
+    await nextRound();
+    expect([tries(), messages()]).toEqual([1, []]);
+    await post();
+    await until(() => messages().length === 1);
+
+    dispatch(patient.redPatientPartialUpdate({ patientId: "p-9", data: { code: "7602161245" } }));
+    server.writes = { status: 401, error: { message: "Authorization Required" } };
+    await nextRound();
+    server.writes = "normal";
+    await nextRound();
+    expect([tries(), queue(), messages()]).toEqual([4, [], []]);
   });
 });
 
