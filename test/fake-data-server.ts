@@ -2,6 +2,7 @@
  * A data server in memory, on a real port, for tests of what the user interface sends: it stores patients, records
  * and the day's stack, and can refuse, stall, or store and then cut the connection.
  */
+import { createHash } from "node:crypto";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 
@@ -19,6 +20,10 @@ type Behaviour =
   /** Everything is stored, but no answer comes back. */
   | "cut after storing"
   | { status: number; error: object };
+
+/** Another one for each content. */
+const revisionOf = (document: Document): string =>
+  createHash("md5").update(JSON.stringify(document)).digest("hex");
 
 const readBody = async (request: IncomingMessage): Promise<unknown> => {
   let text = "";
@@ -71,12 +76,24 @@ export class FakeDataServer {
       response.writeHead(this.writes.status, { "Content-Type": "application/json" });
       return void response.end(JSON.stringify({ error: this.writes.error }));
     }
+    const isOld = this.isOverwritten(request.headers["if-match"], path);
+    if (method === "PUT" && isOld) {
+      response.writeHead(409, { "Content-Type": "application/json" });
+      return void response.end(JSON.stringify({ error: { statusCode: 409, message: "changed since" } }));
+    }
     const named = this.answers.get(`${method} ${path}`);
     const answer =
       named === undefined ? this.store(method, path.split("/").map(decodeURIComponent), body) : named;
     if (isWrite && this.writes === "cut after storing") return void request.socket.destroy();
     response.writeHead(200, { "Content-Type": "application/json" });
     response.end(JSON.stringify(answer ?? null));
+  }
+
+  /** Whether the document has another revision than the one that the caller has read. */
+  private isOverwritten(revision: string | undefined, path: string): boolean {
+    const [id, ...collection] = path.split("/").map(decodeURIComponent).reverse();
+    const stored = this.collections.get(collection.reverse().join("/"))?.find((one) => one.id === id);
+    return revision !== undefined && stored !== undefined && revisionOf(stored) !== revision;
   }
 
   /** "patients/1/hrs/2" is document 2 of "patients/1/hrs". */
@@ -92,7 +109,8 @@ export class FakeDataServer {
     }
     if (isCollection) return documents;
     const index = documents.findIndex(({ id }) => id === parts.at(-1));
-    if (method === "GET") return documents[index];
+    if (method === "GET")
+      return documents[index] && { ...documents[index], _rev: revisionOf(documents[index]) };
     if (method === "DELETE") return documents.splice(index, 1).length;
     const id = parts.at(-1) as string;
     documents.splice(index < 0 ? documents.length : index, 1, {

@@ -112,14 +112,14 @@ export function createConnector(open: OpenDatabase = openDatabase): Connector {
       return stored;
     },
 
-    patch(model, id, data) {
+    patch(model, id, data, revision) {
       const { _rev, ...properties } = plain(data);
-      return rewrite(model, id, (current) => ({
-        ...current,
-        ...properties,
-        ...tagOf(current, model),
-        _id: id,
-      }));
+      return rewrite(model, id, (current) => {
+        if (revision && revision !== current._rev) {
+          throw new StoreError(409, "Conflict", `${model.name} ${id} has been changed since`);
+        }
+        return { ...current, ...properties, ...tagOf(current, model), _id: id };
+      });
     },
 
     async remove(model, id) {

@@ -85,8 +85,11 @@ export interface Connector {
   find(model: ModelSource, options?: FindOptions): Promise<StoredDoc[]>;
   /** Writes the whole document over the current revision (or over `_rev`, when the data carries one: conflict 409). Keeps the tag. */
   replace(model: ModelSource, id: string, data: object): Promise<StoredDoc>;
-  /** Lays the given properties over the stored document, retried on a conflict. Undefined when it does not exist. */
-  patch(model: ModelSource, id: string, data: object): Promise<StoredDoc | undefined>;
+  /**
+   * Lays the given properties over the stored document, retried on a conflict. Undefined when it does not exist. With a
+   * revision, only over that one: conflict 409.
+   */
+  patch(model: ModelSource, id: string, data: object, revision?: string): Promise<StoredDoc | undefined>;
   /** False when there was nothing to remove. */
   remove(model: ModelSource, id: string): Promise<boolean>;
   /**

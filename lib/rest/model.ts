@@ -139,6 +139,11 @@ export class StoredModel<T> implements Model<T> {
 
   async updateAttributes(id: string, data: Data<T>, options: CallOptions = {}): Promise<Instance<T>> {
     const currentInstance = await this.#getOwn(id);
+    const { ifMatch } = options;
+    // Before the hooks: they may tell others of the change.
+    if (ifMatch && ifMatch !== currentInstance._rev) {
+      throw new RestError(409, `${this.name} ${id}: it has been changed since`);
+    }
     const { id: _id, _id: __id, _rev, ...given } = data as { [key: string]: unknown };
     this.#checkRequired(given as Partial<T>, false);
     const ctx = this.#context(options, {
@@ -148,7 +153,7 @@ export class StoredModel<T> implements Model<T> {
       isNewInstance: false,
     });
     const changes = await this.#beforeSave(ctx);
-    const stored = await this.#connector.patch(this.#source, id, ctx.data as object);
+    const stored = await this.#connector.patch(this.#source, id, ctx.data as object, ifMatch);
     if (!stored) throw notFound(this.name, id);
     ctx.instance = toInstance<T>(stored);
     return this.#afterSave(ctx, changes);

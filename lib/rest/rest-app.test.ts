@@ -308,6 +308,10 @@ describe("relations", () => {
     const headers = { identity: "A@P" };
     const saved = await rest.put(`/wards/${a.id}/beds/${made.id}`, { label: "3", wardId: b.id }, { headers });
     expect(saved.body).toMatchObject({ label: "3", extra: "stays", wardId: a.id, savedBy: "A@P" });
+    // Two windows that have read the same revision: the second one has to read again.
+    const read = { headers: { "if-match": saved.body._rev } };
+    const labels = ["4", "5"].map((label) => rest.put(`/wards/${a.id}/beds/${made.id}`, { label }, read));
+    expect((await Promise.all(labels)).map(({ status }) => status).sort()).toEqual([200, 409]);
     // A patient and its records are deleted side by side: the parent may be gone first.
     await rest.delete(`/wards/${a.id}`);
     expect((await rest.delete(`/wards/${a.id}/beds`)).status).toBe(204);

@@ -108,11 +108,13 @@ export function createRestApp(app: ServerApp, { connector, models, ...options }:
       if (identity) await checkIdentity(caller, identity, accounts);
     }
     const sparkId = headerOf(request, "spark");
+    const ifMatch = headerOf(request, "if-match");
     prepared.set(request, {
       query,
       options: {
         ...(identity && { identity }),
         ...(sparkId && { sparkId }),
+        ...(ifMatch && { ifMatch }),
         ...(caller && { accessToken: { id: caller.token, userId: caller.userId } }),
       },
     });

@@ -14,6 +14,8 @@ export interface CallOptions {
   skipChanged?: boolean;
   /** A new document keeps the `ts` that it brings: it was stored before, elsewhere or under another id. */
   keepsTimeStamp?: boolean;
+  /** Header `if-match`: the revision that a window has read. An update of another one is refused (409). */
+  ifMatch?: string;
   /** Refuse a replacement (409) when the data's `_rev` is not the stored one; else the last writer wins. */
   checkRevision?: boolean;
   /** Values of `where` are text, as a query holds them: "25" also finds a stored 25. */

@@ -1,4 +1,5 @@
 /** What a record editor asks of the page: a search, a dialog, a message, and how the answer finds its field again. */
+import type { SectionData } from "../../../../lib/qzeditors/data/index.ts";
 import type { FieldPlace } from "../../../../lib/qzeditors/editor-interface.ts";
 import type { EditorMultiCtl, SectionEventDetail } from "../../../../lib/qzeditors/editor-multi/index.ts";
 import { sectionAt } from "../../../../lib/qzeditors/editor-multi/record-dom.ts";
@@ -31,6 +32,7 @@ import { sagaSequenceChangeVars } from "../../reducers/month.ts";
 import { endCharacter, redSearchSaveUi, type SearchItem, sagaSearchEmit } from "../../reducers/search.ts";
 import { selToolboxConfig, type ToolboxConfig, toolboxShow } from "../../reducers/toolbox.ts";
 import { dispatch } from "../elements/use-store.ts";
+import { changeRecommendation } from "./change-recommendation.ts";
 import { fieldWizards } from "./field-wizards.ts";
 
 type SearchField = FieldSearch & {
@@ -260,8 +262,8 @@ export function answerRequests(editor: EditorMultiCtl, focus: () => void): () =>
       })(),
     "set-template-content-to-clipboard": (html: string | undefined) => requests.copyTemplate(html),
     "set-template-content-to-print": tellUnavailable,
-    "execute-section-action": ({ action }: { action: { event?: string } }) =>
-      action.event === "update_recommendation" && tellUnavailable(),
+    "execute-section-action": ({ action, data }: { action: { event?: string }; data: SectionData }) =>
+      action.event === "update_recommendation" && changeRecommendation(data),
   };
   const listeners = new AbortController();
   const { signal } = listeners;

@@ -58,3 +58,26 @@ it("ends a sick leave and cancels a prescription while two windows write and the
     "xpn: N123456789",
   ]);
 });
+
+it("changes what a doctor recommended at all prescriptions that name him", async () => {
+  const { id } = practice.patients.find(({ birthDate }) => String(birthDate) > "1990")!;
+  const recommended = (drug: string, doctor: string) =>
+    r(drug, "1-0-0", { recommendedBy: [`MUDr. ${doctor}`, { id: doctor }], recommendedDate: "01.02.2026" });
+  await practice.call("POST", `/patients/${id}/hrs`, {
+    ...owner,
+    time: new Date().toISOString(),
+    type: "examination",
+    state: 0,
+    data: content(recommended("A", "Javor"), recommended("B", "Buk"), recommended("C", "Javor")),
+  });
+  await window.open(id);
+  await window.press("Control+Shift+a").pause(300);
+  await window.page.getByText("Zmena odporúčania").click();
+  await window.page.locator(".page", { hasText: "Odporučenie" }).waitFor();
+  await window.press("Tab").type("03.03.2026").press("Control+Enter");
+  await window.inEditor();
+  await window.saved();
+  const record = (await practice.records(id)).find(({ state }) => state === 0);
+  const dates = record?.data?.["r"]?.map(({ value }) => value["recommendedDate"]?.value);
+  expect(dates).toEqual(["03.03.2026", "01.02.2026", "03.03.2026"]);
+});

@@ -45,6 +45,7 @@ export interface CallOptions {
   /** An object goes as JSON, a form as it is. */
   body?: unknown;
   signal?: AbortSignal;
+  headers?: { [name: string]: string };
 }
 
 interface Session {
@@ -107,12 +108,16 @@ export class Endpoint {
     return fetch(this.baseUrl + path, { ...options, headers });
   }
 
-  async call<T = unknown>(method: string, path: Path, { query, body, signal }: CallOptions = {}): Promise<T> {
+  async call<T = unknown>(
+    method: string,
+    path: Path,
+    { query, body, signal, headers }: CallOptions = {},
+  ): Promise<T> {
     const parts = typeof path === "string" ? [path] : path;
     const search = queryString(query);
     const response = await this.fetch(encodePath(parts) + (search && `?${search}`), {
       method,
-      headers: { Accept: "application/json", "Content-Type": "application/json" },
+      headers: { Accept: "application/json", "Content-Type": "application/json", ...headers },
       ...(body === undefined ? {} : { body: JSON.stringify(body) }),
       ...(signal ? { signal } : {}),
     });

@@ -27,7 +27,9 @@ export function* takeOverAltered(patientId: string, hr: Hr & { id: string }, isS
   const isOpen = sessionDataModel.refKey === buildRefKey("session", patientId, sessionId);
   if (isOpen) pushEditorsToModel();
   const isTyped = isOpen && sessionDataModel.hasUnsavedEdits;
-  if (isTyped) pushModelsToStore();
+  // What was saved from the form is not in the store yet: it would count as deleted here.
+  const isAhead = isOpen && sessionDataModel.content !== null && !sessionDataModel.isContentStored;
+  if (isTyped || isAhead) pushModelsToStore();
   const now = yield* state();
   const stored = selSession(now, patientId, sessionId)?.data ?? {};
   const isQueued = selReduxStoreChanges(now).has(buildRefKey("session", patientId, sessionId));
@@ -64,15 +66,20 @@ async function fetchStored(path: string[]): Promise<Partial<Hr> | null> {
   }
 }
 
-/** Another window may have written into the record since: its sections go into this one's text first. */
+/**
+ * Another window may have written into the record since: its sections go into this one's text first. Gives the revision
+ * of the record that was read.
+ */
 export function* takeOverOthers(ref: RefKey) {
   const known = savedContent((yield* select()) as RootState, ref);
-  if (!known) return;
+  if (!known) return undefined;
   const stored = yield* call(fetchStored, ["patients", ref.primId, "hrs", ref.secId as string]);
-  if (!stored?.id || hasArrived(stored.id, stored.data)) return;
+  const revision = stored?.["_rev"] as string | undefined;
+  if (!stored?.id || hasArrived(stored.id, stored.data)) return revision;
   const isNews = JSON.stringify(stored.data) !== JSON.stringify(known);
   // What came by another way meanwhile is newer.
   if (isNews && savedContent((yield* select()) as RootState, ref) === known) {
     yield* call(takeOverAltered, ref.primId, stored as Hr & { id: string }, true);
   }
+  return revision;
 }

@@ -38,9 +38,23 @@ export type PostResult = true | { err: unknown } | object | null | undefined;
 const isRefused = (stored: Hr | null, sent: Hr): stored is Hr =>
   stored?.state !== undefined && stored.state > (sent.state ?? stored.state);
 
+/** Two windows that save at the same moment, as after an outage, take turns: neither writes over the other. */
+const tries = 5;
+const isOvertaken = (result: unknown): boolean =>
+  hasErr(result) && (result.err as Partial<UiError>).details?.statusCode === 409;
+
 export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
+  let result = yield* call(postOnce, ref, model, force);
+  for (let turn = 1; turn < tries && isOvertaken(result); turn++) {
+    result = yield* call(postOnce, ref, model, force);
+  }
+  return result;
+}
+
+function* postOnce(ref: RefKey, model?: PostModel, force = false) {
   try {
-    if (ref.type === "session" && !(model instanceof StoreModel)) yield* call(takeOverOthers, ref);
+    const isShared = ref.type === "session" && !(model instanceof StoreModel);
+    const revision = isShared ? yield* call(takeOverOthers, ref) : undefined;
     const state = (yield* select()) as RootState;
     const handler = getHxModelHandler(state, ref, model);
     if (handler && ref.type === "session") journalRecord(handler);
@@ -70,7 +84,7 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
         }
       }
       if (isRecord) noteSent(id, data.data);
-      const stored = (yield* call(update, ref.type, below(api.url, id), id, body)) as Hr | null;
+      const stored = (yield* call(update, ref.type, below(api.url, id), id, body, revision)) as Hr | null;
       if (isRecord && isRefused(stored, data)) kept = stored;
     } else {
       const key = buildRefKey(ref.type, ref.primId, ref.secId);

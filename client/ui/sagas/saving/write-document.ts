@@ -55,9 +55,15 @@ async function findCreated(type: string, url: Path, sent: readonly Body[]): Prom
 const postTimeout = 90_000;
 const readTimeout = 10_000;
 
-export async function send(method: string, path: Path, body?: unknown): Promise<Partial<Created> | null> {
+/** With a revision, the server refuses (409) to write over a newer one. */
+export async function send(
+  method: string,
+  path: Path,
+  body?: unknown,
+  revision?: string,
+): Promise<Partial<Created> | null> {
   const signal = AbortSignal.timeout(method === "GET" ? readTimeout : postTimeout);
-  return apiS.call(method, path, { body, signal });
+  return apiS.call(method, path, { body, signal, ...(revision && { headers: { "If-Match": revision } }) });
 }
 
 export const below = (url: Path, id: string): string[] => [...(typeof url === "string" ? [url] : url), id];
@@ -87,8 +93,14 @@ export async function create(key: string, type: string, url: Path, body: Body): 
  * Another window may have changed the patient since he was loaded here: his new insurer must not give way to the old
  * one because somebody corrected an e-mail address. So of a patient, only what was changed here is sent.
  */
-export async function update(type: string, path: string[], id: string, body: Body): Promise<object | null> {
+export async function update(
+  type: string,
+  path: string[],
+  id: string,
+  body: Body,
+  revision?: string,
+): Promise<object | null> {
   const changes = type === "patient" ? patientChanges(id, body) : undefined;
-  if (!changes) return send("PUT", path, body);
+  if (!changes) return send("PUT", path, body, revision);
   return Object.keys(changes).length > 0 ? send("PATCH", path, changes) : null;
 }

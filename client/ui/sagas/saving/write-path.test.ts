@@ -349,6 +349,27 @@ it("keeps what another window writes into the same record, also in the next save
   await save("a4,b,c,d,e1", "a3", "b", "c", "d", "e1", "inde");
   server.areReadsCut = false;
   await save("a4,b,c,d,e1", "a4", "b", "c", "d", "e1", "inde");
+
+  // Saved from the form, and once more without a new word: what was written here is not yet in the store.
+  await save("a4,b,c,d,e1,inde,nové", "a4", "b", "c", "d", "e1", "inde", "nové");
+  stored().data = { _: {}, z: [...stored().data!["z"]!, text(8, "tam")] } as never;
+  await save("a4,b,c,d,e1,inde,nové", "a4", "b", "c", "d", "e1", "inde", "nové", "tam");
+  await until(() => queue().length === 0);
+  expect(values()).toEqual(["a4", "b", "c", "d", "e1", "inde", "nové", "tam"]);
+
+  // Another window saves between the question and the answer.
+  let release = () => {};
+  server.hold = new Promise((resolve) => {
+    release = resolve;
+  });
+  const { length } = server.writesTo("patients");
+  sessionDataModel.content = "a5,b,c,d,e1,inde,nové,tam";
+  sessionDataModel.signalPushModelToHX(true);
+  await until(() => server.writesTo("patients").length > length);
+  stored().data = { _: {}, z: [...stored().data!["z"]!, text(9, "zároveň")] } as never;
+  release();
+  await vi.waitFor(() => expect(values()?.[0]).toBe("a5"));
+  expect(values()?.at(-1)).toBe("zároveň");
 });
 
 describe("two saves of one record", () => {
