@@ -46,7 +46,7 @@ export function mergeValues(defaults: DekurzJSON, saved: DekurzJSON | null): Dek
 }
 
 /** Old offsets stood in the form itself; now they are a printer profile. */
-function takeOffsets(value: DekurzJSON, printId: string): PrinterProfileData | null {
+export function takeOffsets(value: DekurzJSON, printId: string): PrinterProfileData | null {
   const fields = value["print"]?.[0]?.value ?? {};
   const [x, y] = ["offsetLeft", "offsetTop"].map((name) => Number(fields[name]?.value) || 0);
   if (!x && !y) return null;

@@ -31,7 +31,7 @@ interface Report {
   job: PrintJob;
 }
 /** The report window that these keys open, once its page has drawn itself. */
-async function reportAfter(keys: () => Keyboard): Promise<Report> {
+async function reportAfter(keys: () => PromiseLike<unknown>): Promise<Report> {
   const opening = doctor.page.context().waitForEvent("page");
   await keys();
   const page = await opening;
@@ -92,6 +92,13 @@ it("keeps copies and printer profile, and prints with them from then on", async 
   const again = await reportAfter(() => find("prijm").press("Enter"));
   expect(again.job).toMatchObject(set);
   await closeByKey(again);
+  const saved = await doctor.page.evaluate(
+    `import("/prints/index.ts").then((prints) => prints.default.exportPrintProfiles())`,
+  );
+  expect(saved).toMatchObject({
+    "Príjmový doklad": { docId: "Príjmový doklad", printerProfile: set.printerProfile },
+    Potvrdenie: { configJson: null, printerProfile: null },
+  });
 });
 
 /** Gives the doctor a stamp, and a laboratory's login, as his settings would; the server then takes so long for it. */
@@ -107,6 +114,7 @@ const giveStamp = (delay = 0) =>
     const { info } = user.identities[user.ci];
     info.stamp = "hx://" + result.files.file[0].name;
     info.config = { ...info.config, synlab: { enable: 1, username: "lipa", passkey: "tajne" } };
+    user.ispzsInstallId = "1234567";
     ui.Store.instance.dispatch(cuUpdated({ user }));
     const { fetch } = window;
     window.fetch = async (...args) => {
@@ -131,6 +139,26 @@ it("prints texts that look like a page's own, and the stamp itself, but no passw
   await closeByKey(report);
 });
 
+it("stores a new record before its finding, which bears a number made from that; not while the server is away", async () => {
+  await giveStamp();
+  await doctor.open(patientCalled("Klenová"));
+  await doctor.type("Text");
+  const stored = await reportAfter(() => find("nalez").press("Enter"));
+  expect(stored.job.data?.s?.ts).toMatch(/^\d{4}-/);
+  expect(stored.text).toMatch(/027001234567\d{11}/);
+  await closeByKey(stored);
+
+  await doctor.open(patientCalled("Breza"), "session", { forcePrepareNewSession: true });
+  practice.line.cut();
+  await doctor.type("Text");
+  const alone = await reportAfter(() => find("nalez").press("Enter"));
+  expect(alone.text).toContain("Breza");
+  expect(alone.text).not.toContain("027001234567");
+  practice.line.mend();
+  await closeByKey(alone);
+  await doctor.saved();
+});
+
 it("opens the window with the next key when its data came too late for the browser", async () => {
   await doctor.open(patientCalled("Breza"));
   await giveStamp(8000);
@@ -143,6 +171,80 @@ it("opens the window with the next key when its data came too late for the brows
   const report = await reportAfter(() => doctor.press("Enter"));
   expect(report.text).toContain("Breza");
   await closeByKey(report);
+  await doctor.inEditor();
+});
+
+/** Entries as other parts of the list will have them, and what came of each. */
+const entries = `
+  import { searchPrints } from "/prints/run/search.ts";
+  import { sectionsToJSON } from "/@fs${import.meta.dirname}/../../../lib/qzeditors/data/index.ts";
+  const editorDef = (title) => ({ title, sections: [], value: sectionsToJSON([]) });
+  const src = "opis";
+  const list = [
+    {
+      title: "Bez obdobia",
+      setup: { editorDef, storageKey: true },
+      payloadSlim: { src, mergeDataOnExecFn: () => Promise.reject(new Error("Neznáme obdobie <b>")) },
+    },
+    { title: "Len na serveri", hasNoPage: true, payloadSlim: { mergeDataOnExecFn: () => false } },
+    {
+      title: "Karta",
+      enableExport: true,
+      payloadSlim: {
+        src,
+        _includeHistory: true,
+        _dataToHtml: true,
+        mergeDataOnExecFn: (item, data) => {
+          // As continued cards do it: only the newest records, and a text for each.
+          data.sessions.length = 2;
+          return { rows: [1, 2], reloadCurrentPatientIfExists: true };
+        },
+      },
+    },
+  ];
+  const found = searchPrints(list, { words: [] }).items;
+  window.ui.entry = (title) => found.find(({ displayName }) => displayName === title);
+`;
+
+it("does what an entry's data step says: end quietly, fail, or print all records of the patient", async () => {
+  const { page } = doctor;
+  const start = (title: string, name = "actionFn") =>
+    page.evaluate(
+      ([wanted, fn]) => {
+        const item = window.ui["entry"](wanted);
+        return item[fn as string](item, item.setupFn && (() => item.setupFn(item, [])));
+      },
+      [title, name],
+    );
+  await doctor.open(patientCalled("Breza"));
+  await doctor.type("Najnovsi");
+  await page.addScriptTag({ type: "module", content: entries });
+  await page.waitForFunction(() => window.ui["entry"]);
+
+  const card = await reportAfter(() => start("Karta", "exportFn"));
+  const { sessions = [], ...data } = card.job.data ?? {};
+  expect(data).toMatchObject({ export: true, rows: [1, 2], p: { lastName: "Breza" } });
+  expect(sessions.map(({ content }) => content)).toEqual([
+    expect.stringContaining("Najnovsi"),
+    expect.stringContaining("<section"),
+  ]);
+  await closeByKey(card);
+  const isStoreChanged = await page.evaluate(() => {
+    const { Store, selCurrentPatientSessionsItems } = window.ui;
+    const records: object[] = Object.values(selCurrentPatientSessionsItems(Store.instance.getState()));
+    return records.length < 3 || records.some((record) => "content" in record);
+  });
+  expect(isStoreChanged).toBe(false);
+
+  await start("Len na serveri");
+  await doctor.open(patientCalled("Klenová"));
+  await start("Karta");
+  await page.getByText("Pacient, ktorého záznamy sa majú tlačiť, už nie je otvorený.").waitFor();
+  await start("Bez obdobia");
+  await page.getByText("Neznáme obdobie <b>").waitFor();
+  await page.locator(".editor-page h2", { hasText: "Bez obdobia" }).waitFor();
+  expect(reports()).toEqual([]);
+  await doctor.press("Escape");
   await doctor.inEditor();
 });
 

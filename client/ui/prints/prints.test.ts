@@ -1,9 +1,12 @@
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { hr, patient, section, td } from "../../../test/builders.ts";
+import { hr, patient, r, section, td } from "../../../test/builders.ts";
 import { Workflows } from "../../../test/workflows.ts";
 import { reportPages } from "../../reports/pages.config.ts";
 import { environment } from "../libs/environment.ts";
+import type { PrintDefinition } from "./definition.ts";
+import { fetchDoctors } from "./doctors.ts";
 import prints, { listOfPrints } from "./index.ts";
+import { takeOffsets } from "./print-configurator.ts";
 import { resolvePrinterProfile } from "./run/profile.ts";
 import { copiesCount, SavedSettings } from "./saved-settings.ts";
 
@@ -105,6 +108,23 @@ describe("a search", () => {
     ]);
   });
 
+  it("asks once for the doctors who recommended something; without them the paper is printed all the same", async () => {
+    const { answers, requests } = workflows.server;
+    const doctors = { lekar: { "A1/P1": { displayName: "MUDr. Lipa" } } };
+    answers.set("GET terminology/codesystem/entities", doctors);
+    const by = (id: string, idPzs?: string) =>
+      r("Paralen", "", { recommendedBy: ["MUDr.", { id, ...(idPzs && { idPzs }) }] });
+    const prescriptions = hr(by("A1", "P1"), r("Ibalgin"), by("A2"), by("A1", "P1"));
+    expect(await fetchDoctors(prescriptions)).toEqual(doctors);
+    const asked = requests.filter(({ path }) => path.startsWith("terminology")).map(({ path }) => path);
+    expect(asked.map(decodeURIComponent)).toEqual([
+      "terminology/codesystem/entities?entity[]=lekar/A1/P1&entity[]=lekar/A2",
+    ]);
+    workflows.server.areReadsCut = true;
+    expect(await fetchDoctors(prescriptions)).toEqual({});
+    workflows.server.areReadsCut = false;
+  });
+
   it("offers no print whose page is still to come", () => {
     environment.reportPages = ["potvrdenie"];
     expect(find("*")).toEqual(["Potvrdenie: je nutné otvoriť dekurz"]);
@@ -139,6 +159,42 @@ it.each([
 ])("a print takes %s", (_, own, active, profile) => {
   const stored = { A: { printerId: "a", x: 1, y: 2 }, B: { printerId: "b", x: 0, y: 0 } };
   expect(resolvePrinterProfile(own as never, stored, active)).toEqual(profile);
+});
+
+it.each<[string, "never set up" | "as its form opens", object]>([
+  ["Recept", "never set up", { autoprint: 0, pzshide: 0, m: {} }],
+  ["Žiadanka - Medirex", "never set up", { offsetTopBarcode: 0, offsetLeftBarcode: 0, horizontalBarcode: 0 }],
+  ["Sprievodný list k ultrazvukovému / USG / sono vyšetreniu", "never set up", { version: 1, background: 0 }],
+  [
+    "Sprievodný list k ultrazvukovému / USG / sono vyšetreniu",
+    "as its form opens",
+    { version: "1", background: "1" },
+  ],
+  ["Výmenný list - poukaz", "never set up", { igaz: 0, background: 0, isPoukaz: true }],
+  [
+    "Príkaz na dopravu osoby zo zdravotných dôvodov",
+    "never set up",
+    { igaz: 0, horizontal: 0, copiesCount: 1 },
+  ],
+  ["Príkaz na dopravu osoby zo zdravotných dôvodov", "as its form opens", { igaz: "0", copiesCount: 1 }],
+  ["Návrh na kúpeľnu starostlivosť", "as its form opens", { autoprint: "", copiesCount: 1 }],
+])("gives the page of %s, %s, its options", async (title, state, options) => {
+  const { setup, payloadSlim } = listOfPrints.find((entry) => entry.title === title) as PrintDefinition;
+  const value = state === "never set up" ? null : setup?.editorDef(title).value;
+  const item = { _getConfigurator: () => ({ getConfigJson: async () => ({ value }) }) };
+  expect(await payloadSlim?.mergeDataOnExecFn?.(item as never, { s: hr() })).toMatchObject(options);
+});
+
+it("makes a printer profile of the offsets that older versions kept among the options", () => {
+  const old = (left: string, top: string) => {
+    const offsets = { offsetLeft: { value: left }, offsetTop: { value: top } };
+    const value = { print: [{ value: { ...offsets, copies: { value: "2" } } }] } as never;
+    return [takeOffsets(value, "Recept"), value] as const;
+  };
+  const [profile, rest] = old("0", "5");
+  expect(profile).toEqual({ printId: "Recept", profileId: null, x: 0, y: 5 });
+  expect(rest).toEqual({ print: [{ value: { copies: { value: "2" } } }] });
+  expect(old("0", "")[0]).toBeNull();
 });
 
 it("reads saved options, with a fallback for those that were never saved", () => {
