@@ -72,9 +72,11 @@ export async function buildMonth(
   }
   if (Object.keys(files).length === 0) throw makeHxError("uzávierka je prázdna.");
 
-  const note: BuildNote = { ...(records && { records }), dropped: masterState.dropped };
+  const { facts, dropped } = masterState;
+  const money = facts.getAll().filter(({ type }) => type === "money");
+  const note: BuildNote = { ...(records && { records }), dropped, money };
   Object.assign(files, {
-    "facts.json": await masterState.facts.dump(),
+    "facts.json": await facts.dump(),
     "_overview.json": indented(await buildOverview(masterState, options.lekarId)),
     "_index.json": indented(masterState.filesIndex),
     "_build.json": indented(note),
@@ -82,7 +84,7 @@ export async function buildMonth(
   const folder = index.pathMonth(monthId);
   const dest = `${company.ico}/${monthId.replace("/", "")}`;
   const script = postProcFinish(postproc, "0", title, dest);
-  await company.app.models.attachment.makeUzavierkaBundle(masterState.bundleName ?? "", folder, {
+  await company.app.models.attachment.makeUzavierkaBundle(masterState.bundleName, folder, {
     files,
     script,
   });

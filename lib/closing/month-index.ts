@@ -17,6 +17,8 @@ export interface BuildNote {
   records?: string;
   /** What could not be read: with it the month can be looked at, but not closed. */
   dropped: string[];
+  /** The totals of the invoices. The other facts are many, and only looked at when something is to be found out. */
+  money: Fact[];
 }
 
 const registerFile = "_sequences.json";
@@ -118,18 +120,16 @@ export class UzavierkyIndex {
     }
   }
 
-  async getMasterState(monthId: string): Promise<MasterState> {
+  async getMasterState(monthId: string, bundleName: string): Promise<MasterState> {
     return {
       company: this.company,
-      bundleName: null,
+      bundleName,
       monthId,
       sequenceRegister: (await this.readSequenceIndex(monthId)) || this.emptySequenceIndex(),
       facts: new FactStore(),
       filesIndex: [],
       patients: new KnownPatients(this.company),
       dropped: [],
-      zipFn: null,
-      zipUrl: null,
     };
   }
 
@@ -148,10 +148,6 @@ export class UzavierkyIndex {
 
   readPostProc(monthId: string): Promise<PostProcScript | undefined> {
     return this.#read(monthId, "_post-proc.json");
-  }
-
-  readFacts(monthId: string): Promise<Fact[] | undefined> {
-    return this.#read(monthId, "facts.json");
   }
 
   readBuildNote(monthId: string): Promise<BuildNote | undefined> {

@@ -1,6 +1,6 @@
 import { buildSequenceDef, parseSequenceParts } from "../../shared/clever-sequence.ts";
 import type { Models } from "../application.ts";
-import type { SequenceEntry, SequenceRegister } from "./types.ts";
+import type { Company, SequenceEntry, SequenceRegister } from "./types.ts";
 
 /** Invoice numbers. Two invoices with one number are trouble with the tax office, and so is one without any. */
 
@@ -60,13 +60,13 @@ export interface NextNumber {
 
 /** The number that the next invoice would get. Nothing is reserved. */
 export async function previewNumber(
-  { sequence }: Models,
-  pzsId: string,
+  { app, configHelper }: Company,
   pattern: string,
   date: Date,
 ): Promise<NextNumber> {
+  const pzsId = configHelper.getPzsIdFromIco() ?? "";
   const ask = (fake?: string) =>
-    sequence.getNextSequence(pzsId, definitionOf(pattern), date, undefined, 1, false, true, fake);
+    app.models.sequence.getNextSequence(pzsId, definitionOf(pattern), date, undefined, 1, false, true, fake);
   const [shape] = await ask("#");
   const next = await ask();
   return {

@@ -54,16 +54,13 @@ export async function readShown(
 ): Promise<Shown> {
   const read = async (name: string) => JSON.parse(await readFile(join(copy, diskName(name)), "utf8"));
   const numbers = numbersOf(sequenceRegister);
-  const money = ((await index.readFacts(monthId)) ?? [])
-    .filter(({ type }) => type === "money")
-    .map((fact): Fact => {
-      const { sequence = "" } = fact.r ?? {};
-      return { ...fact, r: { ...fact.r, sequence: numbers[sequence] ?? sequence } };
-    });
-  const index_ = (await index.readFilesIndex(monthId)) ?? [];
+  const money = ((await index.readBuildNote(monthId))?.money ?? []).map((fact): Fact => {
+    const { sequence = "" } = fact.r ?? {};
+    return { ...fact, r: { ...fact.r, sequence: numbers[sequence] ?? sequence } };
+  });
   const prints: PrintData[] = [];
   const invoices: Partial<Doklad>[] = [];
-  for (const { type, fn } of index_) {
+  for (const { type, fn } of (await index.readFilesIndex(monthId)) ?? []) {
     if (type === "print") prints.push({ ...(await read(fn)), money });
     if (type === "doklad") invoices.push(...((await read(fn)) as DokladyPrintData).items);
   }

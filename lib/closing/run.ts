@@ -11,7 +11,7 @@ import { type NextNumber, numberInvoices, previewNumber, restartNumbering } from
 import { resolveContextId } from "./plan.ts";
 import { readShown, renderCopy, renderFolder, type Shown } from "./render.ts";
 import { type FaOpts, readFaOpts, readMonth } from "./request.ts";
-import type { ClosingOptions } from "./types.ts";
+import type { ClosingOptions, MasterState } from "./types.ts";
 
 export interface ClosingRequest {
   /** "auto": the practice's own batches. */
@@ -56,9 +56,9 @@ export async function finishContext(
   const monthId = readMonth(asked.refDate);
   const identity = getIdentityFromReq(req);
   const options = { ...readFaOpts(asked.faOpts), close: asked.close, identity };
+  const index = new UzavierkyIndex(companyOf(app, identity));
   if (lockFinishContext) throw makeHxError("Uzatvorenie mesiaca už prebieha");
   lockFinishContext = true;
-  const index = new UzavierkyIndex(companyOf(app, identity));
   try {
     return await run(index, monthId, asked, options, req);
   } catch (error) {
@@ -79,53 +79,55 @@ async function run(
 ): Promise<ClosingPreview | BundleAnswer> {
   const { company } = index;
   const { ico, configHelper } = company;
-  const { models } = company.app;
   const context = resolveContextId(contextId, configHelper);
   if (!context) throw makeHxError(`neznámy kontext uzávierky '${contextId}'`);
   if (options.lekarId?.includes("@") && !company.owns(options.lekarId))
     throw makeHxError(`lekár ${options.lekarId} nepatrí subjektu s IČO "${ico}"`);
   if ((reset || close) && (await index.isFinalized(monthId)))
     throw makeHxError("Tento mesiac je už uzavretý. Nie je možné ho prepočítať.");
-  const masterState = await index.getMasterState(monthId);
   const pattern = configHelper.getSequencePatternForIco(ico, "fa0");
   if (!pattern) throw makeHxError(`pre subjekt s IČO "${ico}" nie je zadaná sekvencia pre číslo faktúry`);
-  masterState.bundleName = `ico${ico}-${context}-${monthId.replace("/", "")}`;
+  const bundleName = `ico${ico}-${context}-${monthId.replace("/", "")}`;
+  const masterState = await index.getMasterState(monthId, bundleName);
 
   const isNew = reset || !(await isBuilt(masterState, index));
   if (isNew) {
     const title = `Export ${contextId} pre IČO ${ico} za ${monthId}`;
     await buildMonth(masterState, index, context, title, options);
   }
-  const register = masterState.sequenceRegister;
   if (close) {
     await checkBuild(masterState, index);
     if (isNew) await noteClosing(masterState);
-    await restartNumbering(models, register, options.setSequence);
   }
-  await numberInvoices(
-    models,
-    register,
-    close ? () => index.writeSequenceIndex(monthId, register) : undefined,
-  );
+  await number(masterState, index, options);
   const copy = await renderCopy(masterState, index);
-
-  if (serveBundle) {
-    const { fn, url } = (await models.attachment.zipFolder(copy, masterState.bundleName, req))!;
-    const { identity } = options;
-    const spark = getSparkFromReq(req);
-    const window = { ...(spark && { spark }), ...(identity && { identity }) };
-    company.app.get("hxToUI")("PROCESS_BUNDLE", { url }, window, deliverTo.onlyForEmitter);
-    return { zipFn: basename(fn), zipUrl: url };
-  }
+  if (serveBundle) return serve(company.app, copy, masterState.bundleName, req);
   const _final = await index.isFinalized(monthId);
-  const provider = configHelper.getPzsIdFromIco() ?? "";
   return {
     monthId,
     _faSequence: pattern,
     _final,
     ...(await readShown(masterState, index, copy)),
-    ...(_final
-      ? { _nextSequence: false }
-      : await previewNumber(models, provider, pattern, options.datumOdoslania)),
+    ...(_final ? { _nextSequence: false } : await previewNumber(company, pattern, options.datumOdoslania)),
   };
+}
+
+async function number(
+  { company, monthId, sequenceRegister }: MasterState,
+  index: UzavierkyIndex,
+  { close, setSequence }: ClosingOptions,
+): Promise<void> {
+  const { models } = company.app;
+  if (!close) return numberInvoices(models, sequenceRegister);
+  await restartNumbering(models, sequenceRegister, setSequence);
+  await numberInvoices(models, sequenceRegister, () => index.writeSequenceIndex(monthId, sequenceRegister));
+}
+
+/** Packs the folder, and tells the window that asked where it may fetch it, once. */
+async function serve(app: ServerApp, folder: string, name: string, req: Request): Promise<BundleAnswer> {
+  const { fn, url } = (await app.models.attachment.zipFolder(folder, name, req))!;
+  const [spark, identity] = [getSparkFromReq(req), getIdentityFromReq(req)];
+  const window = { ...(spark && { spark }), ...(identity && { identity }) };
+  app.get("hxToUI")("PROCESS_BUNDLE", { url }, window, deliverTo.onlyForEmitter);
+  return { zipFn: basename(fn), zipUrl: url };
 }

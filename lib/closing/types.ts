@@ -97,7 +97,8 @@ export interface Company {
 /** The state of one closing run, common to all its contexts. */
 export interface MasterState {
   company: Company;
-  bundleName: string | null;
+  /** Name of the archive: "ico90001020-751a-202603". */
+  bundleName: string;
   /** "YYYY/MM" */
   monthId: string;
   sequenceRegister: SequenceRegister;
@@ -106,10 +107,6 @@ export interface MasterState {
   patients: KnownPatients;
   /** What could not be read and is missing in the batches: the month can be looked at, but not closed. */
   dropped: string[];
-  zipFn: string | null;
-  zipUrl: string | null;
-  bundlePath?: string;
-  renderPath?: string;
 }
 
 /** What the user asks of a run. */

@@ -53,7 +53,7 @@ async function readAll({ models }: ClosingApp): Promise<void> {
   await patientInfo.collectInfosForAll();
 }
 
-/** A month's closing, and how long other windows wait for their answers while it runs. */
+/** A month's closing beside merely reading its documents, and how long other windows wait meanwhile. */
 export async function benchClosing({ patients = 30_000, visits = 5000 } = {}): Promise<{
   [figure: string]: number;
 }> {
@@ -66,10 +66,11 @@ export async function benchClosing({ patients = 30_000, visits = 5000 } = {}): P
     // The first queries bring the indexes up to date.
     await readAll(rest);
 
-    const reading = await seconds(() => readAll(rest));
+    const url = `${rest.url}/patients/${first?.id}`;
+    const [reading, besideReading] = await withOtherWindow(url, () => seconds(() => readAll(rest)));
     const asked = { contextId: "auto", refDate: month, reset: true, close: true, serveBundle: true };
     let status = 0;
-    const [closing, { longestMs }] = await withOtherWindow(`${rest.url}/patients/${first?.id}`, () =>
+    const [closing, besideClosing] = await withOtherWindow(url, () =>
       seconds(async () => {
         status = (await rest.post("/months/finishContext", asked)).status;
       }),
@@ -79,7 +80,8 @@ export async function benchClosing({ patients = 30_000, visits = 5000 } = {}): P
       "reading the same documents: s": Number(reading.toFixed(1)),
       "closing: s": Number(closing.toFixed(1)),
       "closing / reading": Number((closing / reading).toFixed(1)),
-      "longest wait of another window: ms": longestMs,
+      "longest wait of another window while reading: ms": besideReading.longestMs,
+      "longest wait of another window while closing: ms": besideClosing.longestMs,
     };
   } finally {
     await rest.close();

@@ -43,7 +43,7 @@ class Invoices extends MonthContextBase {
       const d = this.options.datumOdoslania.toISOString();
       const needsFa = zp !== "24";
       sequenceRegister.list.push({ contextId: "test", sequence, d, zp, val, pzsId: this.pzsId, needsFa });
-      facts.updateFact(null, (fact) => ({ ...fact, type: "money", r: { total: "1.00", sequence: val } }));
+      facts.updateFact(null, { type: "money", r: { total: "1.00", sequence: val } });
       const fn = `fa-${zp}.json`;
       this.masterState.filesIndex.push({ type: "doklad", fn });
       this.files.files[fn] = JSON.stringify(preparePrintDataForDoklad({ header }));

@@ -36,7 +36,7 @@ export class InvoiceRows {
   }
 
   #addFact(fact: FactPatch): void {
-    this.#links.push(() => void this.#facts.updateFact(null, (blank) => ({ ...blank, ...fact })));
+    this.#links.push(() => void this.#facts.updateFact(null, fact));
   }
 
   addDoctor(lekar: string): void {

@@ -129,7 +129,7 @@ export abstract class DavkaReportHrs extends MonthContextBase {
     bulkBuilder.updateCislaFaInOwnReports(summary);
     for (const { ref, header } of this.#invoices) {
       const { fn } = this.models.doklad.getPathInfo({ ref, header });
-      masterState.facts.updateFact(null, (fact) => ({ ...fact, type: "doklad", src: { fn, ref } }));
+      masterState.facts.updateFact(null, { type: "doklad", src: { fn, ref } });
     }
     this.addPrintData(bulkBuilder);
   }
@@ -178,7 +178,7 @@ export abstract class DavkaReportHrs extends MonthContextBase {
     link();
     const target = { fn: doklad.getPathInfo(invoice).fn, ...ref };
     const r = { total, sequence: val };
-    masterState.facts.updateFact(null, (fact) => ({ ...fact, type: "money", src, r, target }));
+    masterState.facts.updateFact(null, { type: "money", src, r, target });
     return invoice;
   }
 
