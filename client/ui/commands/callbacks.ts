@@ -174,13 +174,24 @@ export const createCbAddPatientToStackById =
     else createCbAddPatientFromStoreToStack(patient, past, resetCurrent, unshift, lazy)();
   };
 
-/** A stored appointment is saved; a new one may bring a record along. */
+/** A stored appointment is saved, with what differs from `before`; a new one may bring a record along. */
 export const createCbUpsertAppo =
-  (appointment: Appointment, source?: string, { createHr }: { createHr?: number } = {}) =>
+  (
+    appointment: Appointment,
+    source?: string,
+    { createHr, before }: { createHr?: number; before?: Appointment } = {},
+  ) =>
   (): void => {
     const withRecord = !appointment.id && (createHr === 1 || createHr === 2) && source !== "session";
     if (withRecord) dispatch(sagaHrAppendObj({ appoData: appointment, source: "session", createHr }));
-    else dispatch(sagaSaveAppointment({ data: appointment, ...(source ? { source } : {}) }));
+    else
+      dispatch(
+        sagaSaveAppointment({
+          data: appointment,
+          ...(source ? { source } : {}),
+          ...(before ? { before } : {}),
+        }),
+      );
   };
 export const createCbDeleteAppo = (appointment: Appointment, source?: string) => (): void =>
   dispatch(sagaDeleteAppointment({ data: appointment, ...(source ? { source } : {}) }));

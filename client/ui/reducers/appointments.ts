@@ -51,11 +51,19 @@ export interface ForPatient {
   style?: number;
 }
 
+/** What a calendar asks for; with their patients, whose state in the waiting room it shows. */
+export interface AppointmentsRequest {
+  dateRange?: DateRange;
+  patientData?: boolean;
+}
+
 type AppointmentsShape = {
   mode: string;
   events: readonly Appointment[];
   calendarDateRange: DateRange | null;
   dataDateRange: DateRange | null;
+  /** What the shown calendar asked for by itself; null when it follows `calendarDateRange`. */
+  request: AppointmentsRequest | null;
   forPatient: ForPatient;
   types: readonly AppointmentType[];
   cals: { week: readonly string[]; month: string | null };
@@ -83,14 +91,20 @@ export const redSetAppointments = createAction<{
   events: readonly Appointment[];
   dateRange?: DateRange | null;
 }>("RED_SET_APPOINTMENTS");
+/** One of the loaded appointments has changed. */
+export const redReplaceAppointment = createAction<Appointment>("RED_REPLACE_APPOINTMENT");
 export const redSetHolidays = createAction<readonly string[]>("RED_SET_HOLIDAYS");
 
-export const sagaFetchAppointments = createAction<
-  { dateRange?: DateRange; patientData?: boolean } | undefined
->("SAGA_FETCH_APPOINTMENTS");
-export const sagaSaveAppointment = createAction<{ data: Appointment; source?: string }>(
-  "SAGA_SAVE_APPOINTMENT",
-);
+/** Without a range, what is shown is loaded again. */
+export const sagaFetchAppointments = createAction<AppointmentsRequest | undefined>("SAGA_FETCH_APPOINTMENTS");
+
+export interface SaveAppointment {
+  data: Appointment;
+  /** The appointment as the user saw it when he began to change it: what differs from it is his change. */
+  before?: Appointment;
+  source?: string;
+}
+export const sagaSaveAppointment = createAction<SaveAppointment>("SAGA_SAVE_APPOINTMENT");
 export const sagaDeleteAppointment = createAction<{ data: Appointment; source?: string }>(
   "SAGA_DELETE_APPOINTMENT",
 );
@@ -101,6 +115,7 @@ const initial: AppointmentsState = ImmutableMap<AppointmentsShape>({
   events: [],
   calendarDateRange: null,
   dataDateRange: null,
+  request: null,
   forPatient: { id: null, code: null, patient: null },
   types: appoTypes as readonly AppointmentType[],
   cals: { week: [], month: null },
@@ -111,7 +126,8 @@ const initial: AppointmentsState = ImmutableMap<AppointmentsShape>({
 
 export const appointments = createReducer<AppointmentsState>(initial, (on) => {
   on(redSetAppointmentsMode, (state, mode) => state.set("mode", mode));
-  on(redSetCalendarDateRange, (state, range) => state.set("calendarDateRange", range));
+  on(redSetCalendarDateRange, (state, range) => assign(state, { calendarDateRange: range, request: null }));
+  on(sagaFetchAppointments, (state, request) => (request?.dateRange ? state.set("request", request) : state));
   on(redChangeDefaultPatient, (state, patch) =>
     state.update("forPatient", (forPatient) => ({ ...forPatient, ...patch })),
   );
@@ -127,7 +143,12 @@ export const appointments = createReducer<AppointmentsState>(initial, (on) => {
   on(redSetAppointments, (state, { events, dateRange }) =>
     assign(state, { events, dataDateRange: dateRange }),
   );
-  on(sagaCleanAppointments, (state) => state.set("events", []));
+  on(redReplaceAppointment, (state, appointment) =>
+    state.update("events", (events) =>
+      events.map((event) => (event.id === appointment.id ? appointment : event)),
+    ),
+  );
+  on(sagaCleanAppointments, (state) => assign(state, { events: [], request: null }));
   on(redSetHolidays, (state, holidays) => state.set("holidays", holidays));
 });
 
@@ -141,6 +162,10 @@ export const selAppointmentSelectedCals = (state: RootState) => slice(state).get
 export const selAppointmentToMove = (state: RootState) => slice(state).get("appointmentToMove");
 export const selAppointmentPatientSearch = (state: RootState) => slice(state).get("patientSearch");
 export const selCalendarDateRange = (state: RootState) => slice(state).get("calendarDateRange");
+export const selAppointmentsRequest = (state: RootState): AppointmentsRequest | null => {
+  const dateRange = selCalendarDateRange(state);
+  return slice(state).get("request") ?? (dateRange && { dateRange });
+};
 export const selHolidays = (state: RootState) => slice(state).get("holidays");
 
 export interface AppointmentCals {

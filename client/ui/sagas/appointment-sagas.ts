@@ -1,28 +1,31 @@
 /** Appointments: loading the shown days, saving and deleting, and whom the next one is planned for. */
-import { call, put, select } from "typed-redux-saga";
+import { buffers } from "redux-saga";
+import { actionChannel, call, delay, fork, put, select, take } from "typed-redux-saga";
 import { cleanAppointmentTypes } from "../../../shared/clever-data.ts";
+import { createError } from "../libs/ui-error.ts";
 import {
-  type Appointment,
-  type DateRange,
   redChangeDefaultPatient,
+  redReplaceAppointment,
   redSetAppointments,
   redSetAppointmentTypes,
+  type SaveAppointment,
   sagaDeleteAppointment,
   sagaFetchAppointments,
   sagaSaveAppointment,
-  selCalendarDateRange,
+  selAppointmentsRequest,
 } from "../reducers/appointments.ts";
 import { cuIdentityChanged, cuLoaded, cuUpdated, selCurrentUserIdentity } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
 import { sagaSwitchCurrentPatientDone, selCurrentPatient, selCurrentPatientId } from "../reducers/patient.ts";
 import { hasErr } from "./apis/api-helpers.ts";
-import { hxDeleteAppointment, hxFetchAppointments, hxUpsertAppointment } from "./apis/hx-appointment.ts";
 import {
-  debounceWorkerTrailing,
-  dispatchErrorMessage2Ui,
-  handleErrorFromSaga,
-  takeEvery,
-} from "./saga-helpers.ts";
+  hxDeleteAppointment,
+  hxFetchAppointment,
+  hxFetchAppointments,
+  hxUpsertAppointment,
+} from "./apis/hx-appointment.ts";
+import { mergeAppointment } from "./appointment-merge.ts";
+import { guarded, handleErrorFromSaga, takeEvery } from "./saga-helpers.ts";
 
 function* takeOverTypes() {
   const identity = selCurrentUserIdentity((yield* select()) as RootState);
@@ -44,42 +47,65 @@ function* takeOverPatient() {
   );
 }
 
-export function* workSagaFetchAppointments({
-  payload,
-}: {
-  payload?: { dateRange?: DateRange; patientData?: boolean };
-}) {
-  const dateRange = payload?.dateRange ?? selCalendarDateRange((yield* select()) as RootState);
-  if (!dateRange) return;
-  const events = yield* call(hxFetchAppointments, dateRange, payload?.patientData);
-  if (hasErr(events)) {
-    yield* call(handleErrorFromSaga, "watchFetchAppointments", events.err);
-    return;
+export function* workSagaFetchAppointments() {
+  const request = selAppointmentsRequest((yield* select()) as RootState);
+  if (!request?.dateRange) return;
+  const { dateRange, patientData } = request;
+  const events = yield* call(hxFetchAppointments, dateRange, patientData);
+  // Other days are shown by now: their appointments are on the way.
+  if (selAppointmentsRequest((yield* select()) as RootState)?.dateRange !== dateRange) return;
+  yield* call(handleErrorFromSaga, "watchFetchAppointments", hasErr(events) ? events.err : undefined);
+  if (!hasErr(events)) yield* put(redSetAppointments({ events, dateRange }));
+}
+
+/** Milliseconds between two fetches. */
+const pause = 10;
+
+/** One fetch at a time. What is asked for meanwhile follows it, or the last days would stay empty. */
+function* watchFetch() {
+  const asked = yield* actionChannel(sagaFetchAppointments.type, buffers.sliding(1) as never);
+  while (true) {
+    yield* take(asked);
+    yield* call(guarded, workSagaFetchAppointments);
+    yield* delay(pause);
   }
-  yield* call(dispatchErrorMessage2Ui, "watchFetchAppointments");
-  yield* put(redSetAppointments({ events, dateRange }));
 }
 
-interface Save {
-  payload: { data: Appointment; source?: string };
+/** A stored appointment gets only what was changed here. Nothing when it has been deleted meanwhile. */
+function* withStored({ data, before = {} }: SaveAppointment) {
+  if (!data.id) return { ...data };
+  const stored = yield* call(hxFetchAppointment, data.id);
+  return hasErr(stored) ? stored : stored && mergeAppointment(stored, before, data);
 }
 
-export function* workSagaSaveAppointment({ payload: { data, source = "calendar" } }: Save) {
-  const answer = yield* call(hxUpsertAppointment, { ...data }, source);
-  if (hasErr(answer)) yield* call(handleErrorFromSaga, "watchSaveAppointment", answer.err);
-  else yield* put(sagaFetchAppointments());
+export function* workSagaSaveAppointment({ payload }: { payload: SaveAppointment }) {
+  const { data, before, source = "calendar" } = payload;
+  // The calendar shows it where it was dropped, until the server says otherwise.
+  if (before) yield* put(redReplaceAppointment(data));
+  const appointment = source === "calendar" ? yield* withStored(payload) : { ...data };
+  const answer =
+    appointment && !hasErr(appointment) ? yield* call(hxUpsertAppointment, appointment, source) : appointment;
+  const gone = createError("Termín medzitým niekto zmazal, zmena sa preto neuložila.");
+  const error = hasErr(answer) ? answer.err : answer ? undefined : gone;
+  if (error && before) yield* put(redReplaceAppointment(before));
+  yield* call(handleErrorFromSaga, "watchSaveAppointment", error);
+  if (!hasErr(answer)) yield* put(sagaFetchAppointments());
 }
 
-export function* workSagaDeleteAppointment({ payload: { data, source = "calendar" } }: Save) {
+export function* workSagaDeleteAppointment({
+  payload: { data, source = "calendar" },
+}: {
+  payload: SaveAppointment;
+}) {
   const answer = yield* call(hxDeleteAppointment, data, source);
-  if (hasErr(answer)) yield* call(handleErrorFromSaga, "watchDeleteAppointment", answer.err);
-  else yield* put(sagaFetchAppointments());
+  yield* call(handleErrorFromSaga, "watchDeleteAppointment", hasErr(answer) ? answer.err : undefined);
+  if (!hasErr(answer)) yield* put(sagaFetchAppointments());
 }
 
 export default function* appointmentSagas() {
   yield* takeEvery([cuLoaded, cuUpdated, cuIdentityChanged], takeOverTypes);
   yield* takeEvery(sagaSwitchCurrentPatientDone, takeOverPatient);
-  yield* debounceWorkerTrailing(sagaFetchAppointments, workSagaFetchAppointments, 10);
+  yield* fork(watchFetch);
   yield* takeEvery(sagaSaveAppointment, workSagaSaveAppointment);
   yield* takeEvery(sagaDeleteAppointment, workSagaDeleteAppointment);
 }

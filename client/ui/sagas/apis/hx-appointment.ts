@@ -1,3 +1,4 @@
+import { UiError } from "../../libs/ui-error.ts";
 import type { Appointment, DateRange } from "../../reducers/appointments.ts";
 import { apiToValues, orErr } from "./api-helpers.ts";
 import { apiS } from "./endpoint.ts";
@@ -25,6 +26,17 @@ export const hxFetchAppointments = (range: DateRange, patientData = false): Fail
     const dateTo = new Date(range.end).toISOString();
     const list = await apiS.get<Appointment[]>(["appointments", "query"], { dateFrom, dateTo, patientData });
     return list.map(apiToValues);
+  });
+
+/** Nothing when it has been deleted. */
+export const hxFetchAppointment = (id: string): Failable<Appointment | undefined> =>
+  orErr(async () => {
+    try {
+      return apiToValues(await apiS.get<Appointment>(["appointments", id]));
+    } catch (error) {
+      if (error instanceof UiError && error.details.statusCode === 404) return undefined;
+      throw error;
+    }
   });
 
 /** The given appointment takes the id of the stored one, so that saving it again changes that one. */
