@@ -57,6 +57,11 @@ export abstract class FormModel<F extends Fields, S extends object> {
   private edit(name: keyof F & string, value: F[keyof F & string]): void {
     if (isSame(this.values[name], value)) return;
     this.values[name] = value;
+    this.noteEdit();
+  }
+
+  /** What the form holds has to be saved again. */
+  protected noteEdit(): void {
     this.marks.edits++;
     this.schedule();
   }

@@ -1,8 +1,11 @@
 import { Store } from "../features/store-adaptor.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
+import { validate } from "../libs/shared-validation-rules.ts";
+import { pick } from "../reducers/create-reducer.ts";
 import { type StorePatient, selPatient } from "../reducers/patient.ts";
 import { redSearchSaveUi } from "../reducers/search.ts";
 import { FormModel } from "./form-model.ts";
+import { patientRules } from "./patient-rules.ts";
 
 export type PatientFields = {
   code: string | null;
@@ -44,8 +47,16 @@ class PatientDataModel extends FormModel<PatientFields, StorePatient> {
   /** The record model, which takes the patient's code when its record has none. */
   session: { _storePatientId: string | null; code: string | null } | undefined;
 
+  private isTypingCode = false;
+
   constructor() {
     super(empty);
+  }
+
+  /** The code's field has the focus: half of a code may be somebody else's. */
+  set isCodeTyped(isTyped: boolean) {
+    if (this.isTypingCode && !isTyped && this.changes().code !== undefined) this.noteEdit();
+    this.isTypingCode = isTyped;
   }
 
   get refKey(): string | null {
@@ -63,11 +74,27 @@ class PatientDataModel extends FormModel<PatientFields, StorePatient> {
     return this.pull(slice, isSameBinding);
   }
 
+  /** The last good code and birth date stay until the card holds other good ones. */
+  override mergeWithStore(slice: StorePatient): StorePatient {
+    const { code: codeError, birthDate: dateError } = validate(this.values, patientRules);
+    const { code, birthDate, ...merged } = super.mergeWithStore(slice);
+    const good = {
+      ...(codeError || this.isTypingCode ? pick(slice, ["code"]) : { code }),
+      ...(dateError ? pick(slice, ["birthDate"]) : { birthDate }),
+    };
+    return { ...merged, ...good } as StorePatient;
+  }
+
+  override destroy(): void {
+    super.destroy();
+    this.isTypingCode = false;
+  }
+
   protected override onQueued(): void {
     // Results found under the old name or number would open the wrong patient.
     Store.instance.dispatch(redSearchSaveUi({ clear: true }));
     const { session } = this;
-    const { code } = this.values;
+    const code = this.dataToState()?.code;
     if (session && code && !session.code && session._storePatientId === this._storePatientId)
       session.code = code;
   }

@@ -64,7 +64,12 @@ beforeAll(async () => {
   await field("Heslo").fill("heslo");
   await press("Enter");
   await page.locator(".top-bar.topBarNormal").waitFor();
-  await exposeModules(page, ["/features/store-adaptor.ts", "/reducers/patient.ts", "/reducers/app.ts"]);
+  await exposeModules(page, [
+    "/features/store-adaptor.ts",
+    "/reducers/patient.ts",
+    "/reducers/app.ts",
+    "/reducers/redux-store-changes.ts",
+  ]);
   patients = (await stored()).slice(0, 4);
 });
 afterAll(async () => {
@@ -92,6 +97,37 @@ describe("the patient's card", () => {
       birthDate: "1976-07-01",
       lastName: patient.lastName,
     });
+  });
+
+  it("keeps the last good code and birth date while worse ones stand in it", async () => {
+    const patient = patients[3] as Patient;
+    await open(patient);
+    await field("Dátum narodenia").fill("31.2.85");
+    await press("Tab");
+    await page.getByText("Údaj musí byť dátum.").waitFor();
+    const code = field("Identifikátor pacienta/IČP");
+    await code.fill("12");
+    await page.getByText("Musí mať aspoň 4 znaky.").waitFor();
+    await field("Poznámka").fill("opravená karta");
+    await code.fill("7602");
+    await page.waitForTimeout(1000);
+    const save = () =>
+      page.evaluate(() => {
+        const { Store, sagaStoreForceProcessing } = (globalThis as unknown as { ui: Ui }).ui;
+        Store.instance.dispatch(sagaStoreForceProcessing());
+      });
+    await save();
+    await expect.poll(async () => (await stored(patient.id))["comment"]).toBe("opravená karta");
+    expect(await stored(patient.id)).toMatchObject({ code: patient.code, birthDate: patient.birthDate });
+    await code.fill("760216/1237");
+    await field("Dátum narodenia").fill("1.3.85");
+    await press("Tab");
+    await expect
+      .poll(async () => {
+        await save();
+        return stored(patient.id);
+      })
+      .toMatchObject({ code: "7602161237", birthDate: "1985-03-01" });
   });
 
   it("is not written again by being looked at", async () => {

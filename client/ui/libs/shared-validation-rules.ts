@@ -1,4 +1,4 @@
-import { analyzePatientCode } from "../../../../shared/clever-utils.ts";
+import { analyzePatientCode } from "../../../shared/clever-utils.ts";
 
 /** What a failed rule says when its form has no words of its own. */
 export const errorMessages = {
