@@ -64,6 +64,8 @@ describe("new patient", () => {
       { rc: null, code: null, billTo: "25", telephone: "+421905123456", firstName: "Ján" },
     ],
     ["novák +421 905123456 7602161237", { rc: "760216/1237", telephone: "+421905123456", firstName: "" }],
+    ["novák ján 0905123453", { rc: null, code: null, telephone: "+421905123453", firstName: "Ján" }],
+    ["novák ján 0905123450", { rc: "090512/3450", code: "0905123450", firstName: "Ján" }],
     ["novák ján 25", { rc: null, billTo: "25", lastName: "Novák", firstName: "Ján" }],
     ["7602161237 NOVÁK ján", { rc: "760216/1237", code: "7602161237", lastName: "Novák", firstName: "Ján" }],
     ["novák rc=760216/1237", { rc: "760216/1237", code: "7602161237", gender: "male" }],

@@ -1,10 +1,12 @@
 import {
   findRc,
   mineCreatePatientString,
+  normalizePhoneNumber,
   type RcFields,
   rcToFields,
   reRcSureSequence,
   rxPossibleRC,
+  verifyRC,
 } from "./clever-utils.ts";
 import { type AppoType, appoDefaults, appoTypes, hrReportingFilter, hrStates, hrTypes } from "./cs.ts";
 import { removeAccents } from "./remove-accents.ts";
@@ -73,7 +75,9 @@ export interface NewPatient extends Partial<Omit<RcFields, "code" | "rc">> {
   email?: string;
 }
 
-const isTelephone = (word: string) => /^\+\d/.test(word);
+/** Mobile numbers begin like birth numbers of the year 2009, of which all have a check digit. */
+const isTelephone = (word: string) =>
+  /^\+\d/.test(word) || (/^09\d{8}$/.test(word) && !verifyRC(word).isChecked);
 const isEmail = (word: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(word);
 /** The groups of a Slovak or Czech number written with blanks would pass for a birth number. */
 const joinTelephone = (line: string) =>
@@ -102,9 +106,9 @@ export function prepareNewPatient(typed: string | null = ""): NewPatient {
   const email = words.find(isEmail);
   const others = words.filter((word) => !isTelephone(word) && !isEmail(word));
   // Six digits in a row also stand in telephone numbers and addresses, so those are out of the search.
-  const rc = hints.rc?.val || findRc(words.join(" ")) || reRcSureSequence.exec(others.join(" "))?.[1];
+  const rc = hints.rc?.val || findRc(others.join(" ")) || reRcSureSequence.exec(others.join(" "))?.[1];
   if (rc) Object.assign(patient, rcToFields(rc));
-  if (telephone) patient.telephone = telephone;
+  if (telephone) patient.telephone = normalizePhoneNumber(telephone);
   if (email) patient.email = email;
 
   const [lastName = "", firstName = ""] = others.filter((word) => !looksLikeRc(word)).map(capitalise);
