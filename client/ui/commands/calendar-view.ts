@@ -5,7 +5,7 @@ import { getVmRef, vmRegister } from "./ui-helpers.ts";
 /** The calendar's page registers itself with these members while it is shown. */
 export interface CalendarView {
   /** Opens the form of a new appointment; the values of `appointment` win, its start serves without a time. */
-  _createAppointemnt(time: string | null, appointment?: Appointment): void;
+  _createAppointemnt(time: Date | null, appointment?: Appointment): void;
   _editAppointment(event: Appointment, appointment: Appointment): void;
   /** Asks first. */
   doDeleteAppointment(appointment: Appointment): void;

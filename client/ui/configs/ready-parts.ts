@@ -3,6 +3,5 @@ export const readyParts = {
   exports: false,
   templates: false,
   masks: false,
-  calendar: false,
   templatesOfRecords: false,
 } as const satisfies { [part: string]: boolean };

@@ -17,7 +17,8 @@ export interface Appointment {
   start?: string;
   end?: string;
   patient?: string;
-  ref?: { source?: string; objId?: string; patientId?: string | null };
+  /** Where it comes from; `hrId` is the record that holds its section. */
+  ref?: { source?: string; objId?: string; hrId?: string; patientId?: string | null };
   type?: string;
   typeText?: string;
   cal?: string;

@@ -1,5 +1,4 @@
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
-import { readyParts } from "../../configs/ready-parts.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { selCurrentPatient } from "../../reducers/patient.ts";
 import type { SearchItem } from "../../reducers/search.ts";
@@ -32,14 +31,14 @@ export const kalendar: SearchKind = {
           label: "Upravovať termín",
           icon: "mode_edit",
           callback: (_store, _index, item) => createCbAppoEdit(item)(),
-          available: (_, item) => readyParts.calendar && !isEcasenka(item),
+          available: (_, item) => !isEcasenka(item),
         },
         {
           id: "cal-item-edit",
           label: "Vytvoriť objednávku",
           icon: "add",
           callback: (_store, _index, item) => createCbAppoCreate(item)(),
-          available: (_, item) => readyParts.calendar && isEcasenka(item),
+          available: (_, item) => isEcasenka(item),
         },
         {
           id: "cal-item-delete",
@@ -47,7 +46,7 @@ export const kalendar: SearchKind = {
           icon: "delete",
           keyShortcut: hotkeyMap.delete,
           callback: (_store, _index, item) => createCbAppoDelete(item)(),
-          available: (_, item) => readyParts.calendar && !isEcasenka(item),
+          available: (_, item) => !isEcasenka(item),
         },
       ],
       defaultAction: () => "cal-item-edit",

@@ -1,5 +1,4 @@
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
-import { readyParts } from "../../configs/ready-parts.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { selRouteName } from "../../reducers/app.ts";
 import { redChangeDefaultPatient } from "../../reducers/appointments.ts";
@@ -51,7 +50,6 @@ const actions: readonly ResultAction[] = [
       store.dispatch(redChangeDefaultPatient({ id: idOf(item), code, patient }));
       createCbNavigateTo("calendar")();
     },
-    available: () => readyParts.calendar,
   },
   {
     id: "add-to-stack",
@@ -103,7 +101,7 @@ function defaultAction(store: Store): string {
   const isGrid = selSearchContext(state) === "grid-view-patient" && selSearchContextParams(state);
   if (isGrid) return "open-session";
   const opensPatient = selCurrentUser(state)?.prefs.calendar_prefs?.["gotoOnPatientOpen"] === "patient";
-  const isPlanning = readyParts.calendar && selRouteName(state) === "calendar" && !opensPatient;
+  const isPlanning = selRouteName(state) === "calendar" && !opensPatient;
   return isPlanning ? "add-to-calendar" : "initCurrentPatient";
 }
 
