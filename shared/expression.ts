@@ -65,6 +65,22 @@ interface Scope {
   element: unknown;
 }
 
+/** The parser takes names of Western letters only, but "výška" and "dĺžka" are what doctors call their variables. */
+const OTHER_LETTERS = /"(?:\\"|[^"])*"|'(?:\\'|[^'])*'|[\u0100-\u017f]/g;
+const encodeNames = (expression: string): string =>
+  expression.replace(OTHER_LETTERS, (found) =>
+    found.length > 1 ? found : `$${found.charCodeAt(0).toString(16)}$`,
+  );
+
+function decodeNames(node: Ast): void {
+  if (node.type === "Identifier") {
+    node.value = node.value.replace(/\$(1[0-7][0-9a-f])\$/g, (_, code: string) =>
+      String.fromCharCode(Number.parseInt(code, 16)),
+    );
+  }
+  for (const inner of Object.values(node)) if (typeof inner === "object" && inner) decodeNames(inner as Ast);
+}
+
 export class ExpressionLanguage {
   readonly #parser = new jexl.Jexl();
   readonly #transforms = new Map<string, Transform>();
@@ -96,7 +112,8 @@ export class ExpressionLanguage {
     let ast = this.#compiled.get(expression);
     if (ast === undefined) {
       // Price lists leave a condition out or write it as a number.
-      ast = this.#parser.compile(asText(expression))._getAst() as Ast | null;
+      ast = this.#parser.compile(encodeNames(asText(expression)))._getAst() as Ast | null;
+      if (ast) decodeNames(ast);
       this.#compiled.set(expression, ast);
     }
     return ast ? this.#value(ast, { context, element: context }) : undefined;

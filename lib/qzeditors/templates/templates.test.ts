@@ -144,8 +144,12 @@ const cases: [name: string, sections: SectionDraft[], result: string[]][] = [
 
   [
     "variables",
-    [variable("x", "text", "a &amp; b"), variable("n", "number", "1,5"), t("{{ var.x }} {{ var.n * 2 }}")],
-    ["t a &amp; b 3"],
+    [
+      variable("x", "text", "a &amp; b"),
+      variable("dĺžka", "number", "1,5"),
+      t("{{ var.x }} {{ var.dĺžka * 2 + 'š' }}"),
+    ],
+    ["t a &amp; b 3š"],
   ],
   [
     "structured variables",
