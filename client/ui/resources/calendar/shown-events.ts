@@ -14,12 +14,9 @@ export interface ShownEvent {
   className: string;
 }
 
-export interface Shown {
+export interface Looks {
   types: readonly AppointmentType[];
-  /** The calendars of the identity. With one or none nothing is filtered. */
   cals: AppointmentCals;
-  /** Keys of the chosen ones; none means all. */
-  selected: readonly string[];
   /** Says of each appointment into which calendar it belongs. */
   isLabelled: boolean;
   /** Further classes. */
@@ -35,7 +32,7 @@ export const isPerson = ({ display }: Appointment): boolean => Number(display ??
 const classOf = (prefix: string, value: unknown): string =>
   `${prefix}-${String(value ?? "").replace(/[^\p{L}\p{N}_-]+/gu, "-")}`;
 
-function classNamesOf(appointment: Appointment, mark: Shown["mark"]): string {
+function classNamesOf(appointment: Appointment, mark: Looks["mark"]): string {
   const { type, style, patient, ref } = appointment;
   return [
     classOf("code", type),
@@ -48,18 +45,23 @@ function classNamesOf(appointment: Appointment, mark: Shown["mark"]): string {
     .join(" ");
 }
 
-/** The appointments of the chosen calendars. */
+/** The appointments of the chosen calendars; without a choice, or with one calendar alone, all of them. */
+export function ofCals(
+  appointments: readonly Appointment[],
+  cals: AppointmentCals,
+  chosen: readonly string[],
+): readonly Appointment[] {
+  if (Object.keys(cals).length < 2 || chosen.length === 0) return appointments;
+  return appointments.filter(
+    (appointment) => chosen.includes(appointment.cal ?? "") || isAlwaysVisible(appointment),
+  );
+}
+
 export function shownEvents(
   appointments: readonly Appointment[],
-  { types, cals, selected, isLabelled, mark }: Shown,
+  { types, cals, isLabelled, mark }: Looks,
 ): ShownEvent[] {
-  const isChoice = Object.keys(cals).length > 1;
-  const isShown = (appointment: Appointment): boolean =>
-    !isChoice ||
-    selected.length === 0 ||
-    selected.includes(appointment.cal ?? "") ||
-    isAlwaysVisible(appointment);
-  return appointments.filter(isShown).map((appointment) => {
+  return appointments.map((appointment) => {
     const { id = "", start = "", end = "", cal = "", title, description } = appointment;
     const calLabel = Object.hasOwn(cals, cal) ? (cals[cal]?.label ?? "") : "";
     const ownTitle = isPerson(appointment) ? title : getAppoType(types, appointment);
@@ -68,7 +70,7 @@ export function shownEvents(
       start,
       end,
       title: (isAlwaysVisible(appointment) && calLabel) || htmlToText(ownTitle),
-      cal: isChoice && isLabelled ? calLabel : "",
+      cal: isLabelled && Object.keys(cals).length > 1 ? calLabel : "",
       note: htmlToText(description).trim(),
       className: classNamesOf(appointment, mark),
     };

@@ -11,9 +11,10 @@ const period = 60_000;
  * Nobody tells windows of appointments that others book. What a calendar shows is therefore fetched again every minute,
  * when its window comes to the front, and when the line to the server is back.
  */
-export function useFetching(): void {
+export function useFetching(beforeFetch = (): void => {}): void {
   const isConnected = (): boolean => selIsPrimusConnected(Store.instance.getState()) === true;
   const fetch = (): void => {
+    beforeFetch();
     if (isConnected()) dispatch(sagaFetchAppointments());
   };
   const onVisible = (): void => {
