@@ -47,8 +47,8 @@ const closeByKey = async ({ page }: Report) => {
 it("prints a visit by keyboard alone: it is written, printed, mended and printed again", async () => {
   await doctor.open(patientCalled("Breza"));
   await doctor.type("Kasel").press("F1").type("pot.").pause(500).type("Bol vysetreny");
-  // Typed on without a pause, while the list is being searched.
-  const first = await reportAfter(() => find("potvrd").press("Enter"));
+  // Without a pause anywhere, while the list is being searched.
+  const first = await reportAfter(() => doctor.press("Control+p").type("po").press("Enter"));
   expect(first.text).toContain("Breza Milan");
   expect(first.text).toContain("Bol vysetreny");
   await closeByKey(first);

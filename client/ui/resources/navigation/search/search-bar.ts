@@ -258,6 +258,13 @@ export class SearchBar {
     this.store.dispatch(sagaSearchEmit({ query, focusedIndex, ...(rerun ? { rerun } : {}) }));
   }
 
+  /** A print that was named in so many letters that no other is meant is printed: they need not be waited for. */
+  private searchAtOnce(): void {
+    const { query, focusedIndex } = this.state;
+    const follow = /^\s*@tlac\s/i.test(query) ? { follow: "print" } : {};
+    this.store.dispatch(sagaSearchEmit({ query, focusedIndex, rerun: true, ...follow }));
+  }
+
   onTyped(text: string): void {
     const old = this.state.query;
     this.isLineSelected = false;
@@ -364,7 +371,7 @@ export class SearchBar {
     const hasRow = this.focusedItem !== undefined;
     const isEnter = is("sbSelectFocusedItem") || is("sbDefaultAction");
     // These rows don't belong to what the line says by now.
-    if (this.isOutdated && isEnter) this.search(true);
+    if (this.isOutdated && isEnter) this.searchAtOnce();
     else if (is("sbEnrichResults")) this.enrich();
     else if (is("sbCreateShowOptions")) this.actions.showCreateOptions();
     else if (is("sbCreateNew")) this.actions.onCreateItem(event, false);
