@@ -55,6 +55,8 @@ export async function benchTemplates(): Promise<{ [figure: string]: number }> {
       });
       Object.assign(window, { pauses });
     });
+    // The summary and the index of so many new records are worked out first.
+    await page.waitForTimeout(4000);
     const times: number[] = [];
     for (let turn = 0; turn < TURNS; turn++) {
       const start = performance.now();
