@@ -25,6 +25,7 @@ const modules = [
   "/reducers/app.ts",
   "/reducers/patient.ts",
   "/reducers/redux-store-changes.ts",
+  "/reducers/stack.ts",
 ];
 
 export class PracticeWindow {

@@ -4,6 +4,9 @@ const active = (): HTMLElement | null =>
 const isFocused = (element: HTMLElement | null): element is HTMLElement =>
   element !== null && element !== document.body;
 
+/** Nothing that takes keys has the focus: the page may give it to what they are most likely meant for. */
+export const isFocusFree = (): boolean => !isFocused(active()) || (active()?.matches("main") ?? false);
+
 /** What lost the focus to the program, until something else has it. */
 let interrupted: HTMLElement | null = null;
 export const forgetFocus = (): void => {

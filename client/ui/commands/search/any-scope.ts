@@ -1,12 +1,12 @@
 /** What can be made of any typed text, whatever is searched. */
 import { Store } from "../../features/store-adaptor.ts";
+import { openDialog } from "../../libs/dialogs.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../../libs/events.ts";
 import { selRouteName } from "../../reducers/app.ts";
 import { redSearchSaveUi, selSearchContext } from "../../reducers/search.ts";
 import { sagaStackStartNew, selPastPatientsCount, selPatientsCount } from "../../reducers/stack.ts";
 import { createCbNavigateTo } from "../callbacks.ts";
 import type { AddableAction } from "./kind.ts";
-import { services } from "./services.ts";
 
 const dispatch = (action: { type: string }): void => {
   Store.instance.dispatch(action);
@@ -14,16 +14,15 @@ const dispatch = (action: { type: string }): void => {
 
 async function startNewStack(): Promise<void> {
   const state = Store.instance.getState();
-  const show = createCbNavigateTo("stack");
-  if (selPatientsCount(state) === 0) {
-    if (selPastPatientsCount(state) > 0) dispatch(sagaStackStartNew());
-    show();
-    return;
-  }
-  const answer = (await services.askForNewStack?.()) ?? "cancel";
-  if (answer === "cancel") return;
-  dispatch(sagaStackStartNew(answer === "yes" ? true : undefined));
-  show();
+  if (selPatientsCount(state) > 0) {
+    const { default: NewStackPrompt } = await import("../../resources/stack/new-stack-prompt.vue");
+    const { wasCancelled } = await openDialog(NewStackPrompt, {
+      onYes: () => dispatch(sagaStackStartNew(true)),
+      onNo: () => dispatch(sagaStackStartNew()),
+    });
+    if (wasCancelled) return;
+  } else if (selPastPatientsCount(state) > 0) dispatch(sagaStackStartNew());
+  createCbNavigateTo("stack")();
 }
 
 export const anyScope: readonly AddableAction[] = [
@@ -44,9 +43,7 @@ export const anyScope: readonly AddableAction[] = [
   {
     label: "Vyprázdniť čakáreň",
     icon: "schedule",
-    isAvailable: (store) =>
-      selRouteName(store.getState()) === "stack" &&
-      (selPatientsCount(store.getState()) === 0 || services.askForNewStack !== undefined),
+    isAvailable: (store) => selRouteName(store.getState()) === "stack",
     fnCreate: () => void startNewStack(),
   },
 ];

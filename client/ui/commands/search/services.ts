@@ -2,6 +2,4 @@
 export const services: {
   /** Address of the drug portal. */
   drugPortal?: string;
-  /** Asks whether waiting patients go on into the new day. */
-  askForNewStack?(): Promise<"yes" | "no" | "cancel">;
 } = {};

@@ -1,0 +1,136 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+
+let practice: Practice;
+let nurse: PracticeWindow;
+let doctor: PracticeWindow;
+
+beforeAll(async () => {
+  practice = await openPractice();
+  [nurse, doctor] = await Promise.all([practice.openWindow("sestra"), practice.openWindow("doktor")]);
+  for (const window of [nurse, doctor]) {
+    await window.press("F7");
+    await window.page.locator(".stack-patients").waitFor({ state: "attached" });
+    await window.settled();
+  }
+});
+afterAll(async () => {
+  expect([...nurse.faults, ...doctor.faults]).toEqual([]);
+  await practice.close();
+});
+
+/** Each line as it reads; a dash stands before the handled ones. */
+const lines = ({ page }: PracticeWindow): Promise<string[]> =>
+  page.locator(".patient-line").evaluateAll((all) =>
+    all.map((line) => {
+      const reason = line.querySelector("input")?.value;
+      return `${line.matches(".past") ? "- " : ""}${line.querySelector("b")?.textContent}: ${reason}`;
+    }),
+  );
+/** Whose line has the focus, or "in" whose the focused field is. */
+const focus = ({ page }: PracticeWindow): Promise<string> =>
+  page.evaluate(() => {
+    const { activeElement } = document;
+    const line = activeElement?.closest(".patient-line");
+    const name = line?.querySelector("b")?.textContent ?? activeElement?.tagName ?? "";
+    return line === activeElement ? name : `in ${name}`;
+  });
+
+/** As the nurse does it: the patient is searched, put on the list by his key, and gets his reason. */
+async function add(window: PracticeWindow, lastName: string, reason: string): Promise<void> {
+  await window.press("Alt+h").pause(100).type(`${lastName} `);
+  await window.page.locator(".result", { hasText: lastName }).first().waitFor();
+  await window.press("Alt+c").type(reason);
+}
+
+/** What both rooms show once each has sent its changes. */
+const inStep = async (): Promise<string[]> => {
+  for (const window of [nurse, doctor]) {
+    await window.dispatch("sagaStackForceSave");
+    await window.saved();
+  }
+  await expect.poll(() => lines(doctor)).toEqual(await lines(nurse));
+  return lines(nurse);
+};
+
+it("is ordered and cleared by keyboard, and every room sees it", async () => {
+  await add(nurse, "Breza", "odbery");
+  await add(nurse, "Slivka", "teplota");
+  await add(nurse, "Agát", "recept");
+  await add(nurse, "Topoľ", "PN");
+  await inStep();
+
+  expect(await focus(doctor)).toBe("Breza M");
+  await doctor.press("ArrowDown", "Control+ArrowDown", "Control+Home", "ArrowUp", "Control+ArrowUp");
+  expect(await focus(doctor)).toBe("Topoľ O");
+  expect(await lines(doctor)).toEqual([
+    "Slivka T: teplota",
+    "Breza M: odbery",
+    "Topoľ O: PN",
+    "Agát D: recept",
+  ]);
+  await doctor.press("Shift+Tab", "Home", "Shift+Tab");
+  expect(await focus(doctor)).toBe("Slivka T");
+  await doctor.press("ArrowDown", "Shift+Tab", "Home", "Control+Delete");
+  expect(await focus(doctor)).toBe("Agát D");
+  expect(await inStep()).toEqual(["Agát D: recept", "Topoľ O: PN", "- Slivka T: teplota"]);
+});
+
+it("leaves the field that is written in alone, whatever the other room does meanwhile", async () => {
+  const reason = nurse.page.locator(".patient-line input").nth(1);
+  await reason.click();
+  await nurse.press("End").type(" od pondelka");
+  await doctor.press("End", "Shift+Tab", "Control+Home").pause();
+  await doctor.page.locator(".patient-line input").nth(2).fill("cudzie");
+  await doctor.press("Escape");
+  await doctor.saved();
+  await expect.poll(async () => (await lines(nurse))[0]).toBe("Slivka T: teplota");
+  // The line has moved under his hands, and what he deletes is a word.
+  await nurse.type(" xyz").press("Control+Backspace", "Home", "Control+Delete").type("DPN");
+  expect(await focus(nurse)).toBe("in Topoľ O");
+  await nurse.press("Escape");
+  expect(await inStep()).toEqual(["Slivka T: teplota", "Agát D: recept", "Topoľ O: DPN od pondelka "]);
+});
+
+it("takes the focus only when nothing else has it", async () => {
+  await nurse.press("Alt+h").type("Bre");
+  await doctor.press("End", "Control+Home");
+  await inStep();
+  await nurse.type("z");
+  expect(await nurse.page.locator(".search-bar").textContent()).toContain("Brez");
+  await nurse.press("Escape").pause(100);
+  expect(await focus(nurse)).toBe("Topoľ O");
+});
+
+it("loses nothing while the line to the server is down", async () => {
+  expect(await inStep()).toEqual(["Topoľ O: DPN od pondelka ", "Slivka T: teplota", "Agát D: recept"]);
+  practice.line.cut();
+  await nurse.page.locator(".patient-line input").nth(1).fill("písané bez siete");
+  await nurse.press("Escape");
+  await doctor.press("End", "Control+Delete", "Home", "Shift+Tab").pause(1500);
+  practice.line.mend();
+  expect(await inStep()).toEqual(["Slivka T: písané bez siete", "- Topoľ O: DPN od pondelka "]);
+});
+
+it("opens a patient with his reason as the title of the visit", async () => {
+  await doctor.press("Home", "Enter");
+  await doctor.inEditor();
+  expect(await doctor.page.getByLabel("Zhrnutie").inputValue()).toBe("písané bez siete");
+  await doctor.press("F7");
+  await doctor.page.locator(".patient-line").first().waitFor();
+});
+
+it("asks whether those who wait go on into a new day", async () => {
+  const empty = async (window: PracticeWindow) => {
+    await window.press("Alt+h").pause(100).type(" ").press("Control+Shift+Insert").pause(200);
+    await window.page.getByText("Vyprázdniť čakáreň").click();
+  };
+  await empty(nurse);
+  await nurse.page.getByRole("dialog").waitFor();
+  await nurse.press("Escape").pause(100);
+  expect(await lines(nurse)).toHaveLength(2);
+  await empty(nurse);
+  await nurse.page.getByRole("dialog").waitFor();
+  await nurse.press("Enter");
+  await expect.poll(() => lines(doctor)).toEqual(["Slivka T: písané bez siete"]);
+});

@@ -1,0 +1,80 @@
+/** What can be done with a patient of the waiting room, by key and in the menu of his line. */
+import { hotkeyMap } from "../../configs/hotkey-map.ts";
+import { sagaShowPatientInfo } from "../../reducers/patient.ts";
+import { endCharacter, sagaSearchEmit } from "../../reducers/search.ts";
+import {
+  redStackDeletePatient,
+  redStackMoveToList,
+  redStackReorderPatients,
+  type StackPatient,
+  sagaStackForceSave,
+} from "../../reducers/stack.ts";
+import { dispatch } from "../elements/use-store.ts";
+
+export type Entry = StackPatient & { id: string; past: boolean };
+
+interface Deed {
+  label(entry: Entry): string;
+  keys?: string;
+  /** `place` is that of the line among those shown. */
+  isOffered?(entry: Entry, place: number): boolean;
+  run(entry: Entry): void;
+}
+
+const isWaiting = ({ past }: Entry): boolean => !past;
+const move =
+  (direction: "up" | "down" | "first") =>
+  ({ id }: Entry): void =>
+    dispatch(redStackReorderPatients({ patient: id, direction }));
+
+/** The search line finds him, as if his name had been typed; the reason becomes the title of a new record. */
+export function openPatient({ id, reason }: Entry): void {
+  dispatch(
+    sagaSearchEmit({
+      query: `${id}${endCharacter}`,
+      isOpen: false,
+      follow: "initCurrentPatient",
+      followParams: { title: reason },
+    }),
+  );
+}
+
+/** Those with a key of the list itself. */
+export const changes: readonly (Deed & { keys: string })[] = [
+  { label: () => "Vybav skôr", keys: hotkeyMap.stackMovePatientUp, isOffered: isWaiting, run: move("up") },
+  {
+    label: () => "Vybav neskôr",
+    keys: hotkeyMap.stackMovePatientDown,
+    isOffered: isWaiting,
+    run: move("down"),
+  },
+  {
+    label: () => "Vybav hneď",
+    keys: hotkeyMap.stackMovePatientFirst,
+    isOffered: (entry, place) => isWaiting(entry) && place > 0,
+    run: move("first"),
+  },
+  {
+    label: ({ past }) => (past ? "Čakajúci" : "Vybavené"),
+    keys: hotkeyMap.stackMovePatientToList,
+    run: ({ id }) => dispatch(redStackMoveToList({ query: id })),
+  },
+  {
+    label: () => "Zmazať z čakárne",
+    keys: hotkeyMap.delete,
+    run: ({ id }) => {
+      dispatch(redStackDeletePatient(id));
+      dispatch(sagaStackForceSave());
+    },
+  },
+];
+
+export const menu: readonly Deed[] = [
+  { label: () => "Otvoriť pacienta", keys: hotkeyMap.enter, run: openPatient },
+  {
+    label: () => "Informácie",
+    isOffered: ({ code }) => Boolean(code),
+    run: ({ code }) => dispatch(sagaShowPatientInfo({ patientCode: code as string })),
+  },
+  ...changes,
+];
