@@ -3,14 +3,21 @@ import { join } from "node:path";
 
 const folder = join(import.meta.dirname, "../../config-pzs");
 
+export interface Customer {
+  username: string;
+  password: string;
+  doctor: string;
+  practice: string;
+}
+
 /**
- * The password of a user name at one of the services, as the doctors of the demo practice got it. Who writes another
- * one into his settings is refused, as he would be anywhere.
+ * Whom a service knows: the doctors of the demo practice, with the logins that they were given. Who writes another
+ * password into his settings is refused, as he would be anywhere.
  */
-export function passwordAt(service: string, username: string): string | undefined {
-  for (const name of readdirSync(folder)) {
+export function customersOf(service: string): Customer[] {
+  return readdirSync(folder).flatMap((name) => {
     const login = JSON.parse(readFileSync(join(folder, name), "utf8")).config?.[service];
-    if (login?.username === username) return login.password;
-  }
-  return undefined;
+    const [practice = "", doctor = ""] = name.replace(".json", "").split("-");
+    return login && doctor ? [{ username: login.username, password: login.password, doctor, practice }] : [];
+  });
 }

@@ -1,8 +1,11 @@
+import { readFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { createServer as createSecureServer } from "node:https";
 import { text } from "node:stream/consumers";
+import { setTimeout as wait } from "node:timers/promises";
 import { XmlDocument, XmlElement } from "libxml2-wasm";
 import { escapeHtml } from "../../../shared/html-text.ts";
-import { type Content, childrenOf, read, type Schema } from "./schema.ts";
+import { type Content, childrenOf, type Description, read } from "./description.ts";
 
 /** Refuses a request: with a SOAP fault, or with an HTTP status alone. */
 export class Refusal extends Error {
@@ -18,15 +21,15 @@ export interface Login {
   password: string;
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: the schema has judged it
-type Input = any;
-export type Operations = { [name: string]: (input: Input, login: Login | undefined) => Content };
+// biome-ignore lint/suspicious/noExplicitAny: the description has judged it
+export type Input = any;
+export type Operations = { [name: string]: (input: Input, login: Login) => Content };
 
 /** How a service behaves until it is told otherwise; an empty mood is its best. */
 export interface Mood {
-  /** Milliseconds until it answers. */
+  /** Milliseconds until it answers; what was asked has been done by then. */
   delay?: number;
-  /** In place of an answer: a page of a broken server, a fault with this text, or a text that is no XML. */
+  /** In place of any work: the page of a broken server, a fault with this text, or something that is no SOAP. */
   page?: string;
   fault?: string;
   nonsense?: string;
@@ -34,88 +37,99 @@ export interface Mood {
   only?: string[];
 }
 
-/** What came in, as the service saw it. */
+/** What was asked, as the service understood it. */
 export interface Seen {
   operation: string;
-  login: Login | undefined;
+  login: Login;
   input: Content;
 }
 
-const envelope = "http://schemas.xmlsoap.org/soap/envelope/";
-const security = "http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss-wssecurity-secext-1.0.xsd";
-const names = { e: envelope, s: security };
+interface Answer {
+  status: number;
+  type?: string;
+  body: string;
+}
 
-const wrap = (body: string) =>
-  `<?xml version="1.0" encoding="utf-8"?><e:Envelope xmlns:e="${envelope}"><e:Body>${body}</e:Body></e:Envelope>`;
-const faultOf = (text: string) =>
-  wrap(`<e:Fault><faultcode>e:Server</faultcode><faultstring>${escapeHtml(text)}</faultstring></e:Fault>`);
+const names = {
+  e: "http://schemas.xmlsoap.org/soap/envelope/",
+  s: "http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss-wssecurity-secext-1.0.xsd",
+};
+
+const envelope = (body: string) =>
+  `<?xml version="1.0" encoding="utf-8"?><e:Envelope xmlns:e="${names.e}"><e:Body>${body}</e:Body></e:Envelope>`;
+const faultOf = (text: string): Answer => ({
+  status: 500,
+  body: envelope(
+    `<e:Fault><faultcode>e:Server</faultcode><faultstring>${escapeHtml(text)}</faultstring></e:Fault>`,
+  ),
+});
 
 /** The login in the request's header, or in that of HTTP. */
-function loginOf(request: IncomingMessage, document: XmlDocument): Login | undefined {
-  const username = document.get("//s:UsernameToken/s:Username", names);
-  if (username)
-    return {
-      username: username.content,
-      password: document.get("//s:UsernameToken/s:Password", names)?.content ?? "",
-    };
-  const [, basic] = /^Basic (.+)$/.exec(request.headers.authorization ?? "") ?? [];
-  if (!basic) return undefined;
+function loginOf(request: IncomingMessage, document: XmlDocument): Login {
+  const token = (name: string) => document.get(`//s:UsernameToken/s:${name}`, names)?.content;
+  const username = token("Username");
+  if (username !== undefined) return { username, password: token("Password") ?? "" };
+  const [, basic = ""] = /^Basic (.+)$/.exec(request.headers.authorization ?? "") ?? [];
   const [name = "", ...rest] = Buffer.from(basic, "base64").toString().split(":");
   return { username: name, password: rest.join(":") };
 }
 
-/** A SOAP service over HTTP that takes only what its schemas allow, and answers only that. */
+/** A SOAP service that takes only what its descriptions allow, and gives only that. */
 export class SoapServer {
   readonly server: Server;
   mood: Mood = {};
   readonly seen: Seen[] = [];
-  readonly #schemas: Schema[];
+  readonly #descriptions: Description[];
   readonly #operations: Operations;
+  /** What it shows to a browser. */
+  readonly #page: string;
 
-  constructor(schemas: Schema[], operations: Operations, create: typeof createServer = createServer) {
-    this.#schemas = schemas;
+  /** With a file that holds a key and its certificate it speaks HTTPS. */
+  constructor(
+    descriptions: Description[],
+    operations: Operations,
+    { page = "", tls }: { page?: string; tls?: string | undefined } = {},
+  ) {
+    this.#descriptions = descriptions;
     this.#operations = operations;
-    this.server = create((request, response) => void this.#serve(request, response));
+    this.#page = page;
+    const serve = (request: IncomingMessage, response: ServerResponse) => void this.#serve(request, response);
+    const pem = tls && readFileSync(tls, "utf8");
+    this.server = pem ? createSecureServer({ key: pem, cert: pem }, serve) : createServer(serve);
   }
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const xml = await text(request);
-    let operation = "";
-    let answer: { status: number; type?: string; body: string };
-    try {
-      const taken = this.#take(request, xml);
-      operation = taken.operation;
-      answer = { status: 200, body: wrap(taken.answer) };
-    } catch (error) {
-      const { message, status } = error as Refusal;
-      answer = status
-        ? { status, type: "text/plain", body: message }
-        : { status: 500, body: faultOf(message) };
-    }
-    const { delay = 0, page, fault, nonsense, only } = this.mood;
-    if (!only || only.includes(operation)) {
-      if (delay) await new Promise((resolve) => setTimeout(resolve, delay));
-      if (page !== undefined) answer = { status: 502, type: "text/html", body: page };
-      if (fault !== undefined) answer = { status: 500, body: faultOf(fault) };
-      if (nonsense !== undefined) answer = { status: 200, body: nonsense };
-    }
+    const answer =
+      request.method === "GET"
+        ? { status: 200, type: "text/html", body: this.#page }
+        : await this.#answer(request).catch(({ message, status }: Refusal) =>
+            status ? { status, type: "text/plain", body: message } : faultOf(message),
+          );
     response.writeHead(answer.status, { "content-type": `${answer.type ?? "text/xml"}; charset=utf-8` });
     response.end(answer.body);
   }
 
-  #take(request: IncomingMessage, xml: string): { operation: string; answer: string } {
-    const document = XmlDocument.fromString(xml);
+  async #answer(request: IncomingMessage): Promise<Answer> {
+    const document = XmlDocument.fromString(await text(request));
     try {
       const body = document.get("/e:Envelope/e:Body", names);
       const [call] = body instanceof XmlElement ? childrenOf(body) : [];
-      const schema = this.#schemas.find((one) => one.namespaceOf(call?.name ?? "") === call?.namespaceUri);
-      const work = this.#operations[call?.name ?? ""];
-      if (!call || !schema || !work) throw new Refusal(`Unknown operation ${call?.name}`);
-      schema.judge(call.toString());
-      const login = loginOf(request, document);
-      const input = read(call);
-      this.seen.push({ operation: call.name, login, input });
-      return { operation: call.name, answer: schema.write(`${call.name}Response`, work(input, login)) };
+      const operation = call?.name ?? "";
+      const { delay, page, fault, nonsense, only } = this.mood;
+      const isAffected = !only || only.includes(operation);
+      if (isAffected && page !== undefined) return { status: 502, type: "text/html", body: page };
+      if (isAffected && fault !== undefined) return faultOf(fault);
+      if (isAffected && nonsense !== undefined) return { status: 200, body: nonsense };
+
+      const description = this.#descriptions.find(({ operations }) => operations.includes(operation));
+      const work = this.#operations[operation];
+      if (!call || !description || !work) throw new Refusal(`Neznáma operácia ${operation}`);
+      description.judge(call.toString());
+      const [login, input] = [loginOf(request, document), read(call)];
+      this.seen.push({ operation, login, input });
+      const answer = description.write(`${operation}Response`, work(input, login));
+      if (isAffected && delay) await wait(delay);
+      return { status: 200, body: envelope(answer) };
     } finally {
       document.dispose();
     }

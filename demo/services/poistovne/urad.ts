@@ -1,16 +1,21 @@
 /** The surveillance authority: it knows who insures whom. */
 import { join } from "node:path";
-import { passwordAt } from "./logins.ts";
+import { Description } from "./description.ts";
+import { customersOf } from "./logins.ts";
 import type { Insured } from "./people.ts";
-import { Schema } from "./schema.ts";
 import { Refusal, SoapServer } from "./soap-server.ts";
 
 const description = join(import.meta.dirname, "../../../hx-plugins/udzs/overenie-poistenosti.wsdl");
 
-export function openAuthority(insured: Map<string, Insured>): SoapServer {
-  return new SoapServer([new Schema(description)], {
-    overitPoistenca({ rodneCislo }, login) {
-      if (!login || login.password !== passwordAt("udzs", login.username)) throw new Refusal("", 401);
+export function openAuthority(insured: Map<string, Insured>, tls: string | undefined): SoapServer {
+  const customers = customersOf("udzs");
+  const operations = {
+    overitPoistenca: (
+      { rodneCislo }: { rodneCislo: string },
+      login: { username: string; password: string },
+    ) => {
+      const customer = customers.find(({ username }) => username === login.username);
+      if (!customer || customer.password !== login.password) throw new Refusal("", 401);
       const person = insured.get(rodneCislo);
       if (!person) return { vysledokOverenia: { status: false, poznamka: "Osoba nie je v registri." } };
       const { insurer } = person;
@@ -20,5 +25,6 @@ export function openAuthority(insured: Map<string, Insured>): SoapServer {
           : { status: true, poznamka: "Osoba nie je verejne zdravotne poistená." },
       };
     },
-  });
+  };
+  return new SoapServer([new Description(description)], operations, { tls });
 }

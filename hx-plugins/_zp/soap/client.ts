@@ -24,10 +24,17 @@ export class SoapClient {
   readonly #client: Client;
   readonly #soap: typeof import("soap");
   readonly #shapes: { [operation: string]: { input: Shape } } = {};
+  readonly #transport: Transport;
   readonly address: string;
 
-  private constructor(client: Client, soap: typeof import("soap"), endpoint: string | undefined) {
+  private constructor(
+    client: Client,
+    transport: Transport,
+    soap: typeof import("soap"),
+    endpoint: string | undefined,
+  ) {
     this.#client = client;
+    this.#transport = transport;
     this.#soap = soap;
     for (const ports of Object.values(client.describe()))
       for (const operations of Object.values(ports as object)) Object.assign(this.#shapes, operations);
@@ -50,11 +57,16 @@ export class SoapClient {
       // Each client has credentials and options of its own.
       disableCache: true,
     });
-    return new SoapClient(client, soap, endpoint);
+    return new SoapClient(client, transport, soap, endpoint);
   }
 
   offers(operation: string): boolean {
     return Object.hasOwn(this.#shapes, operation);
+  }
+
+  /** Whether anybody answers at the service's address, whatever he says. */
+  answers(): Promise<boolean> {
+    return this.#transport.isAnswered(this.address);
   }
 
   /**

@@ -1,4 +1,5 @@
 import { getProp } from "../../../lib/utils.ts";
+import { asText } from "../../../shared/scalar.ts";
 
 /** Codes of Node for a connection that never came about, offline computers included. */
 const unreachable = ["ECONNREFUSED", "ENOTFOUND", "EAI_AGAIN", "ENETUNREACH", "EHOSTUNREACH"];
@@ -24,12 +25,10 @@ function isUnreachable(error: unknown): boolean {
 export interface SoapFailure {
   /** The service could not be connected to. */
   isUnreachable?: boolean;
-  /** Nobody answered in time. */
-  isTimeout?: boolean;
+  /** The request left, and no answer came: the service may have done what was asked. */
+  isUnanswered?: boolean;
   /** The call was given up before its request left. */
   isHeldBack?: boolean;
-  /** The service may have got the request. */
-  hasLeft?: boolean;
   /** What the service answered in place of a result: its fault's text, or a page. */
   fault?: string | undefined;
   page?: string | undefined;
@@ -45,9 +44,8 @@ export interface SoapFailure {
 export class SoapError extends Error implements SoapFailure {
   override readonly name = "SoapError";
   readonly isUnreachable: boolean;
-  readonly isTimeout: boolean;
+  readonly isUnanswered: boolean;
   readonly isHeldBack: boolean;
-  readonly hasLeft: boolean;
   readonly fault: string | undefined;
   readonly page: string | undefined;
   readonly status: number | undefined;
@@ -56,28 +54,34 @@ export class SoapError extends Error implements SoapFailure {
   constructor(message: string, failure: SoapFailure = {}) {
     super(message);
     this.isUnreachable = failure.isUnreachable ?? false;
-    this.isTimeout = failure.isTimeout ?? false;
+    this.isUnanswered = failure.isUnanswered ?? false;
     this.isHeldBack = failure.isHeldBack ?? false;
-    this.hasLeft = failure.hasLeft ?? false;
     this.fault = failure.fault;
     this.page = failure.page;
     this.status = failure.status;
     this.statusText = failure.statusText;
   }
 
+  /** For the user; the message has more, for who looks for a certain error. */
+  get text(): string {
+    return this.fault ?? this.message;
+  }
+
   /** Of whatever the SOAP client or the network gave. */
   static of(error: unknown, hasLeft: boolean): SoapError {
     if (error instanceof SoapError) return error;
-    const fault = getProp(error, "root.Envelope.Body.Fault.faultstring");
-    const faultText = typeof fault === "object" ? getProp(fault, "$value") : fault;
+    const { message = "", code = "" } = error as { message?: string; code?: string };
+    const found = getProp(error, "root.Envelope.Body.Fault.faultstring");
+    const fault = message.includes("FailedAuthentication")
+      ? "Nesprávne prihlasovacie údaje."
+      : asText(typeof found === "object" ? getProp(found, "$value") : found);
     const response = getProp(error, "response") as { status?: number; statusText?: string } | undefined;
     const body = getProp(error, "body");
     const page = typeof body === "string" && /<html\b/i.test(body) ? body : undefined;
-    const { message, code } = error as { message?: string; code?: string };
-    return new SoapError(faultText ? String(faultText) : message || code || "Chyba spojenia", {
+    return new SoapError(message || code || "Nezrozumiteľná odpoveď", {
       isUnreachable: isUnreachable(error),
-      hasLeft,
-      fault: faultText ? String(faultText) : undefined,
+      isUnanswered: hasLeft && !response,
+      fault: fault || undefined,
       page,
       status: response?.status,
       statusText: response?.statusText,

@@ -22,10 +22,20 @@ export interface TransportOptions {
 
 /** What a call wants of the transport, and learns from it. */
 export interface Passage {
-  /** Aborted, it holds back a request that has not left yet. */
+  /**
+   * Aborted when nobody waits any longer: the call fails at once. A request that has left by then goes its way; one
+   * that has not never leaves.
+   */
   signal?: AbortSignal | undefined;
   hasLeft: boolean;
 }
+
+interface Answer {
+  response: { status: number | undefined; statusText: string | undefined; headers: object };
+  content: string;
+}
+
+const senderOf = (url: string) => (url.startsWith("https:") ? httpsRequest : httpRequest);
 
 /** Sends the requests of the SOAP client, and knows of each whether it may have arrived. */
 export class Transport implements Pick<IHttpClient, "request"> {
@@ -40,9 +50,9 @@ export class Transport implements Pick<IHttpClient, "request"> {
     body: string,
     callback: (error: unknown, response?: unknown, body?: string) => unknown,
     headers: { [name: string]: string } = {},
-    { passage }: { passage?: Passage } = {},
+    { passage = { hasLeft: false } }: { passage?: Passage } = {},
   ): never {
-    this.#send(url, body, headers, passage ?? { hasLeft: false }).then(
+    Promise.race([this.#send(url, body, headers, passage), abandoned(passage)]).then(
       ({ response, content }) => callback(null, response, content),
       (error) => callback(error),
     );
@@ -50,24 +60,42 @@ export class Transport implements Pick<IHttpClient, "request"> {
     return undefined as never;
   }
 
-  async #send(url: string, unprepared: string, given: { [name: string]: string }, passage: Passage) {
+  /** Whether anybody answers there, whatever he says. */
+  isAnswered(url: string): Promise<boolean> {
+    const { agent = false, rejectUnauthorized, timeLimit } = this.#options;
+    const signal = AbortSignal.timeout(timeLimit);
+    return new Promise((resolve) => {
+      const request = senderOf(url)(url, { agent, rejectUnauthorized, signal });
+      request.once("response", (answer) => {
+        answer.destroy();
+        resolve(true);
+      });
+      request.on("error", () => resolve(false));
+      request.end();
+    });
+  }
+
+  async #send(
+    url: string,
+    unprepared: string,
+    given: { [name: string]: string },
+    passage: Passage,
+  ): Promise<Answer> {
     const { prepare, onExchange } = this.#options;
     const body = prepare ? await prepare(unprepared) : unprepared;
-    if (passage.signal?.aborted) throw heldBack();
+    if (passage.signal?.aborted) throw late(passage);
     const headers = { ...given, "content-length": String(Buffer.byteLength(body)) };
     const id = randomUUID();
     onExchange?.({ request: { id, url, method: "POST", headers, body } });
     const { answer, content } = await this.#exchange(url, body, headers, passage);
     const { statusCode, statusMessage } = answer;
     onExchange?.({ response: { id, statusCode, headers: answer.headers, body: content } });
-    const response = { status: statusCode, statusText: statusMessage, headers: answer.headers };
-    return { response, content };
+    return { response: { status: statusCode, statusText: statusMessage, headers: answer.headers }, content };
   }
 
   async #exchange(url: string, body: string, headers: { [name: string]: string }, passage: Passage) {
     const { agent = false, rejectUnauthorized, timeLimit } = this.#options;
-    const send = url.startsWith("https:") ? httpsRequest : httpRequest;
-    const request = send(url, { method: "POST", headers, agent, rejectUnauthorized });
+    const request = senderOf(url)(url, { method: "POST", headers, agent, rejectUnauthorized });
     // All of it has been handed to a connection that stands.
     request.once("finish", () => {
       passage.hasLeft = true;
@@ -78,11 +106,8 @@ export class Transport implements Pick<IHttpClient, "request"> {
       reason = why;
       request.destroy(why);
     };
-    const timer = setTimeout(
-      () => giveUp(new SoapError("Služba neodpovedá", { isTimeout: true, hasLeft: passage.hasLeft })),
-      timeLimit,
-    );
-    const holdBack = () => !passage.hasLeft && giveUp(heldBack());
+    const timer = setTimeout(() => giveUp(late(passage)), timeLimit);
+    const holdBack = () => !passage.hasLeft && giveUp(late(passage));
     passage.signal?.addEventListener("abort", holdBack);
     try {
       const answer = await new Promise<IncomingMessage>((resolve, reject) => {
@@ -100,4 +125,16 @@ export class Transport implements Pick<IHttpClient, "request"> {
   }
 }
 
-const heldBack = () => new SoapError("Požiadavka neodišla včas", { isHeldBack: true });
+const late = ({ hasLeft }: Passage): SoapError =>
+  hasLeft
+    ? new SoapError("Služba neodpovedá", { isUnanswered: true })
+    : new SoapError("Požiadavka neodišla včas", { isHeldBack: true });
+
+/** Fails when nobody waits for the call any longer. */
+const abandoned = (passage: Passage): Promise<never> =>
+  new Promise((_, reject) => {
+    const { signal } = passage;
+    const leave = () => reject(late(passage));
+    if (signal?.aborted) leave();
+    else signal?.addEventListener("abort", leave, { once: true });
+  });

@@ -1,4 +1,4 @@
-/** The schemas inside a service's description: they judge what comes in, and say how an answer is written. */
+/** A service's description (a WSDL file): its schemas judge what comes in, and say how an answer is written. */
 import { readFileSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import {
@@ -35,25 +35,56 @@ export function read(element: XmlElement): Content {
   return content;
 }
 
-/** All schemas of a description and of those that it imports, each with the prefixes that were bound around it. */
-function schemasOf(path: string): XmlElement[] {
-  const description = XmlDocument.fromString(readFileSync(path, "utf8"), { url: path });
-  const imported = elements(description.find("/w:definitions/w:import", prefixes)).flatMap((one) =>
-    schemasOf(resolve(dirname(path), one.attr("location")?.value ?? "")),
-  );
-  const own = elements(description.find("/w:definitions/w:types/x:schema", prefixes));
-  for (const schema of own)
-    for (const [prefix, uri] of Object.entries(schema.namespaces))
-      if (prefix && !(prefix in schema.localNamespaces)) schema.addLocalNamespace(uri, prefix);
-  return [...imported, ...own];
+/** An element doesn't keep its document, and is gone with it. */
+const documents: XmlDocument[] = [];
+
+function parse(path: string): XmlDocument {
+  const document = XmlDocument.fromString(readFileSync(path, "utf8"), { url: path });
+  documents.push(document);
+  return document;
 }
 
-export class Schema {
+/** All schemas of a description and of the files that it imports, each with the prefixes that were bound around it. */
+function schemasOf(path: string): XmlElement[] {
+  const next = (attribute: string) => (one: XmlElement) => {
+    const location = one.attr(attribute)?.value;
+    return location ? schemasOf(resolve(dirname(path), location)) : [];
+  };
+  const { root } = parse(path);
+  if (root.name === "schema")
+    return [...elements(root.find("x:import", prefixes)).flatMap(next("schemaLocation")), root];
+  const schemas = elements(root.find("w:types/x:schema", prefixes));
+  for (const schema of schemas)
+    for (const [prefix, uri] of Object.entries(schema.namespaces))
+      if (prefix && !(prefix in schema.localNamespaces)) schema.addLocalNamespace(uri, prefix);
+  return [
+    ...elements(root.find("w:import", prefixes)).flatMap(next("location")),
+    ...elements(root.find("w:types/x:schema/x:import", prefixes)).flatMap(next("schemaLocation")),
+    ...schemas.filter((schema) => schema.attr("targetNamespace")),
+  ];
+}
+
+/** The operations that a description and those that it imports offer. */
+function operationsOf(path: string): string[] {
+  const { root } = parse(path);
+  const imported = elements(root.find("w:import", prefixes)).flatMap((one) =>
+    operationsOf(resolve(dirname(path), one.attr("location")?.value ?? "")),
+  );
+  const own = elements(root.find("w:portType/w:operation", prefixes));
+  return [...imported, ...own.map((one) => one.attr("name")?.value ?? "")];
+}
+
+/** Where the validators find the schemas of all descriptions; the library takes few providers. */
+const files: { [address: string]: Uint8Array } = {};
+xmlRegisterInputProvider(new XmlBufferInputProvider(files));
+
+export class Description {
+  readonly operations: string[];
   readonly #byNamespace = new Map<string, XmlElement>();
   readonly #validator: XsdValidator;
 
   constructor(path: string) {
-    const files: { [name: string]: Uint8Array } = {};
+    this.operations = operationsOf(path);
     const addressOf = (namespace: string) => `mem:${path}:${namespace}`;
     for (const schema of schemasOf(path)) {
       const namespace = schema.attr("targetNamespace")?.value ?? "";
@@ -63,7 +94,6 @@ export class Schema {
         one.setAttr("schemaLocation", addressOf(one.attr("namespace")?.value ?? ""));
       files[addressOf(namespace)] = new TextEncoder().encode(schema.toString());
     }
-    xmlRegisterInputProvider(new XmlBufferInputProvider(files));
     const imports = [...this.#byNamespace.keys()].map(
       (name) => `<x:import namespace="${escapeHtml(name)}" schemaLocation="${escapeHtml(addressOf(name))}"/>`,
     );

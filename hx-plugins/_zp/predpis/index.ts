@@ -1,0 +1,71 @@
+/** Registers the prescriptions of a record that is being closed, and cancels those that it takes back. */
+import { setMaxListeners } from "node:events";
+import { availableParallelism } from "node:os";
+import PQueue from "p-queue";
+import type { PluginHandler } from "../../../server/hxplugins/types.ts";
+import { HrHelper, type SectionHelper } from "../../../shared/hr-helper.ts";
+import { asNumber } from "../../../shared/scalar.ts";
+import { patientKeyOf } from "../codes.ts";
+import { failureFor } from "../failures.ts";
+import type { ZpWs } from "../zp-ws.ts";
+import { CancellationRefused, Cancellations } from "./cancellation.ts";
+import type { PrescriptionKind } from "./dosage.ts";
+import type { PrescriptionContext } from "./prescription.ts";
+import { register } from "./registration.ts";
+
+/**
+ * The plugin host gives up after 30 s, and the record would stay open: each further close would register its
+ * prescriptions once more. So the answer comes before.
+ */
+const PATIENCE = 25_000;
+
+const kinds: { [sectionCode: string]: PrescriptionKind } = {
+  r: "liek",
+  "r-o": "liek",
+  "r-ml": "ml",
+  pp: "pomocka",
+};
+
+/** New ones, and those that were refused. One that waits for its insurer or has a barcode never goes out again. */
+const checkPredpisStatus = (section: SectionHelper): boolean =>
+  asNumber(section.print("status")) < 1 && !section.print("barcode");
+
+export function predpis(ws: ZpWs): PluginHandler {
+  const cancellations = new Cancellations(ws);
+
+  return (_msg, { session, patient, identity }, response) => {
+    const patientKey = patientKeyOf(patient);
+    // The record is still open: its next close sends what has no barcode yet.
+    if (response.isLeftOver) return false;
+    if (!identity || !ws.isEnabled({ identity }, true) || !patientKey) {
+      response.end();
+      return true;
+    }
+    response.start("uloženie predpisov", `predpis_${session.id}`);
+    const signal = AbortSignal.timeout(PATIENCE);
+    setMaxListeners(0, signal);
+    const context: PrescriptionContext = { session, patient, identity, patientKey };
+
+    const jobs: (() => Promise<unknown>)[] = [];
+    const record = new HrHelper(session);
+    for (const code of Object.keys(session.data ?? {}))
+      for (const section of record.getSectionsByType(code) || []) {
+        const kind = Object.hasOwn(kinds, code) ? kinds[code] : undefined;
+        if (kind && checkPredpisStatus(section))
+          jobs.push(() => register(ws, context, section, kind, response, signal));
+        if (code === "xr" && section.print("barcode"))
+          jobs.push(() => cancellations.cancel(section, identity, signal));
+      }
+
+    const queue = new PQueue({ concurrency: availableParallelism() });
+    const work = jobs.map((job) =>
+      queue.add(job).catch((error: Error) => {
+        const isMarkup = error instanceof CancellationRefused;
+        response.endWithError(false, isMarkup ? error.message : failureFor(error));
+        return undefined;
+      }),
+    );
+    void Promise.all(work).then((answers) => response.end(answers.filter(Boolean), false));
+    return true;
+  };
+}

@@ -1,0 +1,190 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
+import type { Mood } from "../../../demo/services/poistovne/soap-server.ts";
+import type { Hr } from "../../../shared/types/record.ts";
+import { content, type FieldDraft, r, type SectionDraft, section, vd } from "../../../test/builders.ts";
+import { InsuredPractice } from "../../../test/insurers.ts";
+import { startLimit } from "../../../test/server.ts";
+import type { UserWindow } from "../../../test/server-process.ts";
+
+let practice: InsuredPractice;
+let doctor: UserWindow;
+
+beforeAll(async () => {
+  const recoveryPause = 300;
+  practice = await InsuredPractice.open({
+    "vszp-predpis": { recoveryPause },
+    "vszp-recovery": { recoveryPause },
+  });
+  doctor = await practice.server.openWindow("doktor");
+}, startLimit);
+afterAll(() => practice.remove());
+afterEach(() => practice.insurers.deeds.behave("vszp"));
+
+const drug = (code = "0001", fields: { [name: string]: FieldDraft } = {}): SectionDraft =>
+  r("", "1-0-0", { id: ["PERINDOPRIL | tbl", { id: code, idClassid: "liek" }], ...fields });
+const answers = (hr: Hr, code = "r") =>
+  hr.data?.[code]?.map(({ value }) => [value["status"]?.value, value["barcode"]?.value]);
+const registered = async (hr: Hr) => {
+  const [{ id }] = hr.data?.["r"] ?? [{ id: "" }];
+  const all = await practice.insurers.deeds.registered("vszp");
+  return all.filter(({ record }) => record.ExternyIdentifikatorRiadku === id);
+};
+/** Sections get ids of their own, by which the insurer's books are searched. */
+let last = 0;
+function write(lastName: string, ...sections: SectionDraft[]) {
+  return practice.write(doctor, lastName, ...sections).then(async (record) => {
+    for (const entry of Object.values(record.data ?? {}).flat()) entry.id = `t${++last}`;
+    return record;
+  });
+}
+
+it("gets a barcode for each prescription, or the insurer's reason", async () => {
+  const record = await write("Dubový", drug(), drug("0002"));
+  const refused = await practice.close(doctor, record);
+  expect(refused.messages).toEqual(Array(2).fill("5 Chýba diagnóza, pre ktorú sa predpisuje."));
+  expect(refused.stored.state).toBe(0);
+  expect(answers(refused.stored)).toEqual(Array(2).fill([-1, null]));
+
+  const [diagnosis] = content(vd("I10"))["vd"] ?? [];
+  const { stored, messages } = await practice.close(doctor, refused.stored, {
+    data: { ...refused.stored.data, vd: [{ ...diagnosis, order: -1 }] },
+  });
+  expect([stored.state, messages]).toEqual([1, []]);
+  const barcodes = (await practice.insurers.deeds.registered("vszp")).map(({ barcode }) => barcode);
+  expect(
+    answers(stored)
+      ?.map(([, barcode]) => barcode)
+      .sort(),
+  ).toEqual(barcodes.slice(-2));
+});
+
+it("cancels a prescription, and says why when it can't", async () => {
+  const close = async (barcode: string, props: object = {}, changes = {}) => {
+    const record = await write("Dubový", section("xr", { barcode: [barcode, { ...props }] }));
+    const { stored, messages } = await practice.close(doctor, record, changes);
+    return { state: stored.state, messages, record };
+  };
+  const { stored } = await practice.close(doctor, await write("Dubový", vd("I10"), drug()));
+  const [[, barcode] = []] = answers(stored) ?? [];
+
+  expect(await close(String(barcode), { propOpakovany: true })).toMatchObject({
+    state: 0,
+    messages: [`5 Preskripčný záznam ${barcode} sa ruší inou operáciou.`],
+  });
+  // Nobody knows whether it was a repeated one: both ways are tried, and one is enough.
+  const { state, record } = await close(String(barcode));
+  expect(state).toBe(1);
+  expect(await registered(stored)).toMatchObject([{ isCancelled: true }]);
+  // The record was opened again: what is cancelled stays so, though the insurer refuses to do it twice.
+  expect((await practice.close(doctor, { ...record, state: 0 })).stored.state).toBe(1);
+  expect(await close("990000")).toMatchObject({
+    state: 0,
+    messages: [expect.stringMatching("5 Preskripčný záznam 990000 neexistuje.<br>")],
+  });
+});
+
+describe("what the doctor reads when the insurer", () => {
+  it.each<[string, Mood, number, string[]]>([
+    ["has a fault", { fault: "ORA-01017: <b>chyba</b>" }, 0, ["5 ORA-01017: &lt;b&gt;chyba&lt;/b&gt;"]],
+    ["shows a page", { page: "<html><body>Údržba</body></html>" }, 1, ["5 VšZP: chyba spracovania"]],
+    ["talks nonsense", { nonsense: "OK" }, 1, []],
+  ])("%s", async (_what, mood, state, messages) => {
+    await practice.insurers.deeds.behave("vszp", mood);
+    const record = await write("Dubový", vd("I10"), drug());
+    const closed = await practice.close(doctor, record);
+    expect([closed.stored.state, closed.messages]).toEqual([state, messages]);
+    expect(answers(closed.stored)).toEqual([[state ? 2 : -1, null]]);
+  });
+});
+
+it("hands over each doctor's prescriptions with his own login", async () => {
+  await practice.insurers.deeds.behave("vszp", { delay: 300 });
+  const internist = await practice.server.openWindow("internista");
+  const paediatrician = await practice.server.openWindow("pediater");
+  const before = (await practice.insurers.deeds.seen("vszp")).length;
+  const records = await Promise.all([
+    write("Borievková", vd("I10"), ...Array.from({ length: 10 }, () => drug())),
+    practice.write(internist, "Klenová", vd("I50.0"), drug(), drug("0003")),
+    practice.write(paediatrician, "Jahodová", vd("J45.0"), drug("0002")),
+  ]);
+  const closed = await Promise.all(
+    [doctor, internist, paediatrician].map((window, place) => practice.close(window, records[place] as Hr)),
+  );
+  expect(closed.map(({ stored, messages }) => [stored.state, messages])).toEqual(Array(3).fill([1, []]));
+  const seen = (await practice.insurers.deeds.seen("vszp")).slice(before) as unknown as {
+    login: { username: string };
+    input: {
+      Vstup: { TokenPouzivatela: { Login: string }; PreskripcnyZaznam: { KodPredpisujuciLekar: string } };
+    };
+  }[];
+  const names = seen.map(({ login, input: { Vstup } }) =>
+    [login.username, Vstup.TokenPouzivatela.Login, Vstup.PreskripcnyZaznam.KodPredpisujuciLekar].join(),
+  );
+  expect(names.sort()).toEqual([
+    ...Array(1).fill("gastanova,gastanova,A90003008"),
+    ...Array(2).fill("javor,javor,A90002001"),
+    ...Array(10).fill("lipova,lipova,A90001020"),
+  ]);
+});
+
+const waiting = () => readdirSync(join(practice.server.root, "vszp-recovery"));
+
+it("keeps a prescription for an insurer who is not there, and registers it once when he is back", async () => {
+  const [record, cancelled] = [
+    await write("Dubový", vd("I10"), drug()),
+    await write("Dubový", vd("I10"), drug()),
+  ];
+  await practice.insurers.stop();
+  for (const one of [record, cancelled]) {
+    const { stored } = await practice.close(doctor, one);
+    expect([stored.state, answers(stored)]).toEqual([1, [[2, null]]]);
+  }
+  await doctor.next("SAGA_SESSION_R_WARNING");
+  expect(waiting()).toHaveLength(2);
+  await doctor.call("PATCH", "/hrs", { id: cancelled.id, state: 2 });
+
+  await practice.startInsurers();
+  await expect.poll(waiting).toEqual([]);
+  await wait(700);
+  expect([await registered(record), await registered(cancelled)]).toMatchObject([
+    [{ username: "lipova" }],
+    [],
+  ]);
+});
+
+it("closes in time when the insurer says nothing, and sends nothing twice", async () => {
+  await practice.insurers.deeds.behave("vszp", { delay: 40_000 });
+  const record = await write("Dubový", vd("I10"), drug());
+  const begun = Date.now();
+  const { stored } = await practice.close(doctor, record);
+  expect(Date.now() - begun).toBeLessThan(30_000);
+  expect([stored.state, answers(stored)]).toEqual([1, [[2, null]]]);
+  expect(waiting()).toEqual([]);
+  await wait(700);
+  expect(await registered(record)).toHaveLength(1);
+});
+
+it("sends nothing by itself after a power cut in the middle of a close", async () => {
+  await practice.insurers.deeds.behave("vszp", { delay: 3000 });
+  const record = await write("Dubový", vd("I10"), drug());
+  const closing = practice.close(doctor, record).catch(() => "broken off");
+  await expect.poll(async () => (await registered(record)).length).toBe(1);
+  await practice.server.kill();
+  expect(await closing).toBe("broken off");
+
+  await practice.startServer();
+  doctor = await practice.server.openWindow("doktor");
+  await wait(1500);
+  expect(await registered(record)).toHaveLength(1);
+  expect((await doctor.call("GET", `/hrs/${record.id}`)).state).toBe(0);
+});
+
+it("writes no password into any log", () => {
+  const log = readFileSync(join(practice.server.root, "log/vszp-req.log"), "utf8");
+  expect(log).toContain("UlozPreskripcnyZaznam");
+  expect(log).toContain("***");
+  expect(log + practice.server.output()).not.toContain("demo-vszp");
+});

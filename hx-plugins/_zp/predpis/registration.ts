@@ -1,0 +1,63 @@
+import type { Response } from "../../../server/hxplugins/response.ts";
+import { receptStatuses } from "../../../shared/cs.ts";
+import type { SectionHelper } from "../../../shared/hr-helper.ts";
+import type { PredpisResult } from "../../../shared/types/plugin.ts";
+import { failureFor } from "../failures.ts";
+import type { SoapError } from "../soap/soap-error.ts";
+import type { ZpWs } from "../zp-ws.ts";
+import { getPredpisStatus, type Output } from "./answers.ts";
+import type { PrescriptionKind } from "./dosage.ts";
+import { buildPrescription, type PrescriptionContext } from "./prescription.ts";
+
+/** Minutes for which a request waits for its insurer: a week. */
+export const KEPT_FOR = 10_080;
+
+const UlozPreskripcnyZaznam = "UlozPreskripcnyZaznam";
+
+/** Registers a prescription with the insurer; whatever comes of it is an answer. */
+export async function register(
+  ws: ZpWs,
+  context: PrescriptionContext,
+  section: SectionHelper,
+  kind: PrescriptionKind,
+  response: Response,
+  signal: AbortSignal,
+): Promise<PredpisResult> {
+  const { identity, session, patientKey } = context;
+  const sectionCode = section.getSectionType();
+  const sectionId = String(section.data.id);
+  const request = ws.request("erecept", identity, {
+    PreskripcnyZaznam: buildPrescription(context, section, kind),
+  });
+  let output: Output | undefined;
+  let failure: SoapError | undefined;
+  try {
+    output = await ws.send<Output>("erecept", UlozPreskripcnyZaznam, identity, request, signal);
+  } catch (error) {
+    failure = error as SoapError;
+  }
+
+  const { status, message } = getPredpisStatus(failure, output);
+  const id = `${patientKey}|${UlozPreskripcnyZaznam}`;
+  if (failure && status === receptStatuses.zpError.val) {
+    const prescription = { recordId: String(session.id), sectionCode, sectionId };
+    ws.repeatCall(failure, {
+      action: UlozPreskripcnyZaznam,
+      data: request,
+      ttl: KEPT_FOR,
+      identity,
+      prescription,
+    });
+    if (failure.page) response.endWithError(ws.zpCode, failureFor(failure), id);
+  }
+  if (message) response.send((msg) => msg.text(message).warn(), id);
+  ws.log.info(
+    { sectionId, vystup: output ?? null, err: failure?.message ?? null },
+    `${UlozPreskripcnyZaznam}:${kind}`,
+  );
+  return {
+    sectionId,
+    sectionCode,
+    result: { status, barcode: output?.CiarovyKod ?? null, note_zp: output?.PoznamkaZP ?? null },
+  };
+}

@@ -1,0 +1,180 @@
+/** Sends the requests that could not reach an insurer, the oldest first, as long as he answers. */
+import { existsSync } from "node:fs";
+import { readdir, readFile, rename, rm, stat, utimes } from "node:fs/promises";
+import { join } from "node:path";
+import type { SafeIdentity } from "../../lib/practice/types.ts";
+import type { PluginHandler } from "../../server/hxplugins/types.ts";
+import { hrStates, receptStatuses } from "../../shared/cs.ts";
+import { asNumber, sameText } from "../../shared/scalar.ts";
+import type { PrescriptionRef, ZpRecoveryRecord } from "./kept-requests.ts";
+import { getPredpisErrorMessage, type Output } from "./predpis/answers.ts";
+import type { SoapError } from "./soap/soap-error.ts";
+import { insurerEvents, type ServiceKey, type ZpWs } from "./zp-ws.ts";
+
+const PAUSE = 300_000;
+
+/** A close writes what the insurer answered into the record a moment after the request was kept. */
+const CLOSING = 60_000;
+
+const services: { [action: string]: ServiceKey } = {
+  UlozPreskripcnyZaznam: "erecept",
+  StornujPreskripcnyZaznam: "erecept",
+  ZneplatniPreskripcnyZaznam: "erecept",
+  StornoSymbolovPreUhradu: "platby",
+  AktualizujKontaktneUdajePoistenca: "poistenec",
+};
+
+/**
+ * Behind the name of a prescription's file while it is being sent. One that is found so was under way when the server
+ * stopped: the insurer may have registered it.
+ */
+const UNDER_WAY = ".sent";
+
+/** Written before identities were looked up. */
+type OldRecord = ZpRecoveryRecord & { identity?: SafeIdentity };
+
+type Outcome = "done" | "failed" | "later" | "unanswered";
+
+class Recovery {
+  readonly #ws: ZpWs;
+  #isRunning = false;
+  #next: NodeJS.Timeout | undefined;
+
+  constructor(ws: ZpWs) {
+    this.#ws = ws;
+    insurerEvents.on("stateChanged", (isOnline) => {
+      if (isOnline) this.#schedule();
+    });
+  }
+
+  /** Whatever asks for a run, there is one chain of them. */
+  #schedule(): void {
+    this.#next ??= setTimeout(() => {
+      this.#next = undefined;
+      void this.recover();
+    }, this.#ws.settings.recoveryPause ?? PAUSE).unref();
+  }
+
+  async recover(): Promise<void> {
+    const { log, recoveryFolder } = this.#ws;
+    if (this.#isRunning || !this.#ws.isOnline) return;
+    this.#isRunning = true;
+    try {
+      log.info("collecting recovery data");
+      const files = await listByAge(recoveryFolder);
+      log.info("going to process %d of %d recovery files", files.length, files.length);
+      for (const file of files) {
+        if (!this.#ws.isOnline) return;
+        // The others would go into the same silence.
+        if ((await this.#handle(file)) === "unanswered") break;
+      }
+      this.#schedule();
+    } catch (error) {
+      log.error({ err: error }, "the recovery run broke off");
+      this.#schedule();
+    } finally {
+      this.#isRunning = false;
+    }
+  }
+
+  async #handle(file: string): Promise<Outcome> {
+    const { log } = this.#ws;
+    let record: OldRecord;
+    try {
+      record = JSON.parse(await readFile(file, "utf8"));
+    } catch (error) {
+      log.error(`${file} can't be read and is left: ${(error as Error).message}`);
+      return "later";
+    }
+    const { action, expire } = record;
+    if (file.endsWith(UNDER_WAY)) {
+      log.error({ record }, `${action} was under way when the server stopped: not sent again`);
+      await rm(file);
+      return "done";
+    }
+    const outcome = await this.#resend(file, record);
+    const isExpired = outcome === "failed" && Date.now() >= Date.parse(expire);
+    if (isExpired) log.warn({ record }, "removing expired recovery record");
+    if (isExpired || outcome === "done" || outcome === "unanswered")
+      for (const name of [file, file + UNDER_WAY]) await rm(name, { force: true });
+    else if (outcome === "failed") await utimes(file, new Date(), new Date());
+    return outcome;
+  }
+
+  async #resend(file: string, record: OldRecord): Promise<Outcome> {
+    const { log } = this.#ws;
+    const { action, data, prescription } = record;
+    const service = Object.hasOwn(services, action) ? services[action] : undefined;
+    const identity = record.identity ?? this.#identityOf(record.identityKey);
+    if (!service || !identity) {
+      log.error(
+        `${action} of ${record.identityKey} can't be sent: ${service ? "no login" : "unknown action"}`,
+      );
+      return "failed";
+    }
+    if (prescription) {
+      const state = await this.#stateOf(prescription, file);
+      if (state !== "waiting") return state;
+    }
+    const isPrescription = action === "UlozPreskripcnyZaznam";
+    if (isPrescription) await rename(file, file + UNDER_WAY);
+    try {
+      const output = await this.#ws.send<Output>(service, action, identity, data);
+      const refusal = getPredpisErrorMessage(undefined, output);
+      log.info({ action, prescription, barcode: output?.CiarovyKod, refusal }, "recovery record sent");
+      return "done";
+    } catch (error) {
+      const { message, isUnanswered } = error as SoapError;
+      if (isPrescription && isUnanswered) {
+        log.error({ prescription }, `${action} got no answer, and may be registered: not sent again`);
+        return "unanswered";
+      }
+      log.error(`${action} failed again: ${message}`);
+      if (isPrescription) await rename(file + UNDER_WAY, file);
+      return "failed";
+    }
+  }
+
+  /** With the login as it stands in the settings now. */
+  #identityOf(key: string): SafeIdentity | undefined {
+    const config = this.#ws.app.get("pzsConfig");
+    const login = Object.hasOwn(config, key) ? config[key]?.config?.[this.#ws.key] : undefined;
+    if (!login) return undefined;
+    return { ...config.getSafeIdentity(key), config: { [this.#ws.key]: login } as SafeIdentity["config"] };
+  }
+
+  /** Whether a prescription still waits for its insurer: its record may have been cancelled meanwhile. */
+  async #stateOf(
+    { recordId, sectionCode, sectionId }: PrescriptionRef,
+    file: string,
+  ): Promise<"waiting" | Outcome> {
+    const record = await this.#ws.app.models.hr.findById(recordId);
+    const section = record?.data?.[sectionCode]?.find(({ id }) => sameText(id, sectionId));
+    if (section && record?.state !== hrStates.canceled) {
+      const status = asNumber(section.value["status"]?.value);
+      if (status === receptStatuses.zpError.val) return "waiting";
+      if (Date.now() - (await stat(file)).mtimeMs < CLOSING) return "later";
+    }
+    this.#ws.log.warn(
+      { recordId, sectionCode, sectionId },
+      "prescription dropped: its record no longer waits for it",
+    );
+    return "done";
+  }
+}
+
+async function listByAge(folder: string): Promise<string[]> {
+  if (!existsSync(folder)) return [];
+  const files = (await readdir(folder)).map((name) => join(folder, name));
+  const aged = await Promise.all(files.map(async (file) => ({ file, age: (await stat(file)).mtimeMs })));
+  return aged.sort((one, other) => one.age - other.age).map(({ file }) => file);
+}
+
+/** Takes no message but that the server has started: the records can be read then. */
+export function recovery(ws: ZpWs): PluginHandler {
+  const queue = new Recovery(ws);
+  return () => {
+    void queue.recover();
+    return false;
+  };
+}

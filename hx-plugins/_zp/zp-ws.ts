@@ -1,0 +1,322 @@
+import { EventEmitter } from "node:events";
+import { join } from "node:path";
+import { gunzipSync } from "node:zlib";
+import type { ServerApp } from "../../lib/application.ts";
+import type { Logger } from "../../lib/logger.ts";
+import type { SafeIdentity } from "../../lib/practice/types.ts";
+import type { Response } from "../../server/hxplugins/response.ts";
+import type { PluginConfig, PluginFactory, PluginHandler } from "../../server/hxplugins/types.ts";
+import { reportFailure } from "./failures.ts";
+import { type KeptCall, keepRequest } from "./kept-requests.ts";
+import { openRequestLog, type RequestLogSettings } from "./request-log.ts";
+import { type Signer, signWith } from "./sign.ts";
+import { type Credentials, SoapClient } from "./soap/client.ts";
+import { SoapError } from "./soap/soap-error.ts";
+
+export type ServiceKey = "system" | "poskytovatel" | "poistenec" | "lieky" | "erecept" | "platby";
+
+/** All plugins of an insurer have the same; those of the first one that needs him count. */
+export interface InsurerSettings {
+  /** Which set of service descriptions: "prod" or "test". */
+  wsdlPath?: string;
+  soap?: {
+    socksHost?: string;
+    socksPort?: number;
+    /** In place of the addresses in the descriptions. */
+    endpoint?: string;
+    /** False takes any certificate, of test services only. */
+    rejectUnauthorized?: boolean;
+  };
+  reqlog?: RequestLogSettings;
+  /** While developing: the doctor and practice that the insurer's test services know. */
+  forceIdentity?: { code: string; pzs: { code: string; vz: string } };
+  /** How the insurers call the supplier of this software, and the record system. */
+  dodavatelSW?: string;
+  ehrSystem?: string;
+  /** Milliseconds between two runs through the requests that wait. */
+  recoveryPause?: number;
+}
+
+/** An identity's login at an insurer. */
+interface Account extends Partial<Credentials> {
+  /** 1: all services, 2: prescriptions alone. */
+  enable?: number | string | boolean;
+}
+
+/** Hears of each insurer who goes or comes back: "stateChanged" with whether he answers. */
+export const insurerEvents = new EventEmitter<{ stateChanged: [isOnline: boolean] }>();
+// One listener for each insurer, and those of tests.
+insurerEvents.setMaxListeners(0);
+
+const RECHECK = 30_000;
+
+/** A health insurer's web services, shared by all plugins of his. Each insurer is a subclass. */
+export abstract class ZpWs {
+  abstract readonly key: string;
+  /** The insurer's name for the user. */
+  abstract readonly zpCode: string;
+  /** The file of each service's description, in the folder `wsdl/<set>` of the insurer. */
+  protected abstract readonly files: { [service in ServiceKey]?: string };
+  protected abstract readonly folder: string;
+  /** Documents come gzip-compressed. */
+  protected readonly useHtmlCompression: boolean = true;
+  /** What the insurer calls his announcements. */
+  protected readonly announcements: { operation: string; member: string } = {
+    operation: "DajOznamyDZP",
+    member: "OznamDZP",
+  };
+
+  isOnline = true;
+  readonly settings: PluginConfig<InsurerSettings>;
+  readonly log: Logger;
+  readonly #response: Response;
+  /** In whose name it is asked whether an insurer who was away is back: the last one whose login he took. */
+  protected confirmed: SafeIdentity | undefined;
+  #services: Promise<{ [service in ServiceKey]?: SoapClient }> | undefined;
+  #recheck: NodeJS.Timeout | undefined;
+
+  constructor(settings: PluginConfig<InsurerSettings>, response: Response, log: Logger) {
+    this.settings = settings;
+    this.log = log;
+    this.#response = response;
+  }
+
+  get app(): ServerApp {
+    return this.#response.app;
+  }
+
+  /** Where requests wait that could not be sent. */
+  get recoveryFolder(): string {
+    return this.settings.olvaPath(`${this.key}-recovery`);
+  }
+
+  /** Loaded when the first plugin needs them: the server's start does not wait for it. */
+  get services(): Promise<{ [service in ServiceKey]?: SoapClient }> {
+    this.#services ??= this.#load();
+    return this.#services;
+  }
+
+  async #load(): Promise<{ [service in ServiceKey]?: SoapClient }> {
+    const { hxIsProduction, wsdlPath = "prod", soap = {}, reqlog, eZdravie, olvaPath } = this.settings;
+    const set = hxIsProduction ? wsdlPath : "test";
+    const onExchange = openRequestLog(this.key, olvaPath("log", `${this.key}-req.log`), reqlog);
+    const services: { [service in ServiceKey]?: SoapClient } = {};
+    // Services that share a description share its client too.
+    const clients = new Map<string, Promise<SoapClient>>();
+    for (const [service, file] of Object.entries(this.files)) {
+      let client = clients.get(file);
+      client ??= SoapClient.create(join(this.folder, "wsdl", set, file), {
+        ...soap,
+        rejectUnauthorized: set !== "test" || soap.rejectUnauthorized !== false,
+        prepare: eZdravie ? signWith(eZdravie as Signer, this.log) : undefined,
+        onExchange,
+      });
+      clients.set(file, client);
+      try {
+        services[service as ServiceKey] = await client;
+      } catch (error) {
+        this.log.error(`service ${service} of ${this.zpCode} can't be loaded: ${(error as Error).message}`);
+      }
+    }
+    const addresses = new Set(Object.values(services).map(({ address }) => address));
+    this.log.info(`${this.zpCode}: services of the set "${set}" at ${[...addresses].join(", ")}`);
+    return services;
+  }
+
+  accountOf(identity: SafeIdentity | undefined): Account {
+    return (identity?.config?.[this.key] ?? {}) as Account;
+  }
+
+  /** Whether the identity has switched the services on; some want prescriptions alone. */
+  isEnabled({ identity }: { identity?: SafeIdentity }, isPrescribing = false): boolean {
+    const enable = Number(this.accountOf(identity).enable);
+    return enable === 1 || (isPrescribing && enable === 2);
+  }
+
+  getUserToken(identity: SafeIdentity | undefined, service?: ServiceKey): object {
+    if (!identity) throw new Error("missing identity to do eRecept call");
+    const { dodavatelSW, ehrSystem, forceIdentity } = this.settings;
+    const { code, vz } = forceIdentity?.pzs ?? identity.pzs;
+    return {
+      Login: this.accountOf(identity).username,
+      DodavatelSW: dodavatelSW,
+      KodNZ: code,
+      KodVZ: vz,
+      ...(service === "erecept" && { EHRSystem: ehrSystem }),
+    };
+  }
+
+  /** The argument of a call in the identity's name. */
+  request(service: ServiceKey, identity: SafeIdentity | undefined, input: object = {}): { Vstup: object } {
+    return { Vstup: { TokenPouzivatela: this.getUserToken(identity, service), ...input } };
+  }
+
+  /** Sends a request with the identity's login; gives the output, or fails with a `SoapError`. */
+  async send<Output>(
+    service: ServiceKey,
+    operation: string,
+    identity: SafeIdentity,
+    request: object,
+    signal?: AbortSignal,
+  ): Promise<Output> {
+    const client = (await this.services)[service];
+    if (!client) throw new SoapError(`Služba ${service} nie je dostupná`);
+    const { username = "", password = "" } = this.accountOf(identity);
+    const answer = await client.call<{ Vystup?: Output } | null>(
+      operation,
+      request,
+      client.token({ username, password }),
+      signal,
+    );
+    return answer?.Vystup ?? ({} as Output);
+  }
+
+  /**
+   * Asks for something and learns by it whether the insurer answers. Nothing comes of an operation that he does not
+   * offer. With `keepFor` (minutes) a request that can't reach him is sent later.
+   */
+  async ask<Output>(
+    service: ServiceKey,
+    operation: string,
+    identity: SafeIdentity | undefined,
+    input: object = {},
+    keepFor = 0,
+  ): Promise<Output | undefined> {
+    const request = this.request(service, identity, input);
+    const client = (await this.services)[service];
+    if (!identity || (client ? !client.offers(operation) : !this.files[service])) return undefined;
+    try {
+      return await this.send<Output>(service, operation, identity, request);
+    } catch (error) {
+      const failure = error as SoapError;
+      this.checkIfOnline(failure);
+      if (keepFor) this.repeatCall(failure, { action: operation, data: request, ttl: keepFor, identity });
+      throw failure;
+    }
+  }
+
+  /** An insurer's document; null when there is none or it can't be read. */
+  decodeHtml(text: string | null | undefined, asBase64 = false): string | null {
+    if (!text) return null;
+    if (!this.useHtmlCompression && asBase64) return text;
+    try {
+      const packed = new Uint8Array(Buffer.from(text, "base64"));
+      const content = Buffer.from(this.useHtmlCompression ? gunzipSync(packed) : packed);
+      return content.toString(asBase64 ? "base64" : "utf8");
+    } catch (error) {
+      this.log.error(`a document of ${this.zpCode} can't be read: ${(error as Error).message}`);
+      return null;
+    }
+  }
+
+  /** At the login: fails with what the user has to know; else the insurer's announcements follow. */
+  async doStatusCheck(identity: SafeIdentity, response: Response): Promise<void> {
+    let reason = "odstávka";
+    try {
+      const request = this.request("system", identity);
+      const state = await this.send<{ JeOnline?: boolean }>("system", "DajStavSystemu", identity, request);
+      if (state?.JeOnline !== false) reason = "";
+    } catch (error) {
+      const { text, isUnreachable, isUnanswered } = error as SoapError;
+      reason = text;
+      // Else nobody would ask whether he is back, and what waits for him would wait until the next login.
+      if (isUnreachable || isUnanswered) this.confirmed ??= identity;
+    }
+    this.setIsOnline(!reason);
+    if (reason) throw new Error(`Server je nedostupný: ${reason}`);
+    this.confirmed = identity;
+    void this.#announce(identity, response);
+  }
+
+  async #announce(identity: SafeIdentity, response: Response): Promise<void> {
+    const { operation, member } = this.announcements;
+    try {
+      const input = { FormaVystup: "API" };
+      const output = await this.ask<{ [member: string]: string }>("system", operation, identity, input);
+      const html = this.decodeHtml(output?.[member]);
+      if (html)
+        response.send((msg) => msg.text(`oznamy ${this.zpCode}`).html(html), `${this.zpCode}|zp_oznam`);
+    } catch (error) {
+      reportFailure(response, error as Error, "status");
+    }
+  }
+
+  /** Why the insurer does not take a doctor for valid at a practice; null when he does. */
+  async doOverLekara(
+    identity: SafeIdentity,
+    doctor: string,
+    practice: string,
+    date?: string,
+  ): Promise<string | null> {
+    const Datum = date;
+    const ask = (operation: string, input: object) =>
+      this.ask<{ StavLekaraPZS?: string }>("poskytovatel", operation, identity, input);
+    const KodPZS = practice.slice(0, 6);
+    const answer = await ask("OverLekaraPZS", { KodPZS, KodLekara: doctor, Datum });
+    await ask("OverNizsiuZlozku", { KodNZ: practice, Datum });
+    await ask("OverUvazokLekara", { KodNZ: practice, KodLekara: doctor, Datum });
+    const state = answer?.StavLekaraPZS;
+    return !state || state === "JePlatny" ? null : state;
+  }
+
+  /** Keeps a call for later when it never reached the insurer. Gives whether it did. */
+  repeatCall(error: SoapError, call: KeptCall): boolean {
+    const isWorthIt = error.isUnreachable || error.isHeldBack;
+    if (isWorthIt) keepRequest(this.recoveryFolder, call);
+    return isWorthIt;
+  }
+
+  setIsOnline(isOnline: boolean): void {
+    if (isOnline === this.isOnline) return;
+    this.isOnline = isOnline;
+    this.#response.status(`${this.zpCode} online`, isOnline);
+    insurerEvents.emit("stateChanged", isOnline);
+    clearInterval(this.#recheck);
+    if (!isOnline) this.#recheck = setInterval(() => void this.#checkAgain(), RECHECK).unref();
+  }
+
+  /** What a failed call says about the insurer. One that nobody answered says nothing. */
+  checkIfOnline(error?: SoapError): boolean {
+    if (!error) return true;
+    this.log.error(`${this.zpCode}: ${error.stack}`);
+    if (error.isUnanswered || error.isHeldBack) return this.isOnline;
+    this.setIsOnline(!error.isUnreachable);
+    return !error.isUnreachable;
+  }
+
+  async #checkAgain(): Promise<void> {
+    const identity = this.confirmed;
+    if (!identity || this.isOnline) return;
+    const isBack = await this.isBack(identity);
+    this.setIsOnline(isBack);
+  }
+
+  protected async isBack(identity: SafeIdentity): Promise<boolean> {
+    try {
+      const request = this.request("system", identity);
+      const state = await this.send<{ JeOnline?: boolean }>("system", "DajStavSystemu", identity, request);
+      return state?.JeOnline === true;
+    } catch {
+      return false;
+    }
+  }
+}
+
+type InsurerFactory = (...given: ConstructorParameters<typeof ZpWs>) => ZpWs;
+
+/** One object for all plugins of an insurer, with the settings of the first that asks for it. */
+export function sharedBy(
+  Insurer: new (...given: ConstructorParameters<typeof ZpWs>) => ZpWs,
+): InsurerFactory {
+  let shared: ZpWs | undefined;
+  return (...given) => {
+    shared ??= new Insurer(...given);
+    return shared;
+  };
+}
+
+/** A plugin that does one kind of work with an insurer. */
+export const pluginOf =
+  (insurer: InsurerFactory, handlerOf: (ws: ZpWs) => PluginHandler): PluginFactory<InsurerSettings> =>
+  (settings, response, log) =>
+    handlerOf(insurer(settings, response, log));

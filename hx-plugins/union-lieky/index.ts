@@ -1,0 +1,5 @@
+import { lieky } from "../_zp/lieky/index.ts";
+import { union } from "../_zp/union/index.ts";
+import { pluginOf } from "../_zp/zp-ws.ts";
+
+export default pluginOf(union, lieky({ interactions: "erecept" }));

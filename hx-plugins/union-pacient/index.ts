@@ -1,0 +1,5 @@
+import { pacient } from "../_zp/pacient/index.ts";
+import { union } from "../_zp/union/index.ts";
+import { pluginOf } from "../_zp/zp-ws.ts";
+
+export default pluginOf(union, pacient());

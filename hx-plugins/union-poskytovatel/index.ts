@@ -1,0 +1,5 @@
+import { poskytovatel } from "../_zp/poskytovatel.ts";
+import { union } from "../_zp/union/index.ts";
+import { pluginOf } from "../_zp/zp-ws.ts";
+
+export default pluginOf(union, poskytovatel);
