@@ -2,7 +2,6 @@
  * The forms that are filled in from the open record. Each needs a section of it, and prints at once; its options are
  * changed through its settings. What they print of it, and where, say the pages in `client/reports/`.
  */
-import { sectionsToJSON } from "../../../lib/qzeditors/data/index.ts";
 import {
   type Field,
   FieldList,
@@ -17,7 +16,7 @@ import type { FormOptions, PrintRecord } from "../../../shared/types/print.ts";
 import { hasSection, noRecord } from "./availability.ts";
 import type { PrintDefinition } from "./definition.ts";
 import { fetchDoctors } from "./doctors.ts";
-import type { ConfiguratorForm } from "./print-configurator.ts";
+import { optionsForm } from "./options-form.ts";
 import { copiesCount, type SavedSettings, savedSettings } from "./saved-settings.ts";
 
 interface Form {
@@ -381,26 +380,15 @@ function missing({ needs, lacks }: Form, record: PrintRecord): string | false {
   return isThere ? (lacks?.(record) ?? false) : reason;
 }
 
-function settingsForm({ options, formTitle, sectionTitle = "Tlač" }: Form, title: string): ConfiguratorForm {
-  const sections = [new Section("print", sectionTitle, "", options?.() ?? [])];
-  return {
-    title: formTitle ?? title,
-    sections,
-    disableInsertSection: true,
-    disableRemoveSection: true,
-    disableMoveSection: true,
-    value: sectionsToJSON(sections),
-  };
-}
-
 function toDefinition(form: Form): PrintDefinition {
-  const { title, src, autoPrint, options, data: added } = form;
+  const { title, src, autoPrint, options, formTitle = title, sectionTitle = "Tlač", data: added } = form;
+  const editorDef = () => optionsForm(formTitle, [new Section("print", sectionTitle, "", options?.())]);
   return {
     title,
     enableProfile: true,
     isDisabled: ({ s }) => (s ? missing(form, s) : noRecord),
     ...(autoPrint === undefined ? {} : { autoPrint }),
-    ...(options ? { setup: { editorDef: () => settingsForm(form, title), storageKey: true } } : {}),
+    ...(options ? { setup: { editorDef, storageKey: true } } : {}),
     payloadSlim: {
       src,
       ...(added

@@ -1,5 +1,4 @@
 /** The record on paper: as a finding for another doctor, and as a plain copy. */
-import { sectionsToJSON } from "../../../lib/qzeditors/data/index.ts";
 import { Field, FieldN, FieldSwitchX } from "../../../lib/qzeditors/fields/index.ts";
 import { Section } from "../../../lib/qzeditors/sections/index.ts";
 import type { RecordPrintOptions } from "../../../shared/types/print.ts";
@@ -7,6 +6,7 @@ import { Store } from "../features/store-adaptor.ts";
 import { selCurrentUserSectionShortcutMap } from "../reducers/current-user.ts";
 import { needsRecord } from "./availability.ts";
 import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
+import { optionsForm } from "./options-form.ts";
 import type { ConfiguratorForm } from "./print-configurator.ts";
 import { firstStored } from "./run/first-stored.ts";
 import { copiesCount, type SavedSettings, savedSettings } from "./saved-settings.ts";
@@ -27,22 +27,8 @@ function settingsForm(title: string, own: readonly Field[] = []): ConfiguratorFo
     hideSekcie(),
     new FieldSwitchX("autoprint", "Tlač automaticky"),
   ];
-  const sections = [
-    new Section(
-      "print",
-      "Tlač",
-      "",
-      fields.map((field) => field.onNextLine()),
-    ),
-  ];
-  return {
-    title,
-    sections,
-    disableInsertSection: true,
-    disableRemoveSection: true,
-    disableMoveSection: true,
-    value: sectionsToJSON(sections),
-  };
+  for (const field of fields) field.onNextLine();
+  return optionsForm(title, [new Section("print", "Tlač", "", fields)]);
 }
 
 /** The doctor names sections by the shortcuts that he types in the editor, or by their codes. */

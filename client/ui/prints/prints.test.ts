@@ -1,8 +1,9 @@
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { hr, patient, r, section, td } from "../../../test/builders.ts";
 import { Workflows } from "../../../test/workflows.ts";
 import { reportPages } from "../../reports/pages.config.ts";
 import { environment } from "../libs/environment.ts";
+import templates from "../sagas/apis/templates.ts";
 import type { PrintDefinition } from "./definition.ts";
 import { fetchDoctors } from "./doctors.ts";
 import prints, { listOfPrints } from "./index.ts";
@@ -106,6 +107,15 @@ describe("a search", () => {
       withoutRecord[2],
       "Úmrtná správa: je nutné otvoriť dekurz",
     ]);
+  });
+
+  it("leaves out sections that are named by their codes or by the doctor's shortcuts", async () => {
+    vi.spyOn(templates, "getByTitle").mockResolvedValue([]);
+    const value = { print: [{ value: { hideSekcie: { value: "PN, usg,, r " } } }] };
+    const item = { _getConfigurator: () => ({ getConfigJson: async () => ({ value }) }) };
+    const finding = listOfPrints.find(({ payloadSlim }) => payloadSlim?.src === "nalez");
+    const data = await finding?.payloadSlim?.mergeDataOnExecFn?.(item as never, {});
+    expect(data).toMatchObject({ hideSekcie: "pn,usg,z-ultrazvukove-vysetrenie,r", copiesCount: 1 });
   });
 
   it("asks once for the doctors who recommended something; without them the paper is printed all the same", async () => {

@@ -4,10 +4,11 @@ import type { ResultAction } from "../../commands/search/kind.ts";
 import type { Store } from "../../features/store-adaptor.ts";
 import type { SearchItem } from "../../reducers/search.ts";
 import type { PrintDefinition, PrintSearchItem } from "../definition.ts";
+import { optionsForm } from "../options-form.ts";
 import { type ConfiguratorForm, PrintConfigurator } from "../print-configurator.ts";
 
 /** For prints without options of their own: the form holds just the printer profile. */
-const profileOnly = (title: string): ConfiguratorForm => ({ title, sections: [] });
+const profileOnly = (title: string): ConfiguratorForm => optionsForm(title, []);
 
 const configurators = new Map<string, PrintConfigurator>();
 
