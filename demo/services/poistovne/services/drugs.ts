@@ -5,8 +5,12 @@ import type { Operations } from "../soap-server.ts";
 
 const asList = <Item>(value: Item | Item[]): Item[] => (Array.isArray(value) ? value : [value]);
 
-/** The categorised drugs, by the insurers' code. */
-export const categorised = new Map(demoRows("liek").map((drug) => [`C${drug["id"]}`, drug]));
+/** Drugs and foods for special diets, by the insurers' code. */
+export const categorised = new Map(
+  Object.entries({ C: "liek", S: "potravina" }).flatMap(([sign, list]) =>
+    demoRows(list).map((row) => [sign + row["id"], row] as const),
+  ),
+);
 
 export function drugs({ pack, ownPerson }: Office): Operations {
   return {

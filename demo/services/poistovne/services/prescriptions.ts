@@ -3,9 +3,8 @@ import type { Office } from "../insurer.ts";
 import { type Input, type Login, type Operations, Refusal } from "../soap-server.ts";
 import { categorised } from "./drugs.ts";
 
-const others = ["pomocka", "potravina", "atc"].flatMap((list) => demoRows(list).map(({ id }) => id));
-const isKnown = (code: string) =>
-  categorised.has(code) || others.includes(code) || others.includes(code.slice(1));
+const others = ["pomocka", "atc"].flatMap((list) => demoRows(list).map(({ id }) => id));
+const isKnown = (code: string) => categorised.has(code) || others.includes(code);
 
 export function prescriptions({ books, save, code, title, customers, person }: Office): Operations {
   /** What is wrong with a prescription; only a refusal can't be forced. */
