@@ -63,14 +63,20 @@ export const installChromium = () => {
   systemPackages(["chromium"], "The tests use pages in a real Chromium");
 };
 
-/** A screen on which the tests print, and programs that read what was printed. */
-export const installPaperReaders = () => {
-  const packages = { pdftotext: "poppler-utils", zbarimg: "zbar-tools", Xvfb: "xvfb" };
+/** For the tests: a screen on which they print, programs that read what was printed, and a proxy. */
+export const installTestPrograms = () => {
+  const packages = {
+    pdftotext: "poppler-utils",
+    zbarimg: "zbar-tools",
+    Xvfb: "xvfb",
+    microsocks: "microsocks",
+    openssl: "openssl",
+  };
   const missing = Object.keys(packages).filter((program) => !has(program));
   if (missing.length)
     systemPackages(
       missing.map((program) => packages[program]),
-      "The tests print, and read what they printed",
+      "The tests print, read what they printed, and use a proxy",
     );
 };
 

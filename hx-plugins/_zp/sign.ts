@@ -18,7 +18,7 @@ export function signWith(signer: Signer, log: Logger, patience = PATIENCE) {
   return async (xml: string): Promise<string> => {
     for (const [element, request] of Object.entries(signed)) {
       // The prefix follows the service's description.
-      const [, name] = new RegExp(`<((?:[\\w.-]+:)?${element})[\\s>]`).exec(xml) ?? [];
+      const [, name] = new RegExp(`<((?:[\\w.-]+:)?${element})[\\s/>]`).exec(xml) ?? [];
       if (!name) continue;
       log.debug(`xml sign ${request} request`);
       let timer: NodeJS.Timeout | undefined;

@@ -1,10 +1,11 @@
 import { getProp } from "../../../lib/utils.ts";
 import { asText } from "../../../shared/scalar.ts";
 
-/** Codes of Node for a connection that never came about, offline computers included. */
-const unreachable = ["ECONNREFUSED", "ENOTFOUND", "EAI_AGAIN", "ENETUNREACH", "EHOSTUNREACH"];
+/** How Node calls a connection that never came about, offline computers included; a proxy tells it in words. */
+const unreachable =
+  /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|Socks5 proxy rejected connection/;
 
-/** Node puts the code into the error, or into its cause, or into those of the addresses that it tried. */
+/** The code stands in the error, or in its cause, or in those of the addresses that were tried. */
 function isUnreachable(error: unknown): boolean {
   if (typeof error !== "object" || error === null) return false;
   const { code, message, cause, errors } = error as {
@@ -14,11 +15,7 @@ function isUnreachable(error: unknown): boolean {
     errors?: unknown[];
   };
   return (
-    unreachable.includes(code ?? "") ||
-    // A proxy tells its reason in words alone.
-    /Socks5 proxy rejected connection/i.test(message ?? "") ||
-    isUnreachable(cause) ||
-    Boolean(errors?.some(isUnreachable))
+    unreachable.test(`${code} ${message}`) || isUnreachable(cause) || Boolean(errors?.some(isUnreachable))
   );
 }
 
@@ -79,7 +76,7 @@ export class SoapError extends Error implements SoapFailure {
     const body = getProp(error, "body");
     const page = typeof body === "string" && /<html\b/i.test(body) ? body : undefined;
     return new SoapError(message || code || "Nezrozumiteľná odpoveď", {
-      isUnreachable: isUnreachable(error),
+      isUnreachable: !hasLeft && isUnreachable(error),
       isUnanswered: hasLeft && !response,
       fault: fault || undefined,
       page,

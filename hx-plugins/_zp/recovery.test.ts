@@ -1,0 +1,153 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import type { ServerApp } from "../../lib/application.ts";
+import { createLogger } from "../../lib/logger.ts";
+import type { SafeIdentity } from "../../lib/practice/types.ts";
+import { Response } from "../../server/hxplugins/response.ts";
+import type { PluginConfig } from "../../server/hxplugins/types.ts";
+import type { Hr } from "../../shared/types/record.ts";
+import { hr, r } from "../../test/builders.ts";
+import type { ZpRecoveryRecord } from "./kept-requests.ts";
+import { recovery } from "./recovery.ts";
+import { SoapError, type SoapFailure } from "./soap/soap-error.ts";
+import { insurerEvents, ZpWs } from "./zp-ws.ts";
+
+const PAUSE = 40;
+const log = createLogger("test");
+const accounts = { "A1@P1": "prva", "A2@P1": "druha" };
+const pzsConfig = {
+  ...Object.fromEntries(
+    Object.entries(accounts).map(([key, username]) => [key, { config: { test: { username } } }]),
+  ),
+  getSafeIdentity: (key: string) => ({ code: key.slice(0, 2), pzs: { code: "P1" } }),
+};
+
+/** Says how each request ends, in place of the way to the insurer. */
+class Insurer extends ZpWs {
+  readonly key = "test";
+  readonly zpCode = "Test";
+  protected readonly files = {};
+  protected readonly folder = "";
+  readonly sent: string[] = [];
+  endings: { [name: string]: SoapFailure } = {};
+
+  override async send<Output>(
+    service: string,
+    action: string,
+    identity: SafeIdentity,
+    data: object,
+  ): Promise<Output> {
+    const { name } = data as { name: string };
+    this.sent.push(`${service} ${action} ${name} ${this.accountOf(identity).username}`);
+    const ending = this.endings[name];
+    if (ending) throw new SoapError("failed", ending);
+    return {} as Output;
+  }
+}
+
+let root: string;
+let insurer: Insurer;
+let records: { [id: string]: Hr };
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "olva-recovery-"));
+  mkdirSync(join(root, "test-recovery"));
+  records = {};
+  const app = {
+    get: (name: string) => (name === "pzsConfig" ? pzsConfig : () => {}),
+    models: { hr: { findById: async (id: string) => records[id] } },
+  } as unknown as ServerApp;
+  const settings = {
+    olvaPath: (name = "") => join(root, name),
+    recoveryPause: PAUSE,
+  } as unknown as PluginConfig;
+  insurer = new Insurer(settings, new Response("test", app, {}, log), log);
+});
+afterEach(() => {
+  insurer.isOnline = false;
+  rmSync(root, { recursive: true });
+});
+
+/** Keeps a request that was written so many minutes ago. */
+function keep(name: string, age: number, changes: Partial<ZpRecoveryRecord> = {}, file = name): void {
+  const record: ZpRecoveryRecord = {
+    identityKey: "A1@P1",
+    action: "ZneplatniPreskripcnyZaznam",
+    data: { name },
+    expire: new Date(Date.now() + 60_000).toISOString(),
+    ttl: 30,
+    ...changes,
+  };
+  const path = join(root, "test-recovery", file);
+  writeFileSync(path, JSON.stringify(record));
+  const written = new Date(Date.now() - age * 60_000);
+  utimesSync(path, written, written);
+}
+const left = () => readdirSync(join(root, "test-recovery"));
+const start = () => recovery(insurer)("APP_STARTED", {}, new Response("test", insurer.app, {}, log));
+const names = () => insurer.sent.map((line) => line.split(" ")[2]);
+
+it("sends what waits, the oldest first, each with its own doctor's login; what fails comes last", async () => {
+  keep("second", 2, { identityKey: "A2@P1" });
+  keep("first", 3);
+  keep("third", 1, { action: "StornoSymbolovPreUhradu" });
+  keep("unknown", 5, { action: "Neznama" });
+  keep("expired", 4, { expire: new Date(0).toISOString() });
+  writeFileSync(join(root, "test-recovery/broken"), "{");
+  insurer.endings = { first: { isUnreachable: true }, expired: { fault: "nie" } };
+  start();
+  await expect.poll(() => names().slice(0, 5)).toEqual(["expired", "first", "second", "third", "first"]);
+  expect(insurer.sent.slice(2, 4)).toEqual([
+    "erecept ZneplatniPreskripcnyZaznam second druha",
+    "platby StornoSymbolovPreUhradu third prva",
+  ]);
+  expect(left().sort()).toEqual(["broken", "first", "unknown"]);
+});
+
+it("stops when the insurer goes, and goes on when he is back", async () => {
+  keep("first", 2);
+  keep("second", 1);
+  insurer.isOnline = false;
+  start();
+  insurerEvents.emit("stateChanged", true);
+  await new Promise((resolve) => setTimeout(resolve, 3 * PAUSE));
+  expect(insurer.sent).toEqual([]);
+  insurer.setIsOnline(true);
+  // However many have asked for a run, there is one.
+  insurerEvents.emit("stateChanged", true);
+  await expect.poll(left).toEqual([]);
+  expect(names()).toEqual(["first", "second"]);
+});
+
+it("sends no prescription twice, and none that its record no longer has", async () => {
+  const action = "UlozPreskripcnyZaznam";
+  const record = (status: number, changes: Partial<Hr> = {}): Hr => ({
+    ...hr(r("Paralen", "", { status: [String(status), {}] })),
+    state: 1,
+    ...changes,
+  });
+  const ref = (recordId: string) => ({
+    prescription: { recordId, sectionCode: "r", sectionId: "s0" },
+    action,
+  });
+  records = {
+    waits: record(2),
+    silent: record(2),
+    canceled: record(2, { state: 2 }),
+    removed: record(2, { data: {} }),
+    // Its close was never stored: the next one sends the prescription.
+    open: record(0, { state: 0 }),
+    closing: record(0),
+  };
+  for (const [place, name] of Object.keys(records).entries()) keep(name, 20 - place, ref(name));
+  keep("closing", 0, ref("closing"));
+  keep("underWay", 30, ref("waits"), "underWay.sent");
+  keep("later", 1, ref("waits"));
+  insurer.endings = { silent: { isUnanswered: true } };
+  start();
+  // The silence ends the run; the next one has the rest.
+  await expect.poll(left).toEqual(["closing"]);
+  expect(names()).toEqual(["waits", "silent", "later"]);
+});

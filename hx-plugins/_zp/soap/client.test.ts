@@ -1,0 +1,118 @@
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { InsurersDeeds } from "../../../demo/services/poistovne/index.ts";
+import { type StandIn, startStandIn } from "../../../demo/services/start.ts";
+import { freePort } from "../../../test/server.ts";
+import { SoapClient, type SoapClientOptions } from "./client.ts";
+
+const root = mkdtempSync(join(tmpdir(), "olva-soap-"));
+const description = join(import.meta.dirname, "../vszp/wsdl/test/ESB.Service.WS.B2B.V03.ERecept.wsdl");
+
+let insurers: StandIn<InsurersDeeds>;
+let endpoint: string;
+let proxy: ChildProcess;
+let socksPort: number;
+
+beforeAll(async () => {
+  const folder = join(root, "demo-services/poistovne");
+  mkdirSync(folder, { recursive: true });
+  const pem = join(folder, "tls.pem");
+  const request =
+    "req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=127.0.0.1 -addext subjectAltName=IP:127.0.0.1";
+  execFileSync("openssl", [...request.split(" "), "-keyout", pem, "-out", pem], { stdio: "ignore" });
+  insurers = await startStandIn("poistovne", root);
+  const { plugins } = insurers.settings["hxplugins"] as {
+    plugins: { [key: string]: { soap: { endpoint: string } } };
+  };
+  endpoint = plugins["vszp-predpis"]?.soap.endpoint ?? "";
+  socksPort = await freePort();
+  proxy = spawn("microsocks", ["-i", "127.0.0.1", "-p", String(socksPort)], { stdio: "ignore" });
+});
+afterAll(async () => {
+  proxy.kill();
+  await insurers.stop();
+  rmSync(root, { recursive: true });
+});
+
+const login = { username: "lipova", password: "demo-vszp" };
+
+/** Asks for something harmless; the members stand in no order, and one has a letter that XML does not know. */
+async function ask(options: SoapClientOptions, signal?: AbortSignal): Promise<unknown> {
+  const client = await SoapClient.create(description, { endpoint, ...options });
+  const Vstup = {
+    Mnozstvo: 1,
+    KodOdbLekara: "020",
+    Diagnoza: "I83.0\u0007",
+    KodPomocky: "A10001",
+    RodneCislo: null,
+    TokenPouzivatela: { KodNZ: "P90001020101", Login: login.username },
+  };
+  return client.call("SkontrolujPredpisPomocky", { Vstup }, client.token(login), signal);
+}
+const allowed = { Vystup: { PovolenyPredpis: true } };
+
+it("speaks HTTPS, also through a proxy, and only with a service whose certificate is right", async () => {
+  expect(endpoint).toMatch(/^https:/);
+  await expect(ask({})).rejects.toMatchObject({
+    message: expect.stringContaining("certificate"),
+    isUnreachable: false,
+  });
+  expect(await ask({ rejectUnauthorized: false })).toEqual(allowed);
+  expect(await ask({ rejectUnauthorized: false, socksHost: "127.0.0.1", socksPort })).toEqual(allowed);
+});
+
+it("tells a request that never left from one that may have arrived", async () => {
+  // It takes the connection, and then says nothing that would make it a safe one.
+  const silent = createServer(() => {}).listen(0, "127.0.0.1");
+  await once(silent, "listening");
+  const { port } = silent.address() as { port: number };
+  const limited = () => AbortSignal.timeout(400);
+  await expect(ask({ endpoint: `https://127.0.0.1:${port}/` }, limited())).rejects.toMatchObject({
+    isHeldBack: true,
+    isUnanswered: false,
+  });
+  silent.close();
+  await insurers.deeds.behave("vszp", { delay: 1000 });
+  await expect(ask({ rejectUnauthorized: false }, limited())).rejects.toMatchObject({
+    isHeldBack: false,
+    isUnanswered: true,
+  });
+  await expect(ask({ rejectUnauthorized: false, timeLimit: 300 })).rejects.toMatchObject({
+    isUnanswered: true,
+  });
+  await insurers.deeds.behave("vszp");
+});
+
+it("knows when there is no way to the service", async () => {
+  const free = await freePort();
+  const closed = `http://127.0.0.1:${free}/`;
+  const ways: SoapClientOptions[] = [
+    { endpoint: closed },
+    { endpoint: "http://localhost:1/" },
+    { endpoint: "http://poistovna.invalid/" },
+    { endpoint: closed, socksHost: "127.0.0.1", socksPort },
+    { socksHost: "127.0.0.1", socksPort: free },
+  ];
+  for (const way of ways)
+    await expect(ask(way), JSON.stringify(way)).rejects.toMatchObject({ isUnreachable: true });
+});
+
+it("signs what the doctor answers for, and sends nothing when that fails", async () => {
+  const bodies: string[] = [];
+  const sign = async (body: string) => {
+    if (bodies.push(body) > 1) throw new Error("no card");
+    return body.replace("I83.0", "I83.0 žš");
+  };
+  const before = (await insurers.deeds.seen("vszp")).length;
+  expect(await ask({ rejectUnauthorized: false, prepare: sign })).toEqual(allowed);
+  await expect(ask({ rejectUnauthorized: false, prepare: sign })).rejects.toMatchObject({
+    message: "no card",
+  });
+  const seen = (await insurers.deeds.seen("vszp")).slice(before);
+  expect(seen).toMatchObject([{ input: { Vstup: { Diagnoza: "I83.0 žš" } } }]);
+});
