@@ -153,7 +153,7 @@ describe("two windows", () => {
     });
     await window.locator(".messages").getByText("chyba", { exact: true }).dblclick();
     const opened = context.waitForEvent("page");
-    await window.getByRole("dialog").getByRole("link").click();
+    await window.frameLocator("[role=dialog] iframe").getByRole("link").click();
     await (await opened).close();
     expect(window.url()).toBe(before);
     await window.keyboard.press("Escape");

@@ -1,6 +1,5 @@
 /** What a message of the server or of this window leads to when the user acts on it. */
-import { cleanHtml } from "../../../../../shared/clean-html.ts";
-import { escapeHtml, htmlToText } from "../../../../../shared/html-text.ts";
+import { escapeHtml } from "../../../../../shared/html-text.ts";
 import type { WindowMessage } from "../../../../../shared/types/plugin.ts";
 import { createCbNavigateTo } from "../../../commands/callbacks.ts";
 import { handleDownload } from "../../../commands/save-files.ts";
@@ -22,11 +21,8 @@ export function openGrid(grid: UiMessage["grid"]): void {
 
 /** The first of its contents decides how a message opens. */
 export async function openMessage(message: UiMessage, anchor?: HTMLElement): Promise<void> {
-  if (message.html) {
-    const header = message.text === true ? undefined : message.text;
-    const body = cleanHtml(message.html);
-    await prompt({ ...(header ? { header: htmlToText(header) } : {}), body, hasCancel: false });
-  } else if (message.view) await uiHtmlPopup(message.view, false);
+  if (message.html) await uiHtmlPopup(message.html);
+  else if (message.view) await uiHtmlPopup(message.view, false);
   else if (message.browser) window.open(message.browser, "_blank", "noopener");
   else if (message.download) await handleDownload(message.download);
   else if (message.grid) openGrid(message.grid);

@@ -5,6 +5,7 @@ import { htmlToText } from "../../../../../shared/html-text.ts";
 import type { DekurzJSON } from "../../../../../shared/types/record.ts";
 import { SectionsEditor, type SectionsOptions } from "../../../commands/sections-editor.ts";
 import type { MessageAction } from "../../../reducers/messages.ts";
+import { askContactDetails } from "./contact-details.ts";
 import { sendMessageAction } from "./message-actions.ts";
 
 const isFixed: SectionsOptions = {
@@ -31,4 +32,5 @@ async function askSmsCode(action: MessageAction): Promise<void> {
 
 export const messageForms: { readonly [input: string]: (action: MessageAction) => Promise<void> } = {
   sms_code: askSmsCode,
+  contact_details: askContactDetails,
 };
