@@ -77,19 +77,21 @@ it("is ordered and cleared by keyboard, and every room sees it", async () => {
 });
 
 it("leaves the field that is written in alone, whatever the other room does meanwhile", async () => {
-  const reason = nurse.page.locator(".patient-line input").nth(1);
-  await reason.click();
+  await doctor.press("End", "Shift+Tab");
+  expect(await inStep()).toEqual(["Agát D: recept", "Topoľ O: PN", "Slivka T: teplota"]);
+  await nurse.page.locator(".patient-line input").nth(2).click();
   await nurse.press("End").type(" od pondelka");
-  await doctor.press("End", "Shift+Tab", "Control+Home").pause();
-  await doctor.page.locator(".patient-line input").nth(2).fill("cudzie");
-  await doctor.press("Escape");
+  await doctor.press("End", "Control+Home");
+  await doctor.page.locator(".patient-line input").nth(1).fill("odbery");
+  await doctor.page.locator(".patient-line input").nth(0).fill("cudzie");
+  await doctor.press("Escape").pause(1100);
   await doctor.saved();
-  await expect.poll(async () => (await lines(nurse))[0]).toBe("Slivka T: teplota");
-  // The line has moved under his hands, and what he deletes is a word.
-  await nurse.type(" xyz").press("Control+Backspace", "Home", "Control+Delete").type("DPN");
-  expect(await focus(nurse)).toBe("in Topoľ O");
+  await expect.poll(async () => (await lines(nurse))[1]).toBe("Agát D: odbery");
+  // His line has moved under his hands, and what he deletes there is a word.
+  await nurse.type(" xyz").press("Control+Backspace", "Home", "Control+Delete").type("TT");
+  expect(await focus(nurse)).toBe("in Slivka T");
   await nurse.press("Escape");
-  expect(await inStep()).toEqual(["Slivka T: teplota", "Agát D: recept", "Topoľ O: DPN od pondelka "]);
+  expect(await inStep()).toEqual(["Slivka T: TT od pondelka ", "Agát D: odbery", "Topoľ O: PN"]);
 });
 
 it("takes the focus only when nothing else has it", async () => {
@@ -99,17 +101,16 @@ it("takes the focus only when nothing else has it", async () => {
   await nurse.type("z");
   expect(await nurse.page.locator(".search-bar").textContent()).toContain("Brez");
   await nurse.press("Escape").pause(100);
-  expect(await focus(nurse)).toBe("Topoľ O");
+  expect(await focus(nurse)).toBe("Slivka T");
 });
 
 it("loses nothing while the line to the server is down", async () => {
-  expect(await inStep()).toEqual(["Topoľ O: DPN od pondelka ", "Slivka T: teplota", "Agát D: recept"]);
   practice.line.cut();
   await nurse.page.locator(".patient-line input").nth(1).fill("písané bez siete");
   await nurse.press("Escape");
   await doctor.press("End", "Control+Delete", "Home", "Shift+Tab").pause(1500);
   practice.line.mend();
-  expect(await inStep()).toEqual(["Slivka T: písané bez siete", "- Topoľ O: DPN od pondelka "]);
+  expect(await inStep()).toEqual(["Slivka T: písané bez siete", "- Topoľ O: PN"]);
 });
 
 it("opens a patient with his reason as the title of the visit", async () => {

@@ -128,6 +128,9 @@ export const selCurrentIdentityValidators = (
 export const selPreferredPatientMode = (state: RootState): string =>
   selCurrentUser(state)?.prefs.patientMode || "session";
 
+export const selShowsCalendarOnStack = (state: RootState): boolean =>
+  Number(selCurrentUser(state)?.prefs.calendar_prefs?.["showCalendarOnStack"] ?? 1) !== 0;
+
 export const selCurrentUserSpecialization = (state: RootState): string | undefined => {
   const info = selCurrentUserIdentity(state)?.info;
   const code = info?.code ?? selCurrentIdentity(state);
