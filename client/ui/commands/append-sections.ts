@@ -10,6 +10,7 @@ import {
 } from "../../../lib/qzeditors/olva-setup/index.ts";
 import { SectionReceptX } from "../../../lib/qzeditors/olva-setup/sections/xr.ts";
 import type { Section } from "../../../lib/qzeditors/sections/index.ts";
+import { toDate } from "../../../shared/time-helper.ts";
 import type { DekurzJSON, SectionEntry, StoredField } from "../../../shared/types/record.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { type Appointment, selAppointmentCals, selAppointmentTypes } from "../reducers/appointments.ts";
@@ -101,7 +102,8 @@ export function appendObj(content: DekurzJSON, appointment: Appointment): Dekurz
   });
   const { type, cal, start, end, description, display, style } = appointment;
   const minutes = start && end ? Math.round((Date.parse(end) - Date.parse(start)) / 60_000) : undefined;
-  const values = { type, cal, time: start, duration: minutes, text: description, display, style };
+  const time = start && toDate(start);
+  const values = { type, cal, time, duration: minutes, text: description, display, style };
   const given = Object.entries(values).filter(([, value]) => value !== undefined && value !== null);
   return appendSections(content, [
     filled(section, Object.fromEntries(given) as { [field: string]: FieldInput }),

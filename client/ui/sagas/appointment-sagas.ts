@@ -85,7 +85,7 @@ export function* workSagaSaveAppointment({ payload }: { payload: SaveAppointment
   const appointment = source === "calendar" ? yield* withStored(payload) : { ...data };
   const answer =
     appointment && !hasErr(appointment) ? yield* call(hxUpsertAppointment, appointment, source) : appointment;
-  const gone = createError("Termín medzitým niekto zmazal, zmena sa preto neuložila.");
+  const gone = createError("medzitým ho niekto zmazal.");
   const error = hasErr(answer) ? answer.err : answer ? undefined : gone;
   if (error && before) yield* put(redReplaceAppointment(before));
   yield* call(handleErrorFromSaga, "watchSaveAppointment", error);

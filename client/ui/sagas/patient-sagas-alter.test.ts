@@ -101,7 +101,12 @@ it("keeps what another window wrote, and what the server could not take, all of 
 it("books an appointment with a visit of its own, which it closes", async () => {
   const later = record({ id: "r2", time: new Date(Date.now() + 86_400_000).toISOString() });
   await open(later);
-  const appoData = { type: "K", start: now, end: new Date(Date.parse(now) + 600_000).toISOString() };
+  const appoData = {
+    type: "K",
+    start: now,
+    ref: { patientId: "p1" },
+    end: new Date(Date.parse(now) + 600_000).toISOString(),
+  };
   ui.dispatch(patient.sagaHrAppendObj({ appoData, source: "session", createHr: 2 }));
   await ui.until(() => stored().some(({ state }) => state === 1));
   const [visit, booked] = stored();
@@ -117,5 +122,11 @@ it("books an appointment with a visit of its own, which it closes", async () => 
   expect(ui.sent("SAGA_SAVE_APPOINTMENT")).toHaveLength(1);
   ui.server.writes = "normal";
   await saved();
+  expect(stored()).toHaveLength(2);
+
+  const ofAnother = { ...appoData, ref: { patientId: "p2" } };
+  ui.dispatch(patient.sagaHrAppendObj({ appoData: ofAnother, source: "session", createHr: 1 }));
+  await ui.until(() => ui.sent("SAGA_SAVE_APPOINTMENT").length === 2);
+  expect(ui.sent("SAGA_SAVE_APPOINTMENT")[1]?.payload).toEqual({ data: ofAnother, source: "calendar" });
   expect(stored()).toHaveLength(2);
 });

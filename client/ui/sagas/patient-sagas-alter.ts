@@ -224,6 +224,12 @@ export const workSagaHrAppendSectionObjTask = (appointment: Appointment): Step =
   };
 
 export function* workSagaHrAppendObj({ appoData, createHr }: Booking) {
+  // Another patient may have come while the form closed: his records have no part in it.
+  const bookedId = appoData.ref?.patientId;
+  if (bookedId && bookedId !== selCurrentPatientId(yield* state())) {
+    createCbUpsertAppo(appoData, "calendar")();
+    return;
+  }
   const { currentSessionOrNew, alwaysCreateANewHr } = cTargetHrTactics;
   const isWithVisit = createHr === 1;
   const title = `Kalendár - ${getAppoType(selAppointmentTypes(yield* state()), appoData)}`;

@@ -62,6 +62,8 @@ function fill(section: SectionAppointment, draft: Draft): void {
     if (value !== undefined && value !== null && value !== "")
       section.byName(name).setValue(value as FieldInput);
   }
+  // The first calendar is the default of new ones only.
+  if (draft.id && !cal) section.byName("cal").setValue(null);
   if (ref?.objId) section.setProp("objId", ref.objId);
 }
 

@@ -1,0 +1,278 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { localIso } from "../../../shared/time-helper.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+
+let practice: Practice;
+let doctor: PracticeWindow;
+/** The first day of the shown week, at midnight. */
+let monday: Date;
+
+const at = (minutes: number, day = 0): Date =>
+  new Date(monday.getFullYear(), monday.getMonth(), monday.getDate() + day, 0, minutes);
+
+const showCalendar = async (window: PracticeWindow) => {
+  await window.press("F8");
+  await isCalendar(window);
+};
+const isCalendar = async ({ page }: PracticeWindow) => {
+  await page.locator(".page-calendar .cal-lane").first().waitFor();
+};
+
+const field = async ({ page }: PracticeWindow, name: string) => {
+  await page.locator(`.appointment-edit [data-name="${name}"]`).click();
+  await page.keyboard.press("End");
+  await page.keyboard.press("Shift+Home");
+};
+
+/** The middle of a time's line on one of the shown days. */
+async function placeOf({ page }: PracticeWindow, time: string, day = 0): Promise<{ x: number; y: number }> {
+  return page.evaluate(
+    ([clockTime, column]) => {
+      const slot = document.querySelector(`.cal-slot[data-time="${clockTime}:00"]`) as Element;
+      slot.scrollIntoView({ block: "nearest" });
+      const { top, height } = slot.getBoundingClientRect();
+      const { left, width } = document
+        .querySelectorAll(".cal-lane[data-date]")
+        [column as number]!.getBoundingClientRect();
+      return { x: left + width / 2, y: top + height / 2 };
+    },
+    [time, day] as const,
+  );
+}
+async function doubleClick(window: PracticeWindow, time: string, day = 0): Promise<void> {
+  const { x, y } = await placeOf(window, time, day);
+  await window.page.mouse.dblclick(x, y);
+}
+/** From the menu of whatever stands at a time. */
+async function choose(window: PracticeWindow, time: string, entry: string, day = 0): Promise<void> {
+  const { x, y } = await placeOf(window, time, day);
+  // A menu closes when its place moves.
+  await window.press().pause(50);
+  await window.page.mouse.click(x, y, { button: "right" });
+  await window.page.locator(".context-menu li").getByText(entry, { exact: true }).click();
+}
+const form = async ({ page }: PracticeWindow) => {
+  await page.locator(".appointment-edit").waitFor();
+  await page.waitForFunction(() => document.activeElement?.closest(".appointment-edit"));
+};
+const keys = ({ page }: PracticeWindow) => page.locator(".appointment-edit footer").innerText();
+
+/** "7:15 Hruška Andrej - Kontrola" for each appointment of a shown day. */
+const shown = ({ page }: PracticeWindow, day = 0): Promise<string[]> =>
+  page.evaluate((column) => {
+    const lane = document.querySelectorAll(".cal-lane[data-date]")[column];
+    const events = [...(lane?.querySelectorAll(".cal-event") ?? [])];
+    return events.map((event) =>
+      [...event.querySelectorAll(".cal-time, .cal-title")].map((part) => part.textContent).join(" "),
+    );
+  }, day);
+const shows = (window: PracticeWindow, expected: string[], day = 0) =>
+  expect.poll(() => shown(window, day), { timeout: 10_000 }).toEqual(expected);
+
+// biome-ignore lint/suspicious/noExplicitAny: whatever is stored
+const stored = (): Promise<any[]> => practice.call("GET", "/appointments");
+
+beforeAll(async () => {
+  practice = await openPractice();
+  doctor = await practice.openWindow();
+  await showCalendar(doctor);
+  const date = await doctor.page.locator(".cal-lane[data-date]").first().getAttribute("data-date");
+  monday = new Date(`${date}T00:00`);
+});
+afterAll(async () => {
+  expect(doctor.faults).toEqual([]);
+  await practice.close();
+});
+beforeEach(async () => {
+  for (const { id } of await stored()) await practice.call("DELETE", `/appointments/${id}`);
+});
+
+/** An appointment that another room has made. */
+const make = (start: number, data: object = {}) =>
+  practice.call("POST", "/appointments/calendar", {
+    title: "Slivka Tobias - Kontrola",
+    patient: "Slivka Tobias",
+    type: "K",
+    typeText: "Kontrola",
+    start: localIso(at(start)),
+    end: localIso(at(start + 20)),
+    ref: { source: "calendar", objId: "o1", patientId: practice.patients[5]!.id },
+    ...data,
+  });
+const comeBack = ({ page }: PracticeWindow) => page.evaluate(() => dispatchEvent(new Event("focus")));
+
+describe("an appointment is booked", () => {
+  it("alone, with the open record, and with a record of its own", async () => {
+    const patient = practice.patients[3]!;
+    const name = `${patient.lastName} ${patient.firstName}`;
+    await doctor.open(patient.id);
+    await doctor.type("Kontrola po liecbe");
+    await showCalendar(doctor);
+    await doubleClick(doctor, "07:10");
+    await form(doctor);
+    await doctor.press("Shift+Enter");
+    await isCalendar(doctor);
+    await shows(doctor, [`7:10 - Ordinácia ${name} - Objednanie`]);
+
+    await doubleClick(doctor, "07:20");
+    await form(doctor);
+    await doctor.press("Control+Enter");
+    await doctor.inEditor();
+    expect(await doctor.lines()).toEqual([
+      "t: Kontrola po liecbe",
+      expect.stringMatching(/^obj: Objednanie, Ordinácia, .* 07:20, 5, 1, 0$/),
+    ]);
+    await showCalendar(doctor);
+    await doubleClick(doctor, "07:30");
+    await form(doctor);
+    await doctor.press("Alt+Enter");
+    await expect.poll(async () => (await stored()).length, { timeout: 15_000 }).toBe(3);
+    await doctor.settled();
+    const records = await practice.records(patient.id);
+    const own = records.filter(({ type }) => type === "appointment");
+    expect(own.map(({ summary, state }) => [summary, state])).toEqual([["Kalendár - Objednanie", 1]]);
+    await showCalendar(doctor);
+    await shows(
+      doctor,
+      ["7:10", "7:20", "7:30"].map((time) => `${time} - Ordinácia ${name} - Objednanie`),
+    );
+  });
+
+  it("only when nothing is missing, and through the record of nobody else", async () => {
+    await doctor.open(practice.patients[3]!.id);
+    await showCalendar(doctor);
+    await choose(doctor, "09:00", "Objednať");
+    await form(doctor);
+    expect(await keys(doctor)).toMatch(/podľa definície.*cez dekurz.*v samostatnom/s);
+    await field(doctor, "contact");
+    await doctor.type("Neznama <Eva>").press("Shift+Tab");
+    await expect.poll(() => keys(doctor)).not.toContain("dekurz");
+    await field(doctor, "duration");
+    await doctor.press("Delete", "Shift+Enter");
+    await doctor.page.getByText("chýba: trvanie").waitFor();
+    expect(await stored()).toEqual([]);
+    await field(doctor, "duration");
+    await doctor.type("15").press("Shift+Enter");
+    await isCalendar(doctor);
+    await shows(doctor, ["9:00 - Ordinácia Neznama <Eva> - Objednanie"]);
+    expect(await stored()).toEqual([
+      expect.objectContaining({ patient: "Neznama <Eva>", end: localIso(at(9 * 60 + 15)) }),
+    ]);
+  });
+});
+
+describe("a stored appointment", () => {
+  const drag = async (from: string, to: string, day = 0) => {
+    const [start, end] = [await placeOf(doctor, from), await placeOf(doctor, to, day)];
+    await doctor.page.mouse.move(start.x, start.y);
+    await doctor.page.mouse.down();
+    await doctor.page.mouse.move(start.x, start.y + 12, { steps: 3 });
+    await doctor.page.mouse.move(end.x, end.y, { steps: 8 });
+    await doctor.page.mouse.up();
+  };
+
+  it("takes along what another room wrote into it; one that is gone stays away", async () => {
+    const { id, ...made } = await make(8 * 60);
+    await showCalendar(doctor);
+    await comeBack(doctor);
+    await shows(doctor, ["8:00 Slivka Tobias - Kontrola"]);
+    const longer = { description: "nalačno", end: localIso(at(8 * 60 + 45)) };
+    await practice.call("PUT", `/appointments/calendar/${id}`, { ...made, id, ...longer });
+    await drag("08:00", "09:30", 1);
+    await expect
+      .poll(async () => (await stored())[0])
+      .toMatchObject({
+        id,
+        start: localIso(at(9 * 60 + 30, 1)),
+        end: localIso(at(10 * 60 + 15, 1)),
+        description: "nalačno",
+      });
+    await shows(doctor, ["9:30 Slivka Tobias - Kontrola"], 1);
+
+    await practice.call("DELETE", `/appointments/${id}`);
+    await choose(doctor, "09:30", "Presunúť termín", 1);
+    await doctor.page.getByText(/Presunúť termín: Slivka Tobias, .* 09:30/).waitFor();
+    await doubleClick(doctor, "08:10");
+    await doctor.page.getByText("Termín sa neuložil: medzitým ho niekto zmazal.").waitFor();
+    await shows(doctor, [], 1);
+    expect(await stored()).toEqual([]);
+  });
+
+  it("goes back where it was when it can't be saved", async () => {
+    await make(8 * 60);
+    await comeBack(doctor);
+    await shows(doctor, ["8:00 Slivka Tobias - Kontrola"]);
+    practice.line.cut();
+    await drag("08:00", "09:00");
+    await doctor.page.getByText("Termín sa neuložil: spojenie so serverom prerušené").waitFor();
+    await shows(doctor, ["8:00 Slivka Tobias - Kontrola"]);
+    practice.line.mend();
+    await doctor.page.locator(".topBarNormal").waitFor();
+  });
+
+  it("of a record that is passed on to another patient is the record's no longer", async () => {
+    const { id } = await make(8 * 60, {
+      ref: { source: "session", hrId: "h1", objId: "o1", patientId: practice.patients[5]!.id },
+    });
+    await comeBack(doctor);
+    await shows(doctor, ["8:00 Slivka Tobias - Kontrola"]);
+    await choose(doctor, "08:00", "Upraviť");
+    await form(doctor);
+    expect(await doctor.page.locator('.appointment-edit [data-name="duration"]').innerText()).toBe("20");
+    await field(doctor, "contact");
+    const other = practice.patients.find(({ lastName }) => lastName === "Borievková")!;
+    await doctor
+      .press("Delete", "F2")
+      .type(other.lastName as string)
+      .pause(800);
+    await doctor.press("Enter");
+    await form(doctor);
+    await doctor.press("Control+Enter");
+    await isCalendar(doctor);
+    const name = `${other.lastName} ${other.firstName}`;
+    await shows(doctor, [`8:00 ${name} - Kontrola`]);
+    const [{ ref }] = await stored();
+    expect(ref).toEqual({
+      source: "calendar",
+      objId: expect.not.stringMatching(/^o1$/),
+      patientId: other.id,
+    });
+
+    await choose(doctor, "08:00", "Zmazať");
+    await doctor.page.getByText("Ste si istý, že chcete zmazať termín?").waitFor();
+    await doctor.press("Enter");
+    await shows(doctor, []);
+    expect((await stored()).map((one) => one.id)).not.toContain(id);
+  });
+});
+
+it("shows both rooms what either of them books, and after ten steps the right week, filled", async () => {
+  await comeBack(doctor);
+  await shows(doctor, []);
+  const nurse = await practice.openWindow("sestra");
+  await showCalendar(nurse);
+  for (const [window, time] of [
+    [doctor, "08:00"],
+    [nurse, "08:05"],
+  ] as const) {
+    await doubleClick(window, time);
+    await form(window);
+    await window.press("Shift+Enter");
+    await isCalendar(window);
+  }
+  await expect.poll(async () => (await stored()).length).toBe(2);
+  for (const window of [doctor, nurse]) {
+    await comeBack(window);
+    await expect
+      .poll(async () => (await shown(window)).map((text) => text.split(" ")[0]))
+      .toEqual(["8:00", "8:05"]);
+  }
+
+  await make(8 * 60, { start: localIso(at(8 * 60, 70)), end: localIso(at(8 * 60 + 5, 70)) });
+  await nurse.page.getByRole("button", { name: "Nasledujúci" }).evaluate((button: HTMLElement) => {
+    for (let step = 0; step < 10; step++) button.click();
+  });
+  await shows(nurse, ["8:00 Slivka Tobias - Kontrola"]);
+  expect(nurse.faults).toEqual([]);
+  await nurse.page.context().close();
+});
