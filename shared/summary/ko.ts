@@ -4,7 +4,8 @@ import type { SummaryTransform } from "./types.ts";
 export const ko: SummaryTransform = {
   cb(summary, hr, hrId) {
     for (const data of hr.data?.["ko"] ?? []) {
-      summary.ko = [...(summary.ko ?? []), { hrId, time: hr.time, data }];
+      summary.ko ??= [];
+      summary.ko.push({ hrId, time: hr.time, data });
     }
     return summary;
   },

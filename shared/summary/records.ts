@@ -1,5 +1,5 @@
 import { findLatestSessionWithSection } from "../clever-data.ts";
-import { SectionHelper } from "../hr-helper.ts";
+import { getFieldValue, SectionHelper } from "../hr-helper.ts";
 import { asText } from "../scalar.ts";
 import type { FieldOf, Hr, SectionEntry } from "../types/record.ts";
 import type { Sessions } from "./types.ts";
@@ -29,5 +29,6 @@ export function findLatest(
   return hr && hrId !== undefined ? { hrId, hr } : undefined;
 }
 
+/** The list stores its id beside the label; old records hold the id alone. */
 export const isKolono = (section: SectionEntry): boolean =>
-  asText(section.value?.["typ"]?.value).toUpperCase() === "KOLONO";
+  asText(getFieldValue(section.value?.["typ"])).toUpperCase() === "KOLONO";

@@ -478,7 +478,10 @@ const events: [
   ["a test handed out earlier", [on("2024-04-11", vv("159"))], [["po 2m", null, 2]]],
   [
     "a test before a colonoscopy",
-    [on("2024-05-02", vv("159a")), on("2024-05-03", section("pv", { typ: "KOLONO" }))],
+    [
+      on("2024-05-02", vv("159a")),
+      on("2024-05-03", section("pv", { typ: ["Kolonoskopia", { propValue: "KOLONO" }] })),
+    ],
     [],
   ],
   ["a negative test", [on("2024-05-02", vv("159z"), vv("159"))], []],

@@ -13,19 +13,18 @@ export const zfp: SummaryTransform = {
         if (!value || asText(value) === "0") continue;
         const known = summary.zfp.find(({ data }) => Object.hasOwn(data, field));
         if (known && toDate(time) <= toDate(known.time)) continue;
-        delete known?.data[field];
         let own = summary.zfp.find((entry) => entry.hrId === hrId);
         if (!own) {
           own = { hrId, time, data: {} };
           summary.zfp.push(own);
         }
         own.data[field] = asText(value);
+        if (!known) continue;
+        delete known.data[field];
+        // No more entries than measures are kept, or each record would be compared with all before it.
+        if (Object.keys(known.data).length === 0) summary.zfp.splice(summary.zfp.indexOf(known), 1);
       }
     }
-    return summary;
-  },
-  final(summary) {
-    if (summary.zfp) summary.zfp = summary.zfp.filter(({ data }) => Object.keys(data).length > 0);
     return summary;
   },
 };
