@@ -4,19 +4,25 @@ import { addDays, at, birthNumber, isoDay, workday } from "./calendar.ts";
 import {
   capitation,
   capitationEnd,
+  colonoscopy,
+  contact,
   content,
   type DemoSection,
   diagnosis,
+  driversCertificate,
   drug,
   history,
   lab,
+  measurements,
   note,
   permanent,
   procedure,
   reminder,
   sickLeave,
+  smoker,
   unreadResults,
   vaccination,
+  weaponsCertificate,
 } from "./records.ts";
 import { type Doctor, doctors } from "./staff.ts";
 
@@ -82,19 +88,52 @@ function longHistory(today: Date, years: number): Visit[] {
   return Array.from({ length: years * 4 }, (_, quarter) => {
     const ago = 20 + quarter * 91;
     const taken = addDays(today, -ago);
-    const pressure = `TK ${130 + ((quarter * 7) % 25)}/${80 + ((quarter * 3) % 12)}, P ${64 + ((quarter * 5) % 18)}/min.`;
+    const sys = String(130 + ((quarter * 7) % 25));
+    const diast = String(80 + ((quarter * 3) % 12));
+    const pulse = String(64 + ((quarter * 5) % 18));
+    const weight = 88.5 - quarter / 8;
+    // Laboratories write decimal commas.
+    const result = (code: string, name: string, least: number, spread: number): DemoSection =>
+      lab(code, name, (least + ((quarter * 7) % spread) / 10).toFixed(1).replace(".", ","), taken);
     const blood = [
-      lab("GLU", "Glukóza", (5 + (quarter % 9) / 10).toFixed(1), taken),
-      lab("CHOL", "Cholesterol celkový", (4.8 + (quarter % 11) / 10).toFixed(1), taken),
+      result("GLU", "Glukóza", 5, 9),
+      result("CHOL", "S-Cholesterol celkový", 4.8, 11),
+      result("HDL", "HDL cholesterol", 1.1, 5),
+      result("LDL", "LDL cholesterol", 2.9, 12),
+      result("TAG", "Triacylglyceroly", 1.2, 13),
+      result("UREA", "Urea", 4.9, 17),
+      result("K", "Draslík", 3.9, 9),
+      result("CA", "Vápnik", 2.2, 4),
+      result("HBA1C", "Glykovaný hemoglobín", 5.3, 8),
+      result("FT4", "Voľný tyroxín", 12, 31),
       lab("KREA", "Kreatinín", String(78 + (quarter % 20)), taken),
+    ];
+    // Once he told all about himself.
+    const interview = [
+      smoker(20, addDays(today, -16_000), addDays(today, -5500)),
+      contact("Manžel(ka)", "Mária Dubová", "+421900001071"),
+      driversCertificate(taken, "B", "01.06"),
+      vaccination("T", "Tetanus", taken),
+      colonoscopy("Bez polypov."),
+      history("oa", "Apendektómia 1975."),
+      history("aa", "Jód: žihľavka."),
     ];
     return {
       ago,
       sections: control(
-        `Dýchanie čisté, akcia srdca pravidelná. ${pressure}`,
+        `Dýchanie čisté, akcia srdca pravidelná. TK ${sys}/${diast}, P ${pulse}/min.`,
+        measurements({
+          sys,
+          diast,
+          pulse,
+          weight: weight.toFixed(1).replace(".", ","),
+          height: "174",
+          bmi: (weight / 1.74 ** 2).toFixed(1).replace(".", ","),
+        }),
         hypertension,
         drug("0001", "Perindopril 5 mg tbl 90", "1-0-0", 1),
         ...(quarter % 4 === 0 ? blood : []),
+        ...(quarter === 15 ? interview : []),
       ),
     };
   });
@@ -181,6 +220,7 @@ function people(today: Date): Person[] {
           ago: 400,
           sections: [
             history("aa", "Arašidy: anafylaxia! Nosí adrenalínové pero."),
+            contact("Rodič", "Jana Jahodová", "+421900001009"),
             permanent("J45.0", "Prevažne alergická astma", before(400), 6),
           ],
         },
@@ -364,7 +404,13 @@ function people(today: Date): Person[] {
       billTo: "27",
       doctor: "adults",
       visits: [
-        { ago: 500, sections: [history("aa", "PENICILÍN: opuch tváre a dusenie.")] },
+        {
+          ago: 500,
+          sections: [
+            history("aa", "PENICILÍN: opuch tváre a dusenie."),
+            measurements({ sys: "115", diast: "75", weight: "61", height: "168" }),
+          ],
+        },
         {
           ago: 18,
           sections: [
@@ -404,7 +450,8 @@ function people(today: Date): Person[] {
       visits: [84, 56, 28, 7].map((ago, place) => ({
         ago,
         sections: [
-          lab("INR", "INR", ["2.4", "3.9", "1.8", "2.6"][place] ?? "", before(ago)),
+          lab("INR", "INR", ["2,4", "3,9", "1,8", "2,6"][place] ?? "", before(ago)),
+          ...(place === 0 ? [permanent("I48.2", "Chronická fibrilácia predsiení", before(900))] : []),
           diagnosis("I48.2", "Chronická fibrilácia predsiení"),
           note("odp", "Warfarín podľa rozpisu, kontrola o 4 týždne."),
         ],
@@ -455,6 +502,7 @@ function people(today: Date): Person[] {
           ago: 720,
           sections: [permanent("I50.0", "Kongestívne zlyhanie srdca", before(720), 6), note("o", "EF 42 %.")],
         },
+        { ago: 60, sections: [reminder("ECHO nález poslať všeobecnej lekárke", before(5))] },
         {
           ago: 40,
           sections: control("EF 45 %, bez opuchov.", diagnosis("I50.0", "Kongestívne zlyhanie srdca")),
@@ -579,10 +627,13 @@ function people(today: Date): Person[] {
       age: 66,
       billTo: "25",
       doctor: "adults",
-      visits: [180, 90, 1].map((ago) => ({
-        ago,
-        sections: [hypertension, drug("0001", "Perindopril 5 mg tbl 90", "1-0-0", 1)],
-      })),
+      visits: [
+        { ago: 700, sections: [smoker(10, before(14_000)), weaponsCertificate(before(700))] },
+        ...[180, 90, 1].map((ago) => ({
+          ago,
+          sections: [hypertension, drug("0001", "Perindopril 5 mg tbl 90", "1-0-0", 1)],
+        })),
+      ],
     },
     {
       trait: "laboratórny výsledok čaká na prečítanie",

@@ -2,9 +2,11 @@ import { randomInt } from "node:crypto";
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { Downloader } from "../lib/practice/git-sources.ts";
+import { createInstance, NAME_SUMAR } from "../lib/practice/remote-configs.ts";
 import { buildCast, type DemoPatient } from "./cast.ts";
 import { installCodeLists } from "./code-lists.ts";
 import { staff } from "./staff.ts";
+import { summaryGroups } from "./sumar.ts";
 import { demoTemplates } from "./vzory.ts";
 
 export interface Login {
@@ -25,8 +27,9 @@ const newPassword = () => Array.from({ length: 8 }, () => alphabet[randomInt(alp
 const copyOf = (root: string, kind: "cenniky" | "vzory", source: string): string =>
   new Downloader(join(root, "tmp", kind)).addSource(source).target;
 
-/** The price lists and templates that `config-pzs` names. */
+/** The price lists and templates that `config-pzs` names, and the groups of the patient's summary. */
 function installSources(root: string): void {
+  createInstance(join(root, "tmp")).setCachedConfig(NAME_SUMAR, { csv: false, data: summaryGroups });
   for (const folder of ["zp", "soc"])
     cpSync(join(import.meta.dirname, "cenniky", folder), copyOf(root, "cenniky", `demo/cenniky#/${folder}`), {
       recursive: true,

@@ -95,6 +95,44 @@ export const reminder = (value: string, from: Date): DemoSection => ({
   code: "p",
   value: { text: text(value), at: date(from), priority: choice(10, "stredne") },
 });
+/** As they are typed: with a decimal comma. */
+export const measurements = (values: { [measure: string]: string }): DemoSection => ({
+  code: "zfp",
+  value: Object.fromEntries(Object.entries(values).map(([measure, value]) => [measure, text(value)])),
+});
+/** Cigarettes a day since that day; a former smoker names when he stopped. */
+export const smoker = (cigarettes: number, since: Date, stopped?: Date): DemoSection => ({
+  code: "ab",
+  value: {
+    fajciar: stopped ? choice("2", "Ex-fajčiar") : choice("1", "Áno"),
+    cigariet: number(cigarettes),
+    fajciardlzka: date(since),
+    ...(stopped && { fajciarexdate: date(stopped) }),
+    alkohol: choice("3", "Príležitostne"),
+    kava: choice("1", "Áno"),
+  },
+});
+export const contact = (kind: string, name: string, telephone: string): DemoSection => ({
+  code: "ko",
+  value: { typ: choice(kind, kind), meno: text(name), tel: text(telephone) },
+});
+export const weaponsCertificate = (day: Date): DemoSection => ({
+  code: "t-drzanie-zbrane",
+  value: { sposobily: choice(1, "spôsobilý"), datum: date(day) },
+});
+export const driversCertificate = (day: Date, groups: string, restrictions: string): DemoSection => ({
+  code: "t-sposobilost-vodica",
+  value: {
+    sposobily: text(groups),
+    nesposobily: text(""),
+    obmedzene_sposobily: text(restrictions),
+    datum: date(day),
+  },
+});
+export const colonoscopy = (finding: string): DemoSection => ({
+  code: "pv",
+  value: { typ: choice("KOLONO", "Kolonoskopia"), popis: text(finding) },
+});
 
 /** What only templates hold: a variable, and another template with "name=value" for its variables. */
 export const variable = (name: string, type: "number" | "fn-score", value = ""): DemoSection => ({

@@ -22,6 +22,8 @@ export interface DemoTemplate {
   summary: string;
   /** For whom it is offered; empty for everybody. */
   if: string;
+  /** Chips of the summary with the same tag offer it. */
+  tags?: string[];
   data: DekurzJSON;
 }
 
@@ -32,6 +34,7 @@ const drafts: Draft[] = [
     title: "Preventívna prehliadka dospelého",
     shortcut: "pp",
     description: "Raz za dva roky",
+    tags: ["sumar-pp"],
     summary: "Preventívna prehliadka",
     sections: [
       note("t", "{{?? vek >= 18 }}"),
@@ -62,6 +65,7 @@ const drafts: Draft[] = [
     title: "Kontrola vysokého tlaku",
     shortcut: "ht",
     description: "S liekmi na tlak, ktoré pacient dostal naposledy",
+    tags: ["sumar-hyper", "sumar-zfp"],
     type: hrTypes.check,
     summary: "Kontrola hypertenzie",
     sections: [
@@ -148,6 +152,7 @@ const drafts: Draft[] = [
     title: "Očkovanie proti chrípke",
     shortcut: "oc",
     description: "Vrátane vyšetrenia pred očkovaním",
+    tags: ["sumar-chr"],
     summary: "Očkovanie proti chrípke",
     sections: [
       note("o", "Bez teploty a príznakov infekcie, očkovanie možné."),
