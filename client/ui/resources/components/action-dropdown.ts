@@ -18,8 +18,10 @@ export interface DropdownEntry {
   /** Exactly false keeps the list open. */
   callback?: ((event?: Event) => unknown) | undefined;
   onDelete?: () => void;
-  /** The label, when nothing else is given. */
+  /** The label, when nothing else is given. Rows that look the same are one, unless their ids tell them apart. */
   id?: string;
+  /** Markup of a heading; all rows in a row with the same one stand under it. */
+  group?: string;
   cssClass?: string;
   removable?: boolean;
 }
@@ -36,6 +38,8 @@ export interface ActionDropdownOptions {
 
 interface Action {
   entry: DropdownEntry;
+  /** What the row shows. */
+  html: string;
   refId: string;
 }
 
@@ -45,10 +49,19 @@ const textOf = (html: string): string => {
   return removeAccents(element.textContent ?? "").toLowerCase();
 };
 
-const keyOf = ({ label, icon, iconClass, keyShortcut }: DropdownEntry): string =>
+const rowOf = ({ label, icon, iconClass, keyShortcut }: DropdownEntry): string =>
   iconHtml(icon, `tiny ${iconClass ?? ""}`.trim()) +
   `<span class="label">${label}</span>` +
   (keyShortcut ? ` <span class="keys">${combinationHtml(keyShortcut)}</span>` : "");
+
+const HEADING = "skip heading";
+const isHeading = ({ cssClass }: DropdownEntry): boolean => cssClass === HEADING;
+const withHeadings = (entries: readonly DropdownEntry[]): DropdownEntry[] =>
+  entries.flatMap((entry, index) => {
+    const { group } = entry;
+    const isFirst = group && group !== entries[index - 1]?.group;
+    return isFirst ? [{ label: group, id: `heading ${index}`, cssClass: HEADING }, entry] : [entry];
+  });
 
 /** A list of actions at an element: arrows and letters choose, Enter or an entry's own key runs, Escape closes. */
 export class ActionDropdownClass {
@@ -104,13 +117,14 @@ export class ActionDropdownClass {
     this.options = options;
     this.searchBuffer = "";
     this.actions = new Map();
-    for (const [index, entry] of entries.entries()) {
-      this.actions.set(keyOf(entry), { entry, refId: String(index + 1) });
+    for (const [index, entry] of withHeadings(entries).entries()) {
+      const html = rowOf(entry);
+      this.actions.set(`${entry.id ?? ""} ${html}`, { entry, html, refId: String(index + 1) });
     }
     this.dropdown.setItems(
       [...this.actions].map(
-        ([key, { entry, refId }]): DropdownItem<string> => ({
-          key,
+        ([key, { entry, html, refId }]): DropdownItem<string> => ({
+          key: html,
           value: key,
           options: {
             refId,
@@ -132,16 +146,29 @@ export class ActionDropdownClass {
     if (options.onOpen) setTimeout(options.onOpen);
   }
 
+  /** The same key may stand under several headings: the group of the selected row has it first. */
+  private entryOfKey(event: KeyboardEvent, selected: HTMLElement | false): Action | undefined {
+    const hits = [...this.actions.values()].filter(
+      ({ entry, refId }) =>
+        entry.callback &&
+        entry.keyShortcut &&
+        matchesKey(event, entry.keyShortcut) &&
+        !this.nodeOf(refId)?.classList.contains("hidden"),
+    );
+    const here =
+      selected && [...this.actions.values()].find(({ refId }) => refId === selected.dataset["ref"]);
+    return hits.find(({ entry }) => here && entry.group === here.entry.group) ?? hits[0];
+  }
+
   private handleKey(event: KeyboardEvent, dropdown: Dropdown<string>): boolean {
-    for (const { entry, refId } of this.actions.values()) {
-      if (!entry.callback || !entry.keyShortcut || !matchesKey(event, entry.keyShortcut)) continue;
-      // Enter belongs to the selected row, whichever entry names it.
-      if (matchesKey(event, hotkeyMap.enter) && dropdown.$selected) break;
+    const action = this.entryOfKey(event, dropdown.$selected);
+    // Enter belongs to the selected row, whichever entry names it.
+    if (action && !(matchesKey(event, hotkeyMap.enter) && dropdown.$selected)) {
       event.stopPropagation();
       event.preventDefault();
-      dropdown._gotoItem(this.nodeOf(refId));
+      dropdown._gotoItem(this.nodeOf(action.refId));
       setTimeout(() => {
-        entry.callback?.(event);
+        action.entry.callback?.(event);
         this.dropdown.close();
       });
       return true;
@@ -172,10 +199,21 @@ export class ActionDropdownClass {
     if (!list) return;
     const wanted = removeAccents(this.searchBuffer).toLowerCase();
     const words = wanted.split(" ");
-    const texts = [...this.actions.keys()].map(textOf);
-    const best = texts.findIndex((text) => text.includes(wanted));
-    const found = texts.flatMap((text, index) => (words.some((word) => text.includes(word)) ? [index] : []));
+    const texts = [...this.actions.values()].map(({ entry, html }) =>
+      isHeading(entry) ? undefined : textOf(`${entry.group ?? ""} ${html}`),
+    );
+    const best = texts.findIndex((text) => text?.includes(wanted));
+    const found = texts.flatMap((text, index) => (words.some((word) => text?.includes(word)) ? [index] : []));
     this.dropdown.filterItems(found, best < 0 ? false : best);
+    // A heading stays with its rows.
+    let isShown = false;
+    for (const row of [...list.children].reverse()) {
+      if (!row.classList.contains("heading")) isShown ||= !row.classList.contains("hidden");
+      else {
+        row.classList.toggle("hidden", !isShown);
+        isShown = false;
+      }
+    }
 
     list.querySelector(".search")?.remove();
     list.classList.toggle("filtered", this.searchBuffer !== "");
