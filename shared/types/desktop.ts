@@ -87,6 +87,8 @@ export interface HostMessages extends ReportCalls {
   "re:qzGetTemplates": readonly PrintTemplate[];
 
   "documents-refresh": { code: string };
+  /** Into the patient's folder: 1 files by their paths, which are moved or copied, 2 links to download. */
+  "documents-upload": { code: string | null; data: readonly string[]; type: 1 | 2; move: boolean };
   "documents-open-folder": { code: string };
   /** A measurement from the connected device goes into the open record. */
   "devices-get-data": undefined;
@@ -118,6 +120,7 @@ export interface PageMessages extends ReportCalls {
   "ui-print-wait-next": PartPrinted;
   "re:qzGetTemplates": readonly PrintTemplate[];
   "re:documents-refresh": { code: string; data: FolderInfo | null };
+  "re:documents-upload": { code: string; data: FolderInfo };
   e2ui:
     | { type: "dispatch-search-item"; payload: { query: string } }
     | { type: "save-path-ui-process-bundle"; payload: { defaultPath: string } };
@@ -141,4 +144,6 @@ export interface DesktopBridge {
     channel: Channel,
     listener: (payload: PageMessages[Channel]) => void,
   ): () => void;
+  /** Where a file lies that the user chose or dropped: the page itself knows only its name. */
+  filePath(file: File): Promise<string>;
 }

@@ -3,6 +3,7 @@ import { type HotkeyName, hotkeyMap, kbdFull } from "../configs/hotkey-map.ts";
 import { readyParts } from "../configs/ready-parts.ts";
 import type { Store } from "../features/store-adaptor.ts";
 import { type DialogName, hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
+import { openDialog } from "../libs/dialogs.ts";
 import { desktop, environment } from "../libs/environment.ts";
 import { actionDropdownActive, getVmRef, vmRegister } from "../libs/ui-state.ts";
 import { selRouteName, setSummarySpeeddial, toggleMaskPanel, toggleSidebar } from "../reducers/app.ts";
@@ -21,7 +22,6 @@ import {
   selSeesSessionEditor,
 } from "../reducers/patient.ts";
 import { endCharacter, sagaSearchEmit, selSearchState } from "../reducers/search.ts";
-import { openCalendarView } from "./calendar-view.ts";
 import { createCbNavigateTo, createCbSwitchPatient } from "./callbacks.ts";
 import { blurActiveElement, flushEditors, pushEditorsToModel, uiToggleSpeeddial } from "./ui-helpers.ts";
 import { onlyForAdmin } from "./user-permissions.ts";
@@ -175,11 +175,7 @@ export const globalHotkeyHelp: HotkeyTable = {
     isEnabled: () => hasDialog("barcode-scanner"),
     exec: hotkeyActions.SHOW_BARCODE_SCANNER,
   },
-  openCalendarView: {
-    comb: comb("ctrl+shift+k"),
-    caption: "Kalendár s výpočtom dní",
-    exec: () => void openCalendarView(),
-  },
+  openCalendarView: dialog("date-range", "ctrl+shift+k", "Kalendár s výpočtom dní"),
 
   pageStack: page("pageStack", "stack", "Čakáreň"),
   pageCalendar: page("pageCalendar", "calendar", "Kalendár"),
@@ -209,11 +205,15 @@ export const globalHotkeyHelp: HotkeyTable = {
     exec: hotkeyActions.SHOW_MASK_WIZARD,
   },
   openPatientOverview: {
-    ...dialog("patient-overview", hotkeyMap.openPatientOverview, "Prehľad dát pacienta", () => ({
-      mode: "lv",
-    })),
+    comb: comb(hotkeyMap.openPatientOverview),
+    caption: "Prehľad dát pacienta",
     category: categories.patient,
-    isEnabled: (event, store) => hasDialog("patient-overview") && hasPatient(event, store),
+    isEnabled: hasPatient,
+    exec: async () => {
+      blurActiveElement();
+      const { default: overview } = await import("../resources/patient/overview/patient-overview-dialog.vue");
+      void openDialog(overview, { mode: "lv" });
+    },
   },
   exportPatientData: {
     comb: comb(hotkeyMap.exportData),

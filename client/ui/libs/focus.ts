@@ -49,7 +49,8 @@ export function typingPause(milliseconds = 700): Promise<void> {
       clearTimeout(timer);
       timer = setTimeout(end, milliseconds);
     };
-    document.addEventListener("keydown", wait, { capture: true, signal: listening.signal });
+    // Before anybody who keeps keys for himself.
+    window.addEventListener("keydown", wait, { capture: true, signal: listening.signal });
   });
 }
 

@@ -31,3 +31,7 @@ export function currentKey(key: string): string {
   const recordId = secId && isTempSessionId(secId) ? (renamed.get(secId) ?? secId) : secId;
   return buildRefKey(type, patientId, recordId);
 }
+
+/** A patient's key as it is now. */
+export const currentPatientKey = (key: string | null): string | null =>
+  key && reduxChangeKeyToRef(currentKey(buildRefKey("patient", key))).primId;

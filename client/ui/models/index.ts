@@ -1,11 +1,13 @@
 import type { Hr, HrReporting } from "../../../shared/types/record.ts";
 import { Store } from "../features/store-adaptor.ts";
+import type { RootState } from "../reducers/index.ts";
 import {
   type KeyedRecord,
   type ModelSnapshots,
   redPushModelsToStore,
   redRefreshStoreKey,
   type StorePatient,
+  selCurrentPatientSessionsCollection,
   selSession,
 } from "../reducers/patient.ts";
 import { redStoreChangeSave } from "../reducers/redux-store-changes.ts";
@@ -150,4 +152,11 @@ export function addLiveCurrentSession<T extends { [storeKey: string]: Hr } | rea
     ) as never;
   }
   return key in records ? { ...records, [key]: live } : records;
+}
+
+/** The current patient's records, oldest first, with the open one as it is written at this moment. */
+export function liveRecords(state: RootState): { [storeKey: string]: Hr } {
+  const { items, storeKeys } = selCurrentPatientSessionsCollection(state);
+  const live = addLiveCurrentSession(items as { [storeKey: string]: Hr });
+  return Object.fromEntries([...storeKeys].reverse().map((key) => [key, live[key] as Hr]));
 }

@@ -4,6 +4,7 @@ import type { WindowMessage, WindowMessages } from "../../../shared/types/plugin
 import { createAction } from "./create-action.ts";
 import { assign, createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
+import { redSwitchCurrentPatient } from "./patient-actions.ts";
 
 export interface Layout {
   showTopBar: boolean;
@@ -253,6 +254,10 @@ export const app = createReducer<AppState>(initial, (on) => {
       enabled: documentsEnabled ?? old.enabled,
       _data: documents === undefined ? old._data : documents,
     })),
+  );
+  // The host tells of the next patient's folder in its own time.
+  on(redSwitchCurrentPatient, (state) =>
+    state.update("documents", (documents) => ({ ...documents, _data: null })),
   );
 });
 

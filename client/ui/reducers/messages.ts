@@ -4,7 +4,7 @@ import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { type ActionCreator, createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
-import { redRefreshStoreKey } from "./patient-actions.ts";
+import { redRefreshStoreKey, redSwitchCurrentPatient } from "./patient-actions.ts";
 
 export type {
   UiMessageAction as MessageAction,
@@ -80,6 +80,9 @@ function followPatient(state: MessagesState, oldId: string, newId: string): Mess
   return state.set("items", ImmutableMap(items)).set("list", state.get("list").map(rename));
 }
 
+/** What the summary of the open patient has to say. */
+export const summaryProcess = "patient-summary";
+
 const initial: MessagesState = ImmutableMap<MessagesShape>({ list: [], items: ImmutableMap() });
 
 export const messages = createReducer<MessagesState>(initial, (on) => {
@@ -97,6 +100,11 @@ export const messages = createReducer<MessagesState>(initial, (on) => {
     const others = remove(state, ({ id }) => id === old);
     return type === "patient" ? followPatient(others, patientId, newId) : others;
   });
+  on(redSwitchCurrentPatient, (state, { patientId }, root) =>
+    (patientId || null) === root.get("patient").get("currentPatient")
+      ? state
+      : remove(state, (message) => message.processId === summaryProcess),
+  );
   on(redCleanMessages, (state, { processId, keepPatientId }) => {
     if (processId) return remove(state, (message) => message.processId === processId);
     if (keepPatientId) return remove(state, (message) => message.patient !== keepPatientId);

@@ -1,3 +1,4 @@
+import type { Component } from "vue";
 import type { Hr, HrReporting } from "../../../shared/types/record.ts";
 import type { TypeAhead } from "../libs/type-ahead.ts";
 import type { NavigateToPayload } from "./app.ts";
@@ -216,13 +217,14 @@ export const sagaReportingLoadOrPrecreateDone = createAction<{ [key: string]: un
 export const sagaReportingReset = createAction("SAGA_REPORTING_RESET");
 export const sagaReportingKill = createAction("SAGA_REPORTING_KILL");
 
-interface Request {
+/** What has changed since the last calculation. */
+export interface CalculationRequest {
   patient?: boolean;
   sessions?: boolean;
   patientChanged?: boolean;
 }
-export const sagaCalculatePatientSummary = createAction<Request>("SAGA_CALCULATE_PATIENT_SUMMARY");
-export const sagaCalculatePatientBilance = createAction<Request>("SAGA_CALCULATE_PATIENT_BILANCE");
+export const sagaCalculatePatientSummary = createAction<CalculationRequest>("SAGA_CALCULATE_PATIENT_SUMMARY");
+export const sagaCalculatePatientBilance = createAction<CalculationRequest>("SAGA_CALCULATE_PATIENT_BILANCE");
 export const sagaHrIndex = createAction("SAGA_HR_INDEX");
 /** Only the check on opening a patient may change the user's identity. */
 export const sagaPatientCheckKapitovany = createAction<{ isOpening?: boolean } | undefined>(
@@ -235,9 +237,11 @@ export const sagaPatientInfoRefresh = createAction<{ force?: boolean } | undefin
 export const sagaShowPatientInfo = createAction<{ patientId?: string; patientCode?: string }>(
   "SAGA_SHOW_PATIENT_INFO",
 );
-export const sagaShowChipDetailDialog = createAction<{ viewModel?: unknown; model: object }>(
-  "SAGA_SHOW_CHIP_DETAIL_DIALOG",
-);
+export const sagaShowChipDetailDialog = createAction<{
+  /** Loads the dialog; without one, the chip's items are listed. */
+  viewModel?: (() => Promise<{ default: Component }>) | undefined;
+  model: object;
+}>("SAGA_SHOW_CHIP_DETAIL_DIALOG");
 
 export const sagaHrAppendXpn = createAction<{ pnIds: readonly string[] }>("SAGA_HR_APPEND_XPN");
 export const sagaHrAppendObj = createAction<{

@@ -92,11 +92,19 @@ type PatientShape = {
   oncePerPatient: { readonly [key: string]: unknown };
   summaries: ImmutableMap<string, PatientSummary>;
   summaryStatus: SummaryStatus;
+  /** What the summary panel shows of each patient. */
+  shownSummaries: ImmutableMap<string, ShownSummary>;
   currBilance: { readonly [key: string]: unknown };
   /** The record change that summary and index have not taken over yet. */
   sessionChange: SessionChange | null;
 };
 export type PatientState = MapOf<PatientShape>;
+
+interface ShownSummary {
+  data: PatientSummary;
+  /** It was worked out without a fault. */
+  isWhole: boolean;
+}
 
 const emptyCollection: Collection = { items: {}, storeKeys: [], expandedItems: [] };
 const emptyObject = {};
@@ -299,7 +307,8 @@ function movePatient(state: PatientState, from: string, id: string): PatientStat
     )
     .set("sessions", moved(state.get("sessions"), from, id).update(id, emptyCollection, withPatientId))
     .set("reportings", moved(state.get("reportings"), from, id))
-    .set("summaries", moved(state.get("summaries"), from, id));
+    .set("summaries", moved(state.get("summaries"), from, id))
+    .set("shownSummaries", moved(state.get("shownSummaries"), from, id));
   return next.get("currentPatient") === from ? next.set("currentPatient", id) : next;
 }
 
@@ -319,6 +328,21 @@ function expandedBy(collection: Collection, choice: string, root: RootState): re
   return isSet ? collection.storeKeys.slice(0, Number(latest)) : collection.storeKeys;
 }
 
+const idle: SummaryStatus = { state: summaryStatusStates.done, errors: [] };
+
+/** A summary with a fault is shown only while there is no better one. */
+function showSummary(state: PatientState): PatientState {
+  const id = state.get("currentPatient");
+  const data = id ? state.get("summaries").get(id) : undefined;
+  const status = state.get("summaryStatus").state;
+  if (!id || !data || status === summaryStatusStates.processing) return state;
+  const isWhole = status === summaryStatusStates.done;
+  const shown = state.get("shownSummaries");
+  return isWhole || !shown.get(id)?.isWhole
+    ? state.set("shownSummaries", shown.set(id, { data, isWhole }))
+    : state;
+}
+
 const initial: PatientState = ImmutableMap<PatientShape>({
   currentPatient: null,
   currentPatientSession: null,
@@ -329,7 +353,8 @@ const initial: PatientState = ImmutableMap<PatientShape>({
   reportings: ImmutableMap(),
   oncePerPatient: {},
   summaries: ImmutableMap(),
-  summaryStatus: { state: summaryStatusStates.done, errors: [] },
+  summaryStatus: idle,
+  shownSummaries: ImmutableMap(),
   currBilance: {},
   sessionChange: null,
 });
@@ -343,7 +368,10 @@ export const patient = createReducer<PatientState>(initial, (on) => {
     );
     const selected = selectSession(next, open);
     if ((patientId || null) === state.get("currentPatient")) return selected;
-    return selected.set("oncePerPatient", emptyObject).set("currBilance", emptyObject);
+    return selected
+      .set("oncePerPatient", emptyObject)
+      .set("currBilance", emptyObject)
+      .set("summaryStatus", idle);
   });
   on(redSwitchCurrentSession, (state, { sessionId }) => selectSession(state, sessionId || null));
   on(redSwitchCurrentReporting, (state, { sessionReportingId }) =>
@@ -497,11 +525,13 @@ export const patient = createReducer<PatientState>(initial, (on) => {
       state.get("summaries").update(id, {}, (old) => ({ ...old, "@my": data })),
     );
   });
-  on(redSetPatientSummary, (state, { id, data }) =>
-    state.set("summaries", state.get("summaries").set(id, data)),
-  );
+  on(redSetPatientSummary, (state, { id, data }) => {
+    const next = state.set("summaries", state.get("summaries").set(id, data));
+    // Before the first calculation, it holds only what the server knows of him.
+    return next.get("shownSummaries").has(id) ? showSummary(next) : next;
+  });
   on(redSetPatientSummaryStatus, (state, patch) =>
-    state.update("summaryStatus", (status) => ({ ...status, ...patch })),
+    showSummary(state.update("summaryStatus", (status) => ({ ...status, ...patch }))),
   );
   // The calculation takes its time: the doctor may be with the next patient by then.
   on(redSetPatientBilance, (state, { id, data }) =>
@@ -513,7 +543,8 @@ export const patient = createReducer<PatientState>(initial, (on) => {
       : state
           .set("patients", state.get("patients").delete(id))
           .set("sessions", state.get("sessions").delete(id))
-          .set("summaries", state.get("summaries").delete(id)),
+          .set("summaries", state.get("summaries").delete(id))
+          .set("shownSummaries", state.get("shownSummaries").delete(id)),
   );
 });
 
@@ -566,6 +597,11 @@ export const selCurrentPatientSessionsItems = (state: RootState): { [storeKey: s
 export const selCurrentPatientSummary = (state: RootState): PatientSummary | undefined => {
   const id = selCurrentPatientId(state);
   return id ? slice(state).get("summaries").get(id) : undefined;
+};
+/** His last good one, also while the next one is worked out. */
+export const selShownSummary = (state: RootState): PatientSummary | undefined => {
+  const id = selCurrentPatientId(state);
+  return id ? slice(state).get("shownSummaries").get(id)?.data : undefined;
 };
 export const selCurrentPatientSummaryStatus = (state: RootState) => slice(state).get("summaryStatus");
 export const selCurrentPatientBilance = (state: RootState) => slice(state).get("currBilance");

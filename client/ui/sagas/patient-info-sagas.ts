@@ -2,10 +2,9 @@
 import { call, put, select } from "typed-redux-saga";
 import { isTempPatientId } from "../../../shared/clever-data.ts";
 import { calculatePatientBilance } from "../../../shared/patient-bilance.ts";
-import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
-import { addLiveCurrentSession } from "../models/index.ts";
+import { liveRecords } from "../models/index.ts";
 import { cuChangeIdentity, selCurrentIdentity, selCurrentUser } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
 import { redAddUiMessage } from "../reducers/messages.ts";
@@ -17,7 +16,6 @@ import {
   sagaPatientInfoRefresh,
   selCurrentPatient,
   selCurrentPatientId,
-  selCurrentPatientSessionsCollection,
   selCurrentPatientSummary,
 } from "../reducers/patient.ts";
 import { hasErr } from "./apis/api-helpers.ts";
@@ -76,11 +74,9 @@ export function* workSagaDevBuildPatientInfo() {
 export function* workSagaCalculatePatientBilance() {
   const now = yield* state();
   const id = selCurrentPatientId(now);
-  const { items, storeKeys } = selCurrentPatientSessionsCollection(now);
-  if (!id || storeKeys.length === 0) return;
-  const live = addLiveCurrentSession(items as { [storeKey: string]: Hr });
-  const oldestFirst = Object.fromEntries([...storeKeys].reverse().map((key) => [key, live[key] as Hr]));
-  const { data } = calculatePatientBilance(selCurrentPatient(now), oldestFirst);
+  const records = liveRecords(now);
+  if (!id || Object.keys(records).length === 0) return;
+  const { data } = calculatePatientBilance(selCurrentPatient(now), records);
   yield* put(redSetPatientBilance({ id, data }));
 }
 

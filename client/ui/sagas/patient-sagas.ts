@@ -1,5 +1,5 @@
 /** The root of the work on a patient: which action starts which worker, and the small workers of its own. */
-import { call, delay, put, select } from "typed-redux-saga";
+import { call, delay, fork, put, select } from "typed-redux-saga";
 import {
   getTempPatientId,
   isTempPatientId,
@@ -8,6 +8,7 @@ import {
 } from "../../../shared/clever-data.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { removeAccents } from "../../../shared/remove-accents.ts";
+import type { FolderInfo } from "../../../shared/types/desktop.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
 import { stackEntryOf } from "../commands/callbacks.ts";
@@ -30,7 +31,7 @@ import {
   sessionDataModel,
   sessionReportingDataModel,
 } from "../models/index.ts";
-import { sagaNavigateTo } from "../reducers/app.ts";
+import { redSetPluginData, sagaNavigateTo } from "../reducers/app.ts";
 import type { AnyActionCreator } from "../reducers/create-action.ts";
 import {
   cuIdentityChanged,
@@ -97,6 +98,7 @@ import {
   selCurrentPatientSessionId,
   selCurrentPatientSessionReporting,
   selCurrentPatientSessionReportingId,
+  selCurrentPatientSummary,
   selPatient,
   selSession,
   selSessionChanges,
@@ -150,6 +152,7 @@ import {
   workSagaReportingLoadOrPrecreate,
   workSagaReportingReset,
 } from "./patient-sagas-reporting.ts";
+import summarySagas from "./patient-summary-sagas.ts";
 import {
   inTurn,
   workOpenPatient,
@@ -423,9 +426,18 @@ function* adoptNewRecord() {
   if (isOpen && slice) sessionDataModel.pullFromStore(slice, patientId, sessionId);
 }
 
+/** The new identity has other groups of the summary, other rules, and its own appointments with the patient. */
 function* workIdentityChanged() {
   yield* call(adoptNewRecord);
-  yield* put(sagaPatientInfoRefresh());
+  yield* call(workSagaPatientInfoRefresh);
+  yield* put(sagaCalculatePatientSummary({ patient: true, sessions: true }));
+}
+
+/** The host tells of the patient's folder in its own time. */
+function* workPluginData({ documents }: { documents?: FolderInfo | null }) {
+  const known = selCurrentPatientSummary(yield* state())?.["documents"] as Partial<FolderInfo> | undefined;
+  const isNew = documents?.count !== known?.count || documents?.lastFile !== known?.lastFile;
+  if (documents && isNew) yield* put(sagaCalculatePatientSummary({ patient: true, sessions: true }));
 }
 
 // What the server sends
@@ -524,6 +536,7 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
   [sagaShowPatientInfo, ofPayload(workSagaShowPatientInfo)],
   [sagaDevBuildPatientInfo, workSagaDevBuildPatientInfo],
   [cuIdentityChanged, workIdentityChanged],
+  [redSetPluginData, ofPayload(workPluginData)],
 
   [sagaCreatePatient, inTurn(ofPayload(workSagaCreatePatient))],
   [sagaCreatePatientHx, ofPayload(workSagaCreatePatientHx)],
@@ -556,5 +569,6 @@ export default function* patientSagas() {
   const changes = [redPushModelsToStore, redSessionPartialUpdate];
   yield* debounceWorkerLeading(changes, workSessionHasChanged, null, 800);
   yield* debounceWorkerLeading(sagaCalculatePatientBilance, workSagaCalculatePatientBilance, null, 1000);
+  yield* fork(summarySagas);
   yield* debounceWorkerLeading(sagaHrIndex, () => recordIndex.index(), null, 2000);
 }

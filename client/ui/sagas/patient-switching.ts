@@ -16,7 +16,7 @@ import { Store } from "../features/store-adaptor.ts";
 import { allowEditClosed } from "../libs/edit-closed.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
 import { forgetFocus } from "../libs/focus.ts";
-import { buildRefKey, currentKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import { buildRefKey, currentKey, currentPatientKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { TypeAhead } from "../libs/type-ahead.ts";
 import {
   destroyModel,
@@ -111,9 +111,7 @@ export const inTurn = (worker: Worker): Worker =>
     }
   };
 
-/** A patient, or a record of his, that was stored since somebody noted its temporary key. */
-const currentPatientKey = (key: string | null): string | null =>
-  key && reduxChangeKeyToRef(currentKey(buildRefKey("patient", key))).primId;
+/** A record that may have been stored since somebody noted its temporary key. */
 const currentSessionKey = (patientKey: string, key: string): string =>
   reduxChangeKeyToRef(currentKey(buildRefKey("session", patientKey, key))).secId ?? key;
 

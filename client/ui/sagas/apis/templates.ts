@@ -195,24 +195,24 @@ async function openRemote({ protocol, hostname }: URL): Promise<PouchDB.Database
 }
 
 /** Both ways until the page is closed. An error ends it, such as a token that is no longer valid. */
-function followServer(remote: PouchDB.Database<TemplateRecord>): void {
+function followServer(remote: PouchDB.Database<TemplateRecord>, onLoad?: () => void): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   templates.db
     .sync(remote, { live: true, retry: true, back_off_function: nextDelay })
     .on("change", ({ direction }) => {
       if (direction === "push") return;
       clearTimeout(timer);
-      timer = setTimeout(() => void templates.fillIndex(), indexDelay);
+      timer = setTimeout(() => void templates.fillIndex().then(onLoad), indexDelay);
     })
     .on("error", (error) => {
       console.error("initTemplates sync", error);
-      setTimeout(() => followServer(remote), retryDelay);
+      setTimeout(() => followServer(remote, onLoad), retryDelay);
     });
 }
 
 /**
  * Opens the templates and brings them in step with the server, as the user's settings want it. `onLoad` is called
- * when they can be searched, also without the server.
+ * when they can be searched, also without the server, and again when others have come from there.
  */
 export async function initTemplates(
   onLoad?: () => void,
@@ -243,5 +243,5 @@ export async function initTemplates(
   }
   await templates.fillIndex();
   onLoad?.();
-  if (preference === "auto") followServer(remote);
+  if (preference === "auto") followServer(remote, onLoad);
 }

@@ -1,0 +1,29 @@
+import { createCbAlterSectionPriority } from "../../../commands/callbacks.ts";
+import { RecordChip } from "../record-chip.ts";
+import type { Chip, ChipAction, SummaryItem } from "../types.ts";
+import { dateText } from "../utils.ts";
+
+/** Laboratory results that nobody has read: urgent until their priority is lowered. */
+export class ChipBlv extends RecordChip {
+  override buildItem(item: SummaryItem): SummaryItem {
+    item.severity ??= 3;
+    item.label = `${item.title} (${dateText(item.d)})`;
+    return item;
+  }
+
+  override buildItemActions(item: SummaryItem): readonly ChipAction[] {
+    const { hrId, sectionId } = item.data;
+    return [
+      ...super.buildItemActions(item),
+      { label: "Prečítané", callback: createCbAlterSectionPriority({ priority: 0 }, hrId, sectionId) },
+    ];
+  }
+
+  override buildChip(chip: Chip): Chip {
+    super.buildChip(chip);
+    const { items } = chip;
+    chip.label = "Výsledky";
+    chip.value = `${dateText(items.at(-1)?.d)}${items.length > 1 ? ` (${items.length})` : ""}`;
+    return chip;
+  }
+}

@@ -1,0 +1,295 @@
+/** The health summary of the open patient, and what of it speaks up by itself: messages and a warning. */
+import { call, put, type SagaGenerator, select, spawn } from "typed-redux-saga";
+import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
+import { escapeHtml } from "../../../shared/html-text.ts";
+import { dateToMonthId } from "../../../shared/month.ts";
+import { collectEvents, type PatientEvent } from "../../../shared/patient-events.ts";
+import { calculatePatientSummary, transformUdalostiToSummaries } from "../../../shared/patient-summary.ts";
+import { asNumber } from "../../../shared/scalar.ts";
+import { summaryTransforms } from "../../../shared/summary/index.ts";
+import type { PatientSummaryData, Sessions, StateInfo } from "../../../shared/summary/types.ts";
+import { type DateValue, toDate } from "../../../shared/time-helper.ts";
+import type { Patient } from "../../../shared/types/record.ts";
+import { dialogActive, openDialog } from "../libs/dialogs.ts";
+import { environment } from "../libs/environment.ts";
+import { blurActiveElement, focusedPlace, typingPause } from "../libs/focus.ts";
+import { inSlices } from "../libs/give-way.ts";
+import { currentPatientKey } from "../libs/ref-key.ts";
+import { actionDropdownActive } from "../libs/ui-state.ts";
+import { liveRecords } from "../models/index.ts";
+import { selBusy, selPluginDocuments } from "../reducers/app.ts";
+import {
+  checkCurrentUserSpecialization,
+  selConfigSumar,
+  selCurrentIdentity,
+  selCurrentUser,
+  selCurrentUserIdentity,
+} from "../reducers/current-user.ts";
+import type { RootState } from "../reducers/index.ts";
+import { redAddUiMessage, redCleanMessages, summaryProcess, type UiMessage } from "../reducers/messages.ts";
+import {
+  type CalculationRequest,
+  type PatientSummary,
+  redSetPatientSummary,
+  redSetPatientSummaryStatus,
+  sagaCalculatePatientSummary,
+  sagaShowChipDetailDialog,
+  selCurrentPatient,
+  selCurrentPatientId,
+  selCurrentPatientSessionId,
+  selCurrentPatientSummary,
+  selCurrentPatientSummaryStatus,
+  summaryStatusStates,
+} from "../reducers/patient.ts";
+import { redSearchSaveUi, selSearchIsOpen } from "../reducers/search.ts";
+import { debounceWorkerLeading, takeEvery, takeLeading } from "./saga-helpers.ts";
+
+const state = function* () {
+  return (yield* select()) as RootState;
+};
+
+/** From these priorities on an event becomes a message, and a warning when the patient is opened. */
+const MESSAGE = 10;
+const WARNING = 20;
+
+// Calculating
+
+/** What the server and the check of the capitation tell of a patient; all else is worked out from his records. */
+const knownBeside = ({ "@my": info, _kapitovanyFor }: PatientSummary = {}): PatientSummary => ({
+  ...(info && { "@my": info }),
+  ...(_kapitovanyFor !== undefined && { _kapitovanyFor }),
+});
+
+function summaryContext(now: RootState): StateInfo {
+  const identity = selCurrentUserIdentity(now);
+  const code = identity?.info.code ?? selCurrentIdentity(now);
+  const { enabled, _data } = selPluginDocuments(now);
+  return {
+    dMonth: dateToMonthId(new Date()),
+    currentPatientSession: selCurrentPatientSessionId(now),
+    currentUserIdentity: { info: { ...identity?.info, ...(code && { code }) } },
+    // Until the host has told what the folder holds, the summary keeps what it knows of it.
+    pluginDocuments: { enabled: enabled && _data !== null, _data },
+    debug: environment.debug,
+  };
+}
+
+interface Calculation {
+  data: PatientSummary;
+  errors: unknown[];
+}
+
+/** Key by key, so that thousands of records keep nobody from typing. */
+function* applyRules(
+  now: RootState,
+  records: Sessions,
+  request: CalculationRequest,
+): SagaGenerator<Calculation> {
+  const patient = selCurrentPatient(now) as Patient;
+  const context = summaryContext(now);
+  const config = selConfigSumar(now) ?? null;
+  const giveWay = inSlices();
+  let data = { ...selCurrentPatientSummary(now) } as PatientSummaryData;
+  const errors: unknown[] = [];
+  for (const key of request.sessions ? Object.keys(summaryTransforms) : []) {
+    const part = { summary: { [key]: true } };
+    const result = calculatePatientSummary(patient, records, request, data, context, part, config);
+    data = result.data;
+    errors.push(...(result.errors ?? []));
+    yield* call(giveWay);
+  }
+  return { data: data as PatientSummary, errors };
+}
+
+const momentOf = ({ d }: Pick<PatientEvent, "d">): number => {
+  const moment = toDate(d).getTime();
+  return Number.isNaN(moment) ? Number.MAX_VALUE : moment;
+};
+
+/** Appointments and what follows from the records, the earliest first. */
+function eventsOf(now: RootState, records: Sessions, request: CalculationRequest): PatientEvent[] {
+  const appointments = (selCurrentPatientSummary(now)?.["@my"]?.["appos"] ?? []) as PatientEvent[];
+  const events = collectEvents(
+    selCurrentPatient(now) as Patient,
+    records,
+    request,
+    undefined,
+    selConfigSumar(now),
+    { checkCurrentUserSpecialization: (codes) => checkCurrentUserSpecialization(now, codes) },
+  );
+  const found = transformUdalostiToSummaries(events) as PatientEvent[];
+  return [...appointments, ...found].sort((a, b) => momentOf(a) - momentOf(b));
+}
+
+/** Each fault once: a rule may have failed for every record. */
+const faultsOf = (errors: readonly unknown[]): string[] => [
+  ...new Set(errors.map((error) => (error instanceof Error ? error.message : String(error)))),
+];
+
+export function* workSagaCalculatePatientSummary(request: CalculationRequest) {
+  const before = yield* state();
+  const patientId = selCurrentPatientId(before);
+  const records = liveRecords(before);
+  let data: PatientSummary = {};
+  let errors: unknown[] = [];
+  if (Object.keys(records).length > 0) {
+    ({ data, errors } = yield* call(applyRules, before, records, request));
+    try {
+      data["events"] = eventsOf(before, records, request);
+    } catch (error) {
+      errors.push(error);
+    }
+  }
+
+  // Without a pause from here on: what the server has told meanwhile is kept.
+  const now = yield* state();
+  const id = selCurrentPatientId(now);
+  if (id !== currentPatientKey(patientId)) return;
+  if (id && selCurrentPatient(now)) {
+    const summary = { ...data, ...knownBeside(selCurrentPatientSummary(now)) };
+    yield* put(redSetPatientSummary({ id, data: summary }));
+  }
+  const { done, failed } = summaryStatusStates;
+  yield* put(redSetPatientSummaryStatus({ state: errors.length ? failed : done, errors: faultsOf(errors) }));
+  yield* call(workSagaPatientSummaryMessages);
+  if (id && request.patientChanged) yield* spawn(warnInPause, id);
+}
+
+/** What the requests named that no calculation has answered yet. */
+let asked: CalculationRequest & { isUrgent?: boolean } = {};
+
+/** Adds the request up, and tells how long to wait for further ones. */
+function noteRequest({ payload }: { payload: CalculationRequest }): number {
+  const { patient, sessions, patientChanged } = payload;
+  asked = {
+    patient: Boolean(patient || asked.patient),
+    sessions: Boolean(sessions || asked.sessions),
+    patientChanged: Boolean(patientChanged || asked.patientChanged),
+    isUrgent: Boolean(patientChanged || (patient && sessions) || asked.isUrgent),
+  };
+  return asked.isUrgent ? 0 : 2000;
+}
+
+function* answerRequests() {
+  try {
+    yield* call(workSagaCalculatePatientSummary, asked);
+  } catch (error) {
+    const { failed } = summaryStatusStates;
+    yield* put(redSetPatientSummaryStatus({ state: failed, errors: faultsOf([error]) }));
+  }
+  asked = {};
+}
+
+// Speaking up
+
+/** As messages count: 10 is the highest. */
+const messageSeverity = (severity: number | undefined): number | undefined =>
+  severity === 3 ? 10 : severity === 2 ? 5 : severity;
+
+/** What is read of a chip here. */
+interface EventChip {
+  tag: string;
+  items: readonly {
+    label?: string;
+    d?: DateValue | null;
+    severity?: number;
+    actions?: UiMessage["dropdown"] | null;
+  }[];
+}
+
+/** Laboratory results come in one message, everything else in one of its own. */
+function messagesOf({ tag, items }: EventChip): UiMessage[] {
+  if (tag !== "event:b-lv") {
+    return items.map(({ label = "", severity, actions }) => ({
+      text: label,
+      severity: messageSeverity(severity) ?? 0,
+      ...(actions?.length && { dropdown: actions }),
+    }));
+  }
+  const newest = new Date(Math.max(...items.map(({ d }) => toDate(d).getTime())));
+  const highest = Math.max(...items.map(({ severity = 0 }) => severity));
+  return [
+    {
+      text: `Laboratórne výsledky (${formatDateTime(newest, "DD.MM.YYYY")}) (${items.length})`,
+      severity: highest > 1 ? (messageSeverity(highest) ?? 0) : 0,
+      patient: true,
+    },
+  ];
+}
+
+function messageOfFaults(errors: readonly string[]): UiMessage {
+  const list = errors.map((error) => `<li>${escapeHtml(error)}</li>`).join("");
+  return {
+    id: "summary-status-errors",
+    text: "Chyba výpočtu sumára",
+    severity: 5,
+    html: `<h3>Chyby výpočtu sumára</h3><ul>${list}</ul>`,
+  };
+}
+
+const eventsFrom = (now: RootState, priority: number): PatientEvent[] =>
+  ((selCurrentPatientSummary(now)?.["events"] ?? []) as PatientEvent[]).filter(
+    ({ data }) => asNumber(data.priority) >= priority,
+  );
+
+export function* workSagaPatientSummaryMessages() {
+  const { cChipTransforms } = yield* call(() => import("../resources/summary/builder.ts"));
+  const now = yield* state();
+  const { errors } = selCurrentPatientSummaryStatus(now);
+  const chips = cChipTransforms["events"]?.(eventsFrom(now, MESSAGE), "events") ?? [];
+  const messages = chips.flatMap(messagesOf).map((message, index) => ({
+    ...message,
+    id: `${summaryProcess}${index}`,
+  }));
+  if (errors.length) messages.push(messageOfFaults(errors) as (typeof messages)[number]);
+  yield* put(redCleanMessages({ processId: summaryProcess }));
+  for (const message of messages) yield* put(redAddUiMessage({ ...message, processId: summaryProcess }));
+}
+
+export function* workSagaPatientSummaryPopupDialog() {
+  const now = yield* state();
+  const chips = eventsFrom(now, WARNING).filter(({ html }) => html);
+  if (chips.length === 0 || selCurrentUser(now)?.prefs["disableModalNotifications"]) return;
+  yield* put(sagaShowChipDetailDialog({ model: { title: "Upozornenie", chips } }));
+}
+
+/** Who is typing, or is about to choose or to answer something, gets the warning afterwards. */
+function* warnInPause(patientId: string) {
+  let isOccupied = true;
+  while (isOccupied) {
+    yield* call(typingPause);
+    const now = yield* state();
+    if (currentPatientKey(patientId) !== selCurrentPatientId(now)) return;
+    isOccupied = dialogActive() || actionDropdownActive() || selSearchIsOpen(now) || selBusy(now).active > 0;
+  }
+  yield* call(workSagaPatientSummaryPopupDialog);
+}
+
+const isWritable = (element: HTMLElement | null): boolean =>
+  element !== null && (element.isContentEditable || element.matches("input, textarea"));
+
+/** What is typed while it is about to open still goes where it should, and the next words go on there. */
+export function* workSagaShowChipDialog({
+  viewModel = () => import("../resources/summary/chip-dialog/chip-dialog-default.vue"),
+  model,
+}: ReturnType<typeof sagaShowChipDetailDialog>["payload"]) {
+  if (dialogActive()) return;
+  const { default: component } = yield* call(viewModel);
+  yield* call(typingPause, 330);
+  if (dialogActive()) return;
+  const place = focusedPlace();
+  blurActiveElement();
+  yield* call(openDialog, component, model);
+  if (!isWritable(place)) yield* put(redSearchSaveUi({ focusEditor: true }));
+}
+
+export default function* summarySagas() {
+  yield* takeEvery(sagaCalculatePatientSummary, function* noteProcessing() {
+    yield* put(redSetPatientSummaryStatus({ state: summaryStatusStates.processing }));
+  });
+  // A burst of changes is answered once, with all that they named.
+  yield* debounceWorkerLeading(sagaCalculatePatientSummary, answerRequests, null, noteRequest);
+  yield* takeLeading(sagaShowChipDetailDialog, function* showChips({ payload }) {
+    yield* call(workSagaShowChipDialog, payload);
+  });
+}
