@@ -2,6 +2,7 @@
  * What the main window hands to a report window, and what a report window may ask of the main window. The report
  * window finds its job in the global `qzprint`, whole, before the script of its page runs.
  */
+import type { Installation } from "../installation.ts";
 import type { DekurzHTML, Hr, Patient, Scalar } from "./record.ts";
 import type { UiMessagePayload } from "./ui-message.ts";
 
@@ -162,6 +163,8 @@ export interface PrintJob<Data extends object = object> {
   role?: "printable" | "viewer";
   maximize?: boolean;
   data?: PrintData & Data;
+  /** The practice's addresses of what lies outside. */
+  installation?: Installation;
   [key: string]: unknown;
 }
 

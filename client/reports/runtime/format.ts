@@ -50,8 +50,9 @@ export function getZpInfo(insurer: string | number | undefined): { label: string
   const found =
     INSURERS.find(([known]) => known === code) ?? INSURERS.find(([known]) => known === code.slice(0, 2));
   if (!found) return { label: "neznáma" };
-  const [, label, portal] = found;
-  return portal ? { label, portal: installation.insurerPortals[portal] } : { label };
+  const [, label, page] = found;
+  const portal = page && installation.insurerPortals[page];
+  return portal ? { label, portal } : { label };
 }
 
 /** Mode 1: the practice's telephone; 2: rather the doctor's; otherwise first of all the user's own. */

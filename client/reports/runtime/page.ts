@@ -1,5 +1,6 @@
 /** What every report page does, whatever it shows: styles, place on the paper, printing. */
 import { adjustFontSize } from "../../../shared/formatter-helper.ts";
+import { setInstallation } from "../../../shared/installation.ts";
 import type {
   FormOptions,
   PrintIdentity,
@@ -64,6 +65,7 @@ export function openPage<Options extends object>(page: Page): PageJob<Options> {
   });
 
   const job = (globalThis as unknown as { qzprint: PrintJob<Options> }).qzprint;
+  setInstallation(job.installation);
   const { u, p = {}, s = {} } = job.data ?? {};
   const identity = { ...u?.identity, pzs: { ...u?.identity?.pzs } };
   return { ...job, data: { ...(job.data as Options), p, s: { time: "", ...s }, u: { ...u, identity } } };

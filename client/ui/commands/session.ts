@@ -1,4 +1,5 @@
 /** Logging in, staying logged in over a reload, and leaving. */
+import { type Installation, setInstallation } from "../../../shared/installation.ts";
 import { desktop } from "../libs/environment.ts";
 import type { CurrentUser } from "../reducers/current-user.ts";
 import { accessToken, apiS, apiU, configureEndpoint, endpointUrl } from "../sagas/apis/endpoint.ts";
@@ -26,6 +27,7 @@ export interface Hello {
   /** Of its databases, when it is not the usual one. */
   dbPort?: number;
   updates: unknown;
+  installation: Installation;
   user?: CurrentUser | null;
   news?: NewsAnswer | null;
   classOptions?: { [classId: string]: unknown };
@@ -67,6 +69,7 @@ export const lastIdentity = (userName: string): string | undefined =>
 /** The server's greeting; with a token it names the user, who then also knows the server's version. */
 export async function hello(ci?: string): Promise<Hello> {
   const answer = await apiS.get<Hello>("hello", { ci });
+  setInstallation(answer.installation);
   if (answer.user) answer.user.serverVersion = answer.serverVersion;
   return answer;
 }

@@ -9,7 +9,7 @@ type Portal = "alphalab" | "synlab";
 const names: { readonly [portal in Portal]: string } = { alphalab: "AlphaLAB", synlab: "synlab" };
 
 function isClosed(portal: Portal, { u }: PrintData): string | boolean {
-  if (!desktop()) return true;
+  if (!desktop() || !installation.laboratoryPortals[portal]) return true;
   const login = u?.identity?.config?.[portal] as { enable?: unknown } | undefined;
   return login?.enable ? false : `${names[portal]} nie je aktivovaný`;
 }

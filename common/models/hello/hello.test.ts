@@ -1,6 +1,7 @@
 import { hostname } from "node:os";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { PzsConfig } from "../../../lib/practice/types.ts";
+import { installation } from "../../../shared/installation.ts";
 import { startRestApp, type TestRestApp } from "../../../test/rest-app.ts";
 import { hello } from "./model.ts";
 import { newsFor } from "./news.ts";
@@ -25,6 +26,7 @@ afterAll(() => rest.close());
 
 const server = {
   serverName: `${hostname()} (OlvaHX)`,
+  installation,
   serverVersion: expect.stringMatching(/^\d+\.\d+\.\d+/),
   apiVersions: "1",
 };

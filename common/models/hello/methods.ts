@@ -2,6 +2,7 @@ import { hostname } from "node:os";
 import type { ServerApp } from "../../../lib/application.ts";
 import { serverVersion } from "../../../lib/package-info.ts";
 import { arg, type Instance, method } from "../../../lib/rest/index.ts";
+import { installation } from "../../../shared/installation.ts";
 import type { Account } from "../account/model.ts";
 import { type Agreement, type NewsItem, newsFor } from "./news.ts";
 
@@ -25,6 +26,7 @@ export const infoForClient = method({
       serverName: `${app.get("qz").server_name || hostname()} (OlvaHX)`,
       serverVersion,
       apiVersions: "1",
+      installation,
       // Where windows find the templates, unless it is the usual place.
       ...(dbPort !== defaultPort && { dbPort }),
     };

@@ -68,7 +68,9 @@ const hint = (key: string, help: string): HintEntry => ({
 });
 
 export const getSourceItems = (): HintEntry[] =>
-  Object.entries(tagsRegister).map(([tag, { label }]) => hint(`@${tag}${endCharacter}`, label));
+  Object.entries(tagsRegister)
+    .filter(([, { isOffered }]) => isOffered?.() ?? true)
+    .map(([tag, { label }]) => hint(`@${tag}${endCharacter}`, label));
 export function getHintsItems(scope: string): HintEntry[] | undefined {
   const hints = Object.entries(tagsRegister[scope]?.hintsHelp ?? {});
   return hints.length ? hints.map(([key, help]) => hint(key, help)) : undefined;

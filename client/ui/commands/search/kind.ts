@@ -15,6 +15,8 @@ export interface SearchTag {
   engine: string;
   sourceId?: string;
   label: string;
+  /** False for what this practice has no service for. */
+  isOffered?(): boolean;
   /** Parameters that can be typed, with what they mean. */
   hintsHelp: { readonly [snippet: string]: string };
   sortingOptions?: { readonly [name: string]: SortingOption };

@@ -1,8 +1,8 @@
 /** What is prescribed: drugs, medical aids and dietetic foods. */
+import { installation } from "../../../../shared/installation.ts";
 import { beginning, codeList } from "./code-lists.ts";
 import { detail } from "./detail.ts";
 import type { MapResult, ResultAction } from "./kind.ts";
-import { services } from "./services.ts";
 
 /** A price that a code list doesn't name sorts last. */
 const sortingOptions = {
@@ -25,9 +25,9 @@ const drugPortal = (kind: string): ResultAction => ({
   callback: (_store, _index, item) => {
     const id = String(item.payloadSlim?.ids?.["id"] ?? "");
     const query = new URLSearchParams({ q: id, w: "1", p: kind });
-    window.open(`${services.drugPortal}/hladaj?${query}`, "_blank", "noopener");
+    window.open(`${installation.drugPortalUrl}/hladaj?${query}`, "_blank", "noopener");
   },
-  available: (_, item) => Boolean(services.drugPortal && item.payloadSlim?.ids?.["id"]),
+  available: (_, item) => Boolean(installation.drugPortalUrl && item.payloadSlim?.ids?.["id"]),
 });
 
 export const liek = codeList(

@@ -1,9 +1,16 @@
+import { installation } from "../../../../shared/installation.ts";
 import type { SearchKind } from "./kind.ts";
 
 /** Articles of the knowledge base. */
 export const special: SearchKind = {
   tag: "?",
-  scope: { engine: "special", sourceId: "special", label: "special", hintsHelp: {} },
+  scope: {
+    engine: "special",
+    sourceId: "special",
+    label: "special",
+    isOffered: () => installation.knowledgeBaseUrl !== "",
+    hintsHelp: {},
+  },
   results: {
     special: {
       icon: "help_outline",

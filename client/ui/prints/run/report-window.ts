@@ -1,5 +1,6 @@
 /** Opens the one report window. What its page finds there, and may ask of this window: `shared/types/print.ts`. */
 import { escapeHtml } from "../../../../shared/html-text.ts";
+import { installation } from "../../../../shared/installation.ts";
 import type { PrintJob, WindowContent } from "../../../../shared/types/print.ts";
 import { desktop, environment } from "../../libs/environment.ts";
 import { prompt } from "../../libs/prompt.ts";
@@ -53,7 +54,8 @@ function keepForDebugging(job: PrintJob): void {
 }
 
 export async function openPrintWindow(job: PrintJob): Promise<void> {
-  const { data = {}, ...head } = job;
+  const { data = {}, ...rest } = job;
+  const head = { ...rest, installation };
   const {
     src,
     maximize = false,

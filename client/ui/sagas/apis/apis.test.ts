@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { setInstallation } from "../../../../shared/installation.ts";
 import { FakeDataServer } from "../../../../test/fake-data-server.ts";
 import { apiToValues, valuesToApi } from "./api-helpers.ts";
 import { apiS, configureEndpoint, encodePath, queryString } from "./endpoint.ts";
@@ -8,7 +9,7 @@ import { download } from "./hx-files.ts";
 import { destroyMonth } from "./hx-month.ts";
 import { hxDeleteHrs, hxDeletePatient, packExchangeBundle, unpackExchangeBundle } from "./hx-patient.ts";
 import { fetchCodesystemBulk } from "./hx-report.ts";
-import { knowledgeBase, searchInCodesystem, searchOnSpecial } from "./hx-search.ts";
+import { searchInCodesystem, searchOnSpecial } from "./hx-search.ts";
 
 const server = new FakeDataServer();
 const sent = () => server.requests.map(({ method, path }) => `${method} ${path}`);
@@ -106,7 +107,7 @@ it("gives a link to a file the right to open it", () => {
 
 it("signs what it asks the knowledge base", async () => {
   const fetched = vi.spyOn(globalThis, "fetch").mockResolvedValue(Response.json({ items: [] }));
-  knowledgeBase.url = "http://127.0.0.1:1";
+  setInstallation({ knowledgeBaseUrl: "http://127.0.0.1:1" });
   await searchOnSpecial("dva slová", { customerInst: "key" } as never);
   const [url, options] = fetched.mock.calls[0] ?? [];
   fetched.mockRestore();

@@ -1,3 +1,4 @@
+import { installation } from "../../../../shared/installation.ts";
 import type { CurrentUser } from "../../reducers/current-user.ts";
 import type { SearchResult } from "../../reducers/search.ts";
 import { apiS, type Query } from "./endpoint.ts";
@@ -24,19 +25,14 @@ async function sign(text: string, key: string): Promise<string> {
   return Array.from(signature, (byte) => byte.toString(16).padStart(2, "0")).join("");
 }
 
-/** Address of the maker's knowledge base: scheme, host and port. Empty until an installation sets it. */
-export const knowledgeBase = {
-  url: (import.meta as { env?: { VITE_KB_URL?: string } }).env?.VITE_KB_URL ?? "",
-};
-
 /** Searches the maker's knowledge base, which knows an installation by its id. */
 export async function searchOnSpecial(query: string, currentUser: CurrentUser): Promise<SearchResult> {
   try {
-    if (!knowledgeBase.url) throw new Error("no address of the knowledge base is set");
+    if (!installation.knowledgeBaseUrl) throw new Error("no address of the knowledge base is set");
     const text = new URLSearchParams({ query }).toString();
-    const installation = currentUser.customerInst ?? "";
-    const response = await fetch(`${knowledgeBase.url}/kb?${text}`, {
-      headers: { Authorization: await sign(text, installation), "X-Olva-Info": installation },
+    const customer = currentUser.customerInst ?? "";
+    const response = await fetch(`${installation.knowledgeBaseUrl}/kb?${text}`, {
+      headers: { Authorization: await sign(text, customer), "X-Olva-Info": customer },
     });
     return await response.json();
   } catch (error) {

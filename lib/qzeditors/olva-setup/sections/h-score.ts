@@ -23,6 +23,7 @@ export const hScore = () =>
     new Field(
       "poznamka",
       "pozn.",
-      `kontaktujte ${escapeHtml(installation.supportEmail)} pre vylepšenie tejto sekcie ak potrebujete použiť toto pole`,
+      installation.supportEmail &&
+        `kontaktujte ${escapeHtml(installation.supportEmail)} pre vylepšenie tejto sekcie ak potrebujete použiť toto pole`,
     ),
   ]).once();

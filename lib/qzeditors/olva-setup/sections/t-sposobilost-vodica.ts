@@ -20,6 +20,7 @@ const DRIVER_GROUPS =
 
 function restrictionCodes(): string {
   const address = escapeHtml(installation.driverCodesUrl);
+  const link = `<a href="${address}" target="_blank">${address}</a>`;
   return [
     "A. VODIČ (zdravotné dôvody)",
     "01. Korekcia a/alebo ochrana zraku",
@@ -28,7 +29,7 @@ function restrictionCodes(): string {
     "01.05. Ochrana očí",
     "01.06. Okuliare alebo kontaktné šošovky",
     "01.07. Špecifická optická pomôcka",
-    `Úplny zoznam kódov sa da nájsť na <a href="${address}" target="_blank">${address}</a> v Prilohe č. 9`,
+    ...(address ? [`Úplny zoznam kódov sa da nájsť na ${link} v Prilohe č. 9`] : []),
   ].join("<br />");
 }
 

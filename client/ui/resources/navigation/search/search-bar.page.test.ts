@@ -210,7 +210,7 @@ it("gives the focus back to where it came from", async () => {
 it("completes scopes and their parameters", async () => {
   await type("x");
   await press("Backspace", "F2");
-  await eventually(async () => (await menu()).length).toBe(22);
+  await eventually(async () => (await menu()).length).toBe(21);
   await page.keyboard.type("lieky");
   await press("Enter");
   await eventually(() => line().textContent()).toBe("@liek\u00a0");
