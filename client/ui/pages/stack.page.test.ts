@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 
@@ -49,7 +50,7 @@ const inStep = async (): Promise<string[]> => {
     await window.dispatch("sagaStackForceSave");
     await window.saved();
   }
-  await expect.poll(() => lines(doctor)).toEqual(await lines(nurse));
+  await expect.poll(async () => isDeepStrictEqual(await lines(doctor), await lines(nurse))).toBe(true);
   return lines(nurse);
 };
 

@@ -1,5 +1,5 @@
 /** The day's waiting room: loading it, starting a new day, and queueing what was changed. */
-import { call, put, select } from "typed-redux-saga";
+import { call, put, race, select, take } from "typed-redux-saga";
 import { buildRefKey } from "../libs/ref-key.ts";
 import { primusOpen } from "../reducers/app.ts";
 import { cuLoaded } from "../reducers/current-user.ts";
@@ -33,14 +33,26 @@ import {
   type UiAction,
 } from "./saga-helpers.ts";
 
-export function* workSagaStackLoad() {
-  const answer = yield* call(hxFetchStack);
+/** What passes while the list is on its way may be missing in it. */
+const passing = [
+  "REMOTE_STACK_SET_DATA",
+  "REMOTE_STACK_APPLY_UPDATES",
+  redStackClearChanges.type,
+  redStackSetData.type,
+];
+
+export function* workSagaStackLoad(): Generator {
+  const { answer, overtaken } = yield* race({ answer: call(hxFetchStack), overtaken: take(passing) });
+  if (overtaken) {
+    yield* call(workSagaStackLoad);
+    return;
+  }
   if (hasErr(answer)) {
     yield* call(handleErrorFromSaga, buildRefKey("workSagaStackLoad"), answer.err);
     return;
   }
   yield* put(redStackSetFilter(Number(localStorage.getItem("stackFilter") ?? FILTER_ALL)));
-  yield* put(redStackSetData(answer));
+  yield* put(redStackSetData(answer ?? {}));
 }
 
 export function* workSagaStackStartNew({ payload: keep }: { payload?: boolean }) {

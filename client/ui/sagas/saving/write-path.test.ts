@@ -23,9 +23,11 @@ import {
 } from "../../reducers/redux-store-changes.ts";
 import {
   redStackAddPatient,
+  sagaStackLoad,
   sagaStackStartNew,
   selPastPatientsCount,
   selStack,
+  selStackFilter,
 } from "../../reducers/stack.ts";
 import { configureEndpoint } from "../apis/endpoint.ts";
 import stackSagas from "../stack-sagas.ts";
@@ -283,6 +285,15 @@ describe("when the connection fails", () => {
     await until(() => queue().length === 0);
     const body = server.writesTo("stacks/data").at(-1)?.body;
     expect(body).toMatchObject([{ path: "/patients/A" }, { path: "/patients/B" }]);
+  });
+
+  it("loads the waiting room again when another room changed it meanwhile", async () => {
+    await until(() => selStackFilter(state()) !== false);
+    const days = [{}, { patients: { C: { order: 0, past: false } } }];
+    server.answers.set("GET stacks/data", { toJSON: () => days.shift() });
+    const payload = [{ op: "add", path: "/patients/C", value: { order: 0, past: false } }];
+    dispatch(sagaStackLoad(), { type: "REMOTE_STACK_APPLY_UPDATES", payload });
+    await until(() => days.length === 0 && selStack(state()).get("patientsList").join() === "C");
   });
 
   it("leaves the old day's patients out of a new one, also those it has not posted yet", async () => {
