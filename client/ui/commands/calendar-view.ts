@@ -1,6 +1,7 @@
 /** What others ask of the calendar. */
+import { openDialog } from "../libs/dialogs.ts";
 import type { Appointment } from "../reducers/appointments.ts";
-import { getVmRef, vmRegister } from "./ui-helpers.ts";
+import { blurActiveElement, getVmRef, vmRegister } from "./ui-helpers.ts";
 
 /** The calendar's page registers itself with these members while it is shown. */
 export interface CalendarView {
@@ -14,3 +15,10 @@ export interface CalendarView {
 /** The calendar, while it is shown. */
 export const getCalendarView = (): CalendarView | undefined =>
   (getVmRef(vmRegister.calendarPage) || undefined) as CalendarView | undefined;
+
+/** Four months in which days are counted, over any page. */
+export async function openCalendarView(): Promise<void> {
+  const { default: dialog } = await import("../resources/calendar/prompt-calendar-view.vue");
+  blurActiveElement();
+  await openDialog(dialog);
+}

@@ -22,6 +22,7 @@ import {
   selSeesSessionEditor,
 } from "../reducers/patient.ts";
 import { endCharacter, sagaSearchEmit, selSearchState } from "../reducers/search.ts";
+import { openCalendarView } from "./calendar-view.ts";
 import { createCbNavigateTo, createCbSwitchPatient } from "./callbacks.ts";
 import { blurActiveElement, flushEditors, pushEditorsToModel, uiToggleSpeeddial } from "./ui-helpers.ts";
 import { onlyForAdmin } from "./user-permissions.ts";
@@ -175,7 +176,11 @@ export const globalHotkeyHelp: HotkeyTable = {
     isEnabled: () => hasDialog("barcode-scanner"),
     exec: hotkeyActions.SHOW_BARCODE_SCANNER,
   },
-  openCalendarView: dialog("date-range", "ctrl+shift+k", "Kalendár s výpočtom dní"),
+  openCalendarView: {
+    comb: comb("ctrl+shift+k"),
+    caption: "Kalendár s výpočtom dní",
+    exec: () => void openCalendarView(),
+  },
 
   pageStack: page("pageStack", "stack", "Čakáreň"),
   pageCalendar: page("pageCalendar", "calendar", "Kalendár"),

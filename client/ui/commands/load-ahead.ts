@@ -10,6 +10,7 @@ const parts: readonly (() => Promise<unknown>)[] = [
   () => import("./template-language.ts"),
   () => import("../resources/components/prompt.vue"),
   () => import("../resources/components/html-popup.vue"),
+  () => import("../resources/calendar/prompt-calendar-view.vue"),
   () => import("../resources/navigation/components/message-dialog.vue"),
   () => import("../resources/navigation/components/message-forms.ts"),
   () => import("../resources/navigation/search/search-item-detail.vue"),

@@ -5,7 +5,6 @@ import { blurActiveElement } from "./focus.ts";
 /** Dialogs that workflows and hotkeys open without knowing the page they belong to. */
 export type DialogName =
   | "barcode-scanner"
-  | "date-range"
   | "data-exchange"
   | "import-data"
   | "month-remote-zp"

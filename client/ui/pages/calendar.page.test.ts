@@ -246,6 +246,41 @@ describe("a stored appointment", () => {
   });
 });
 
+it("counts days over any page, and goes to one of them", async () => {
+  await showCalendar(doctor);
+  await doctor.press("Control+Shift+k");
+  const dialog = doctor.page.getByRole("dialog", { name: "Kalendár a výpočty" });
+  await dialog.getByText("Potvrdiť").waitFor();
+  await doctor.press("Control+Digit3").pause(50);
+  expect(await dialog.isVisible()).toBe(true);
+  const month = dialog.locator(".month-table").nth(2);
+  const click = async (day: string) => {
+    await month.getByRole("button", { name: day, exact: true }).click();
+    await doctor.press().pause(350);
+  };
+  const days = dialog.getByLabel("počet dní");
+  await click("3");
+  await days.fill("14");
+  expect(await month.locator(".selected-date-until").innerText()).toBe("17");
+  await click("10");
+  await click("1");
+  expect(await days.inputValue()).toBe("9");
+  await click("1");
+  expect([await days.inputValue(), await month.locator(".selected-date-until").innerText()]).toEqual([
+    "",
+    "10",
+  ]);
+  const wednesday = month.locator("tbody tr:nth-child(2) td:nth-child(3) button");
+  const date = (await wednesday.innerText()).padStart(2, "0");
+  await wednesday.dblclick();
+  await dialog.waitFor({ state: "detached" });
+  await doctor.page.locator(`.cal-day-head[data-date$="-${date}"]`).waitFor();
+  await doctor.page.getByTitle("Zvoliť dátum").click();
+  await doctor.page.getByText("dnes", { exact: true }).click();
+  const first = localIso(monday).slice(0, 10);
+  await doctor.page.locator(`.cal-day-head[data-date="${first}"]`).waitFor();
+});
+
 it("shows both rooms what either of them books, and after ten steps the right week, filled", async () => {
   await comeBack(doctor);
   await shows(doctor, []);

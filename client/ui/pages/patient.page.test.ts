@@ -218,6 +218,9 @@ it("deletes a patient only when his name is typed, accents aside", async () => {
     await page.keyboard.type(name);
     await press("Enter");
   };
+  // The mouse has opened a menu on its way to the question.
+  await page.getByLabel("Zobrazenie pacienta").hover();
+  await page.locator(".actions-dropdown").waitFor();
   await answer("zlty");
   await page.getByText("Zadali ste nesprávne kontrolné heslo").waitFor();
   expect(await find()).toBeDefined();

@@ -273,7 +273,8 @@ export class EditorMultiCtl implements RecordEditor {
   focus(): void {
     this.elEdit.focus({ preventScroll: true });
     const last = this.#lastFocused?.place.find() as HTMLElement | undefined;
-    const first = sectionsOf(this.elEdit)[0];
+    // A form may begin with a section that only explains.
+    const first = sectionsOf(this.elEdit).find((section) => fieldsOf(section).length > 0);
     const target = last ?? (first && fieldsOf(first)[0]);
     if (target) this.moves.placeCaret(target);
     this.context.update(undefined, true);

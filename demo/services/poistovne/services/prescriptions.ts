@@ -23,6 +23,7 @@ export function prescriptions({ books, save, code, title, customers, person }: O
       [insurer !== code, "ODMIETNUTIE", `Pacient nie je poistencom ${title}.`],
       [isForeigner === Boolean(record.RodneCisloVykazane), "ODMIETNUTIE", "Poistenec EÚ sa vykazuje štátom."],
       [!record.KodDiagnozaVykazana, "CHYBA", "Chýba diagnóza, pre ktorú sa predpisuje."],
+      [!record.Davkovanie.TypDavkovania, "CHYBA", "Chýba dávkovanie."],
       [product !== undefined && !isKnown(product), "CHYBA", `Kód ${product} nie je v kategorizácii.`],
     ];
     return faults.flatMap(([isWrong, severity, text]) => (isWrong ? [[severity, text]] : []));

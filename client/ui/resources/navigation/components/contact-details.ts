@@ -21,7 +21,7 @@ const sections = (): Section[] => [
   new Section("section_label", "", "", [
     new FieldLabel(
       "label",
-      "<b>Úkonom potvrdenia platby potvrdzujete PREVZIATIE sumy od pacienta</b><br>Pacient si musí skontrolovať kontaktné údaje na vytlačenom dokumente a pokiaľ zistí rozdiely, tak ich odošlite prostredníctvom tohto formulára.",
+      "<b>Úkonom potvrdenia platby potvrdzujete PREVZIATIE sumy od pacienta</b><br><span style='font-weight:normal'>Pacient si musí skontrolovať kontaktné údaje na vytlačenom dokumente a pokiaľ zistí rozdiely, tak ich odošlite prostredníctvom tohto formulára.</span>",
     ).heading(),
   ]),
   new Section("contact_details", "Kontaktné údaje", "", [

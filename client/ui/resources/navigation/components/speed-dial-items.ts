@@ -1,4 +1,4 @@
-import { uiToggleSpeeddialTagFilter } from "../../../commands/ui-helpers.ts";
+import { uiToggleSpeeddial, uiToggleSpeeddialTagFilter } from "../../../commands/ui-helpers.ts";
 import { hotkeyMap } from "../../../configs/hotkey-map.ts";
 import {
   globalSpeedDialPath,
@@ -27,8 +27,16 @@ export function moreItem({ items, tagFilter }: SpeedDialData): SpeedDialItem | u
   return {
     label: "viac akcií ...",
     keyShortcut: hotkeyMap.toggleSpeedialFlag,
-    action: () => {
-      uiToggleSpeeddialTagFilter("app", specialTag);
+    action: (event) => {
+      const show = (): void => uiToggleSpeeddialTagFilter("app", specialTag);
+      // The list hears the press; the click that follows closes whatever is open by then.
+      const showAgain = (): void => {
+        uiToggleSpeeddial("app", true);
+        show();
+      };
+      if (event instanceof MouseEvent)
+        addEventListener("mouseup", () => setTimeout(showAgain), { once: true });
+      else show();
       return false;
     },
   };

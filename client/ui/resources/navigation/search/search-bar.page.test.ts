@@ -393,6 +393,16 @@ describe("the speed dial of the page", () => {
     await isShut();
   });
 
+  it("shows the hidden ones to the mouse, too", async () => {
+    await page.mouse.move(300, 300);
+    await page.locator(".top-bar .speed-dial-button").hover();
+    await isOpen();
+    await page.getByText("viac akcií").click({ delay: 50 });
+    await eventually(menu).toEqual(["prvé", "zriedkavé", "posledné"]);
+    await press("Escape");
+    await isShut();
+  });
+
   it("shows the hidden ones when asked, until it closes", async () => {
     await press("Alt+Shift+a");
     await isOpen();

@@ -1,0 +1,70 @@
+/** What a newcomer does on his first day, with all insurers played. */
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { InsurersDeeds } from "../../../demo/services/poistovne/index.ts";
+import { type StandIn, startStandIn } from "../../../demo/services/start.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "olva-insurers-"));
+let insurers: StandIn<InsurersDeeds>;
+let practice: Practice;
+let doctor: PracticeWindow;
+
+beforeAll(async () => {
+  insurers = await startStandIn("poistovne", folder);
+  practice = await openPractice({ settings: insurers.settings });
+  doctor = await practice.openWindow();
+});
+afterAll(async () => {
+  expect(doctor.faults).toEqual([]);
+  await practice.close();
+  await insurers.stop();
+  rmSync(folder, { recursive: true });
+});
+
+const idOf = (lastName: string) =>
+  practice.patients.find((patient) => patient["lastName"] === lastName)?.id ?? "";
+const button = (name: string) => doctor.page.getByRole("button", { name, exact: true });
+const message = (text: string | RegExp) => doctor.page.locator(".messages").getByText(text);
+/** Goes on in spite of what the check has found. */
+const close = async () => {
+  await doctor.press("F6");
+  await button("Pokračovať").waitFor();
+  await doctor.press("Enter");
+};
+
+it("closes a visit when its prescription has a diagnosis, and shows the barcode in the history", async () => {
+  await doctor.open(idOf("Dubový"));
+  await doctor.type("r.").pause(500).type("perind").pause(1000).press("Enter").pause(300).type("1-0-1");
+  await close();
+  await message("Chýba diagnóza, pre ktorú sa predpisuje.").waitFor();
+  await doctor.inEditor();
+  await doctor.press("Control+Shift+Insert").pause(300).type("vd.").pause(500);
+  await doctor.type("i10").pause(1000).press("Enter").pause(300);
+  await close();
+  const registered = () => insurers.deeds.registered("vszp");
+  await expect.poll(registered).toHaveLength(1);
+  const [prescription] = await registered();
+  expect(prescription?.record).toMatchObject({
+    KodDiagnozaVykazana: "I10",
+    Davkovanie: { TypDavkovania: "PEV", DenneDavkovanie1: { DenneDavkovanie1: ["1", "0", "1", "0"] } },
+  });
+  await doctor.page.locator(".history").getByText(String(prescription?.barcode)).waitFor();
+});
+
+it("has a debtor pay at the doctor's, from the question to the registered payment", async () => {
+  await doctor.dispatch("sagaSwitchCurrentPatient", { patientId: idOf("Jedľa"), changeMode: "session" });
+  for (const choice of ["Áno", "Získať detailnú štruktúru dlhu poistenca", "Začať proces úhrady", "Uhradiť"])
+    await button(choice).click();
+  await doctor.page.locator(".editor-page").getByText("Kontaktné údaje:").waitFor();
+  await doctor.page.waitForFunction(() => document.activeElement?.closest(".editor-page"));
+  await doctor.type("0900111").press("Control+Enter");
+  await doctor.page.getByText("Mobilné číslo nie je v správnom formáte").waitFor();
+  await doctor.press("Enter").pause(300).press("End").type("222").press("Control+Enter");
+  await message("Úhrada bola úspešne zaevidovaná").waitFor();
+  await message("Údaje pacienta boli úspešne aktualizované u ZP").waitFor();
+  expect(await message("Nemá nárok na odkladnú ZS.").count()).toBe(0);
+  await doctor.inEditor();
+});
