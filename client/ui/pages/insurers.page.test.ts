@@ -68,3 +68,20 @@ it("has a debtor pay at the doctor's, from the question to the registered paymen
   expect(await message("Nemá nárok na odkladnú ZS.").count()).toBe(0);
   await doctor.inEditor();
 });
+
+it("asks the insurer from the print list: for his portal, and for a month's drugs", async () => {
+  await doctor.open(idOf("Topoľ"));
+  await doctor.press("Control+p").pause(300).type("pobocka").pause(500).press("Enter");
+  await message("Dôvera: Dôvera - Elektronická pobočka").waitFor();
+
+  await doctor.press("Control+p").pause(300).type("liekova").pause(500).press("Enter");
+  await doctor.page.locator(".editor-page").getByText("Obdobie od mesiaca:").waitFor();
+  await doctor.page.waitForFunction(() => document.activeElement?.closest(".editor-page"));
+  await doctor.type("1.3.2026").press("Control+p");
+  const months = async () =>
+    (await insurers.deeds.seen("blo")).flatMap(({ operation, input }) => {
+      const { Obdobie } = (input as { Vstup: { Obdobie?: string } }).Vstup;
+      return operation === "DajLiekovuKartu" && Obdobie ? [Obdobie] : [];
+    });
+  await expect.poll(months).toEqual(["202603"]);
+});

@@ -1,6 +1,24 @@
 /** What the insurers know of a patient's drugs. */
+import { FieldDate } from "../../../lib/qzeditors/fields/index.ts";
+import { Section } from "../../../lib/qzeditors/sections/index.ts";
+import { asText } from "../../../shared/scalar.ts";
+import { localIso } from "../../../shared/time-helper.ts";
+import { askPlugins } from "./ask-plugins.ts";
 import { isBloEnabled, isUnionEnabled, isVszpEnabled } from "./availability.ts";
-import type { PrintDefinition } from "./definition.ts";
+import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
+import { optionsForm } from "./options-form.ts";
+import { savedSettings } from "./saved-settings.ts";
+
+async function askForCard(item: PrintSearchItem): Promise<void> {
+  const { p, s } = item._data ?? {};
+  const since = asText((await savedSettings(item)).chosen("term", "", "epoch"));
+  const month = since && localIso(new Date(since)).slice(0, 7).replace("-", "");
+  askPlugins("UI_GET_MED_CARD_INTERACTION", {
+    patient: p,
+    session: s,
+    filter: month ? { Obdobie: month } : {},
+  });
+}
 
 export const liekovaKarta: PrintDefinition = {
   title: "Lieková karta, Prehľad interakcií (služby ZP - VšZP, Dôvera)",
@@ -10,6 +28,14 @@ export const liekovaKarta: PrintDefinition = {
       (insurer === "24" && isBloEnabled(u?.identity)) || (insurer === "25" && isVszpEnabled(u?.identity));
     return !isOffered;
   },
+  setup: {
+    editorDef: () =>
+      optionsForm("Obdobie", [new Section("epoch", "Obdobie od mesiaca", "", [new FieldDate("term")])]),
+    storageKey: true,
+  },
+  forceSetup: true,
+  enableProfile: true,
+  executeReport: (item) => void askForCard(item),
 };
 
 export const predpisaneLieky: PrintDefinition = {
@@ -21,4 +47,5 @@ export const predpisaneLieky: PrintDefinition = {
       (insurer === "24" && isBloEnabled(u?.identity)) || (insurer === "27" && isUnionEnabled(u?.identity));
     return !isOffered;
   },
+  executeReport: ({ _data }) => askPlugins("UI_LIEKY_LIST", { patient: _data?.p }),
 };

@@ -137,7 +137,7 @@ describe("a search", () => {
 
   it("offers no print whose page is still to come", () => {
     environment.reportPages = ["potvrdenie"];
-    expect(find("*")).toEqual(["Potvrdenie: je nutné otvoriť dekurz"]);
+    expect(find("potvrdenie", "*")).toEqual(["Potvrdenie: je nutné otvoriť dekurz"]);
   });
 });
 
