@@ -20,6 +20,7 @@ declare global {
 }
 
 const modules = [
+  "/commands/callbacks.ts",
   "/features/store-adaptor.ts",
   "/models/index.ts",
   "/reducers/app.ts",

@@ -33,6 +33,7 @@ import {
   sagaHrUpdateRecommendation,
   sagaNavigateToHr,
   sagaSwitchCurrentPatient,
+  sagaSwitchCurrentSession,
   selCurrentPatientId,
   selCurrentPatientMode,
   selCurrentPatientSessionId,
@@ -127,22 +128,14 @@ export const createCbNavigateTo =
 
 export const createCbFlushModels = () => (): void => dispatch(sagaSafeFlushModels());
 
-/** Leaves a record that is being written before the callback changes it from outside. */
+/** Saves and leaves a record that is being written, before the callback changes it from outside. */
 export const createCbLeaveEditors = (callback: () => void) => (): void => {
   if (!selSeesSessionEditor(state()) && !selSeesReportingEditor(state())) {
     callback();
     return;
   }
-  dispatch(
-    sagaSwitchCurrentPatient({
-      patientId: selCurrentPatientId(state()),
-      sessionId: null,
-      forcePrepareNewSession: false,
-      changeMode: false,
-      navigateToPayload: { route: "stack" },
-      cbDone: callback,
-    }),
-  );
+  const navigateTo = { route: "stack", cbDone: () => callback() };
+  dispatch(sagaSwitchCurrentSession({ sessionId: null, navigateTo }));
 };
 
 /** A patient's entry in the waiting room, and the query by which it is kept. */

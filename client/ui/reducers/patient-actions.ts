@@ -174,11 +174,11 @@ export const sagaSwitchCurrentPatientDone = createAction<SwitchPatientDone | und
 );
 export const sagaSwitchCurrentSession = createAction<{
   sessionId: string | null;
-  navigateTo?: { route: string; params?: { [name: string]: string | undefined } };
+  navigateTo?: NavigateToPayload;
 }>("SAGA_SWITCH_CURRENT_SESSION");
-export const sagaSwitchCurrentSessionDone = createAction<
-  { navigateTo?: { route: string; params?: { [name: string]: string | undefined } } } | undefined
->("SAGA_SWITCH_CURRENT_SESSION_DONE");
+export const sagaSwitchCurrentSessionDone = createAction<{ navigateTo?: NavigateToPayload } | undefined>(
+  "SAGA_SWITCH_CURRENT_SESSION_DONE",
+);
 export const sagaPrepareNewHr = createAction<{ defaultSessionTitle?: string; switch?: boolean } | undefined>(
   "SAGA_PREPARE_NEW_HR",
 );

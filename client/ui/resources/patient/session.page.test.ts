@@ -137,6 +137,21 @@ describe("what is typed", () => {
     await page.unrouteAll({ behavior: "wait" });
   });
 
+  it("is saved and left before the record is changed from outside", async () => {
+    const patient = nextPatient();
+    await window.open(patient);
+    await window.type("Bolest hlavy");
+    const left = await page.evaluate(async () => {
+      const { createCbLeaveEditors, selCurrentPatientSessionId, sessionDataModel, Store } = window.ui;
+      await new Promise<void>((resolve) => createCbLeaveEditors(resolve)());
+      return [selCurrentPatientSessionId(Store.instance.getState()), sessionDataModel.refKey];
+    });
+    expect([left, text((await openRecord(patient))?.data)]).toEqual([[null, null], "Bolest hlavy<br>"]);
+    await page.locator(".top-bar h1", { hasText: "Čakáreň" }).waitFor();
+    await window.open(patient);
+    expect(await window.lines()).toEqual(["t: Bolest hlavy"]);
+  });
+
   it("is finished before a patient comes that another program asks for", async () => {
     const [patient, pushed] = [nextPatient(), practice.patients.at(-1)!];
     await window.open(patient);
