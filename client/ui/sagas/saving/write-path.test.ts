@@ -300,7 +300,10 @@ describe("when the connection fails", () => {
     server.answers.set("POST stacks/start-new", {});
     dispatch(redStackAddPatient({ query: "A", person: {}, targetList: "pastPatientsList" }));
     dispatch(redStackAddPatient({ query: "B", person: {} }), sagaStackStartNew(true));
-    await until(() => selPastPatientsCount(state()) === 0);
+    // The list that was asked for at login may come in between.
+    await until(
+      () => selPastPatientsCount(state()) === 0 && selStack(state()).get("patientsList").length > 0,
+    );
     expect(selStack(state()).get("patientsList")).toEqual(["B"]);
     expect(selStack(state()).get("_changes")).toEqual([]);
   });
