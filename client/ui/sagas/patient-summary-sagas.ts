@@ -1,5 +1,5 @@
 /** The health summary of the open patient, and what of it speaks up by itself: messages and a warning. */
-import { call, put, type SagaGenerator, select, spawn } from "typed-redux-saga";
+import { call, fork, put, type SagaGenerator, select, spawn } from "typed-redux-saga";
 import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { dateToMonthId } from "../../../shared/month.ts";
@@ -155,29 +155,34 @@ export function* workSagaCalculatePatientSummary(request: CalculationRequest) {
   if (id && request.patientChanged) yield* spawn(warnInPause, id);
 }
 
-/** What the requests named that no calculation has answered yet. */
-let asked: CalculationRequest & { isUrgent?: boolean } = {};
+/** Requests that come while others wait are answered with them: what they name adds up until a calculation has ended. */
+function* followRequests() {
+  let asked: CalculationRequest & { isUrgent?: boolean } = {};
 
-/** Adds the request up, and tells how long to wait for further ones. */
-function noteRequest({ payload }: { payload: CalculationRequest }): number {
-  const { patient, sessions, patientChanged } = payload;
-  asked = {
-    patient: Boolean(patient || asked.patient),
-    sessions: Boolean(sessions || asked.sessions),
-    patientChanged: Boolean(patientChanged || asked.patientChanged),
-    isUrgent: Boolean(patientChanged || (patient && sessions) || asked.isUrgent),
+  const waitFor = ({ payload }: { payload: CalculationRequest }): number => {
+    const { patient, sessions, patientChanged } = payload;
+    asked = {
+      patient: Boolean(patient || asked.patient),
+      sessions: Boolean(sessions || asked.sessions),
+      patientChanged: Boolean(patientChanged || asked.patientChanged),
+      isUrgent: Boolean(patientChanged || (patient && sessions) || asked.isUrgent),
+    };
+    return asked.isUrgent ? 0 : 2000;
   };
-  return asked.isUrgent ? 0 : 2000;
-}
+  const answer = function* answerRequests() {
+    try {
+      yield* call(workSagaCalculatePatientSummary, asked);
+    } catch (error) {
+      const { failed } = summaryStatusStates;
+      yield* put(redSetPatientSummaryStatus({ state: failed, errors: faultsOf([error]) }));
+    }
+    asked = {};
+  };
 
-function* answerRequests() {
-  try {
-    yield* call(workSagaCalculatePatientSummary, asked);
-  } catch (error) {
-    const { failed } = summaryStatusStates;
-    yield* put(redSetPatientSummaryStatus({ state: failed, errors: faultsOf([error]) }));
-  }
-  asked = {};
+  yield* takeEvery(sagaCalculatePatientSummary, function* noteProcessing() {
+    yield* put(redSetPatientSummaryStatus({ state: summaryStatusStates.processing }));
+  });
+  yield* debounceWorkerLeading(sagaCalculatePatientSummary, answer, null, waitFor);
 }
 
 // Speaking up
@@ -284,11 +289,7 @@ export function* workSagaShowChipDialog({
 }
 
 export default function* summarySagas() {
-  yield* takeEvery(sagaCalculatePatientSummary, function* noteProcessing() {
-    yield* put(redSetPatientSummaryStatus({ state: summaryStatusStates.processing }));
-  });
-  // A burst of changes is answered once, with all that they named.
-  yield* debounceWorkerLeading(sagaCalculatePatientSummary, answerRequests, null, noteRequest);
+  yield* fork(followRequests);
   yield* takeLeading(sagaShowChipDetailDialog, function* showChips({ payload }) {
     yield* call(workSagaShowChipDialog, payload);
   });

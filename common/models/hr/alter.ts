@@ -11,7 +11,7 @@ export interface AlterTask {
   hrId: string;
   /** A name of `hrAlterOperations`; "bulk/" before it means every record of the same patient. */
   action: string;
-  payload?: { [name: string]: unknown };
+  payload?: { [name: string]: unknown } | null;
   sectionId?: string | number;
 }
 
@@ -108,7 +108,7 @@ const wholeRecord = new Set(["test", "sectionsAppend"]);
 export function alterRecord(
   hr: Model<Hr>,
   turns: OneAfterAnother,
-  { hrId, action, payload = {}, sectionId }: AlterTask,
+  { hrId, action, payload, sectionId }: AlterTask,
   options?: CallOptions,
 ): Promise<Instance<Hr>> {
   const alter = alterations.get(action);
@@ -120,7 +120,7 @@ export function alterRecord(
   return turns.run(hrId, async () => {
     const record = await findRecord(hr, hrId);
     const data: DekurzJSON = structuredClone(record.data ?? {});
-    return alter(data, payload, section) ? hr.updateAttributes(hrId, { data }, options) : record;
+    return alter(data, payload ?? {}, section) ? hr.updateAttributes(hrId, { data }, options) : record;
   });
 }
 

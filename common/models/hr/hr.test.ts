@@ -395,7 +395,7 @@ describe("patient summaries after a stored change", () => {
 });
 
 describe("alterations", () => {
-  const alter = (hrId: string, action: string, payload?: object, sectionId?: string | number) =>
+  const alter = (hrId: string, action: string, payload?: object | null, sectionId?: string | number) =>
     own.post("/hrs/alter", { bulkPayload: [{ hrId, action, payload, sectionId }] });
   const lab = (id: number, order: number, parent?: number) =>
     ({ id, order, props: { type: "lv", parent }, value: {} }) as SectionEntry;
@@ -437,6 +437,9 @@ describe("alterations", () => {
     expect(Date.parse((await p())?.props?.propValue as string)).toBeCloseTo(Date.now(), -4);
     await alter(hr.id, "sectionPSet", { done: false }, "s1");
     expect(await p()).toEqual({ value: null, props: { propValue: null } });
+    // The summary says only that it is done.
+    await alter(hr.id, "sectionPSet", null, "s1");
+    expect(Date.parse((await p())?.props?.propValue as string)).toBeCloseTo(Date.now(), -4);
     await alter(hr.id, "sectionPToggleDone", undefined, "s0");
     expect((await stored(hr)).data?.vd[0].value).not.toHaveProperty("done");
   });

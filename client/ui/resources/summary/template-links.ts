@@ -27,11 +27,11 @@ function add({ _id: id, title, tags }: Template): void {
     if (tags?.includes(tag)) links.push({ id, title });
 }
 
-/** All templates anew; the chips that are shown offer them at once. */
-export function importVzory(rows: readonly { doc: Template }[]): void {
+/** All templates anew. With `signal` the chips that are shown offer them at once. */
+export function importVzory(rows: readonly { doc: Template }[], signal = false): void {
   for (const links of Object.values(chipTemplatesMap)) links.length = 0;
   for (const { doc } of rows) add(doc);
-  cbSignalPatientSummary();
+  if (signal) cbSignalPatientSummary();
 }
 
 export function putVzor(template: Template, signal = false): void {

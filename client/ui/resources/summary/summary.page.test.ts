@@ -1,0 +1,206 @@
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { content, type SectionDraft, section } from "../../../../test/builders.ts";
+import { type Desktop, installDesktop } from "../../../../test/desktop.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
+
+let practice: Practice;
+let window: PracticeWindow;
+let page: Page;
+let desktop: Desktop;
+
+const patient = (lastName: string) => practice.patients.find((one) => one.lastName === lastName)!;
+/** Closed an hour ago. */
+const addRecord = (patientId: string, data: object) => {
+  const owner = { ownerId: "A90001020@P90001020101", u: "doktor" };
+  const time = new Date(Date.now() - 3_600_000).toISOString();
+  const record = { ...owner, time, type: "examination", state: 1, data };
+  return practice.call("POST", `/patients/${patientId}/hrs`, record);
+};
+const write = (patientId: string, ...sections: SectionDraft[]) => addRecord(patientId, content(...sections));
+const planned = (text: string, priority: number) =>
+  section("p", {
+    text,
+    priority: ["", { propValue: priority }],
+    at: ["", { propValue: "2024-01-02T08:00:00.000Z" }],
+  });
+
+const chips = (of = page) => of.locator(".summary .chip").allInnerTexts();
+const chip = (text: string | RegExp, of = page) => of.locator(".summary .chip", { hasText: text });
+
+beforeAll(async () => {
+  practice = await openPractice();
+  window = await practice.openWindow("doktor", async (opened) => {
+    desktop = await installDesktop(opened, { "documents-is-active": true });
+  });
+  page = window.page;
+});
+afterAll(async () => {
+  expect(window.faults).toEqual([]);
+  await practice.close();
+});
+
+it("shows each patient's own chips and messages, whoever was open before", async () => {
+  const [blank, faulty] = [patient("Bukový"), patient("Orech")];
+  const others = practice.patients.filter(({ id }) => id !== blank.id);
+  await Promise.all(
+    others.map(({ id }) => write(id, section("aa", { text: `Alergia-${id}` }), planned(`Odber-${id}`, 10))),
+  );
+  await addRecord(faulty.id, { pn: { id: 1 } });
+  // At each frame, what stands there is compared with the patient whose name stands beside it.
+  await page.evaluate(() => {
+    const { Store, selCurrentPatientId } = window.ui;
+    const strange: string[] = [];
+    const look = (): void => {
+      const text = document.querySelector(".right-panel")?.textContent ?? "";
+      const id = selCurrentPatientId(Store.instance.getState());
+      for (const [, named] of text.matchAll(/(?:Alergia|Odber)-([\w-]{36})/g))
+        if (named !== id) strange.push(named!);
+      requestAnimationFrame(look);
+    };
+    look();
+    Object.assign(window, { strange });
+  });
+  for (const { id } of practice.patients) {
+    await window.open(id, "demographics");
+    if (id === blank.id) {
+      await page.getByText("Pacient zatiaľ nemá záznamy").waitFor();
+      expect(await chips()).toEqual([]);
+      continue;
+    }
+    await chip(`Alergia-${id}`).waitFor();
+    await page.locator(".messages", { hasText: `Odber-${id}` }).waitFor();
+    const state = await page.locator(".summary").getAttribute("class");
+    if (id === faulty.id) expect(state).toContain("state-failed");
+  }
+  expect(await page.evaluate("window.strange")).toEqual([]);
+});
+
+it("warns of something urgent when the doctor pauses, and takes no letter from him", async () => {
+  const { id } = patient("Malinová");
+  await write(id, planned("Zavolať pred operáciou", 20));
+  await window.open(id);
+  const words = "pacientka prichádza na kontrolu a cíti sa dobre";
+  const keys = window.type("");
+  for (const letter of words) keys.type(letter).pause(60);
+  await keys;
+  const warning = page.getByRole("dialog", { name: undefined }).filter({ hasText: "Upozornenie" });
+  expect(await warning.count()).toBe(0);
+  await warning.waitFor();
+  expect(await warning.innerText()).toContain("Zavolať pred operáciou");
+  await window.press("Escape").pause(100);
+  await window.type(", ide domov");
+  expect(await window.lines()).toEqual([`t: ${words}, ide domov`]);
+});
+
+it("marks a planned item as done for all windows, and follows what is written", async () => {
+  const { id } = patient("Javorina");
+  const { id: hrId } = await write(id, planned("Poslať výpis", 0));
+  await window.open(id);
+  const other = await practice.openWindow();
+  await other.open(id);
+  await chip("Poslať výpis", other.page).waitFor();
+
+  await chip("Poslať výpis").click({ button: "right" });
+  await page.locator(".actions-dropdown li", { hasText: "Poslať výpis" }).click();
+  await page.locator(".actions-dropdown li", { hasText: "Vybavené" }).click();
+  await chip("Poslať výpis", other.page).waitFor({ state: "detached" });
+  await chip("Poslať výpis").waitFor({ state: "detached" });
+  const record = (await practice.records(id)).find((one) => one.id === hrId);
+  const done = record?.data?.["p"]?.[0]?.value["done"]?.props?.["propValue"] as string;
+  expect(new Date(done).toDateString()).toBe(new Date().toDateString());
+
+  await window.inEditor();
+  await window.type("zfp.").type("135/85").press("Tab");
+  await chip("135/85mmHg").waitFor();
+  await other.page.close();
+});
+
+it("works with the groups of the identity that the capitation chose", async () => {
+  const nurse = await practice.openWindow("sestra");
+  const { page: hers } = nurse;
+  await hers.evaluate(`import("/reducers/current-user.ts").then(({ cuChangeIdentity }) =>
+    window.ui.Store.instance.dispatch(cuChangeIdentity("A90002001@P90001020101")))`);
+  await nurse.open(patient("Klenová").id);
+  const groups = () => hers.locator(".summary-group .marker").allInnerTexts();
+  await chip("I50.0", hers).waitFor();
+  expect(await groups()).not.toContain("S");
+  await nurse.open(patient("Dubový").id);
+  await expect.poll(groups).toContain("S");
+  await chip(/^HYPER/, hers).waitFor();
+  await hers.close();
+});
+
+it("runs no markup of contacts, appointments and results, and shows none of its tags", async () => {
+  const { id } = patient("Cukor");
+  const evil = (text: string) => `<b>${text}</b><img src="x" onerror="window.hacked = true">`;
+  await write(
+    id,
+    section("ko", { meno: evil("Eva"), tel: evil("0900"), adresa: evil("Ulica") }),
+    section("zfp", { weight: evil("81") }),
+    section("lv", { id: evil("Glukóza"), value: evil("7,1"), comment: evil("nalačno") }),
+    planned(evil("Odber krvi"), 20),
+  );
+  const start = new Date(Date.now() + 86_400_000).toISOString();
+  await practice.call("POST", "/appointments/calendar", {
+    type: "K",
+    patient: "Cukor",
+    ref: { source: "patient", patientId: id },
+    start,
+    end: start,
+    title: evil("Cukor"),
+    description: evil("Nalačno"),
+  });
+  await window.open(id);
+  await chip("Eva, 0900").waitFor();
+  const seen = async () => (await page.locator("body").innerText()).replace(/\s+/g, " ");
+  const warning = page.locator(".chip-dialog");
+  await warning.waitFor();
+  expect(await seen()).not.toMatch(/<\w|&lt;|onerror/);
+  await window.press("Escape").pause(100);
+  await chip("Eva").click();
+  await page.locator(".contacts").getByText("Ulica").waitFor();
+  await window.press("Escape").pause(100);
+  await window.press("Alt+Shift+KeyS").pause(200);
+  // The open menu hears this key, too.
+  await window.press("Alt+KeyS");
+  await page.locator(".overview").getByText("Glukóza").first().waitFor();
+  await page.locator(".overview canvas").waitFor();
+  expect(await seen()).not.toMatch(/<\w|&lt;|onerror/);
+  expect(await page.evaluate("window.hacked")).toBeUndefined();
+  await window.press("Escape").pause(100);
+});
+
+it("hands dropped files and links to the patient's folder, and shows what it holds then", async () => {
+  const { id, code } = patient("Smrek");
+  await window.open(id);
+  await chip("Posl").waitFor();
+  await desktop.got();
+  const path = join(mkdtempSync(join(tmpdir(), "olva-drop-")), "nález.pdf");
+  writeFileSync(path, "x");
+  const box = (await page.locator(".summary-content").boundingBox())!;
+  const session = await page.context().newCDPSession(page);
+  const drop = async (modifiers: number) => {
+    const at = {
+      x: box.x + 20,
+      y: box.y + 10,
+      modifiers,
+      data: { items: [], files: [path], dragOperationsMask: 17 },
+    };
+    for (const type of ["dragEnter", "dragOver", "drop"] as const)
+      await session.send("Input.dispatchDragEvent", { type, ...at });
+  };
+  const uploads = async () => (await desktop.got()).filter(([channel]) => channel === "documents-upload");
+  const upload = { code, data: [path], type: 1, move: true };
+  await drop(0);
+  await expect.poll(uploads).toEqual([["documents-upload", upload]]);
+  await drop(2);
+  await expect.poll(uploads).toEqual([["documents-upload", { ...upload, move: false }]]);
+  // An answer for somebody else is none.
+  await desktop.say("re:documents-refresh", { code: "x", data: { count: 9 } });
+  await desktop.say("re:documents-upload", { code: code!, data: { count: 4, lastFile: Date.now() } });
+  await expect.poll(chips).toContainEqual(expect.stringMatching(/^4\//));
+});
