@@ -13,6 +13,7 @@ const benchmarks: { [name: string]: () => Promise<Figures> } = {
   "background-rendering": async () =>
     (await import("./bench/background-rendering.ts")).benchBackgroundRendering(),
   templates: async () => (await import("./bench/templates.ts")).benchTemplates(),
+  calendar: async () => (await import("./bench/calendar.ts")).benchCalendar(),
   search: async () => (await import("./bench/search.ts")).benchSearch(),
 };
 
