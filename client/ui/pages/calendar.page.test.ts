@@ -63,7 +63,9 @@ const shown = ({ page }: PracticeWindow, day = 0): Promise<string[]> =>
     const lane = document.querySelectorAll(".cal-lane[data-date]")[column];
     const events = [...(lane?.querySelectorAll(".cal-event") ?? [])];
     return events.map((event) =>
-      [...event.querySelectorAll(".cal-time, .cal-title")].map((part) => part.textContent).join(" "),
+      [...event.querySelectorAll(".cal-time, .cal-name, .cal-title")]
+        .map((part) => part.textContent)
+        .join(" "),
     );
   }, day);
 const shows = (window: PracticeWindow, expected: string[], day = 0) =>

@@ -65,7 +65,7 @@ async function backToCalendar(): Promise<void> {
 }
 
 /** The person and kind that are being planned for; the values of a prepared appointment win. */
-function draftOf(time: Date | null, item: Appointment & { duration?: number }): Draft {
+function draftOf(time: Date | null, { id: _id, ...item }: Appointment & { duration?: number }): Draft {
   const { id, patient, type = 0, duration, display, style } = selForPatient(state());
   const { week, month } = selAppointmentSelectedCals(state());
   const cal = selAppointmentsMode(state()) === "month" ? month : week[0];
