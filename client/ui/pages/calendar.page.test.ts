@@ -248,6 +248,35 @@ describe("a stored appointment", () => {
   });
 });
 
+it("tells in the waiting room who of today's patients has come", async () => {
+  const now = new Date();
+  const today = (minutes: number) =>
+    localIso(new Date(now.getFullYear(), now.getMonth(), now.getDate(), 8, minutes));
+  const booked = practice.patients.slice(0, 12);
+  for (const [index, { id, lastName }] of booked.entries()) {
+    const isAbsence = index === 11 ? { type: "L", typeText: "", display: 0 } : {};
+    const times = { start: today(index * 5), end: today(index * 5 + 5) };
+    await make(0, { title: lastName, patient: lastName, ref: { patientId: id }, ...times, ...isAbsence });
+  }
+  const keys = booked.slice(0, 5).map(({ code }) => `@pacient kod=${code}`);
+  const patients = Object.fromEntries(
+    booked.slice(0, 5).map(({ code, lastName }, index) => [keys[index], { code, lastName, reason: "" }]),
+  );
+  const [past, waiting] = [keys.slice(0, 2), keys.slice(2)];
+  await practice.call("POST", "/stacks/start-new", {
+    pastPatientsList: past,
+    patientsList: waiting,
+    patients,
+  });
+  await doctor.press("F7");
+  const counts = doctor.page.locator(".day-calendar .counts");
+  await expect.poll(async () => (await counts.innerText()).split(/\s+/)).toEqual(["11", "-", "5", "=", "6"]);
+  expect(await doctor.page.locator(".patient-past").count()).toBe(2);
+  await doctor.page.getByText("Lekár neprítomný").waitFor();
+  await doctor.page.locator(".day-calendar").getByRole("button", { name: "Nasledujúci" }).click();
+  await expect.poll(() => counts.innerText()).toBe("0");
+});
+
 it("counts days over any page, and goes to one of them", async () => {
   await showCalendar(doctor);
   await doctor.press("Control+Shift+k");
