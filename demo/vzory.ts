@@ -165,7 +165,7 @@ const drafts: Draft[] = [
 
 export const demoTemplates: DemoTemplate[] = drafts.map(
   ({ sections, type = hrTypes.examination, ...template }) => {
-    const texts = sections.flatMap(({ value }) => Object.values(value).map((field) => field.value));
-    return { ...template, type, if: offeringCondition(texts.join("\n")), data: content(sections) };
+    const data = content(sections);
+    return { ...template, type, if: offeringCondition(data), data };
   },
 );

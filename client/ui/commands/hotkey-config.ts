@@ -206,7 +206,6 @@ export const globalHotkeyHelp: HotkeyTable = {
     comb: comb(hotkeyMap.maskWizard),
     caption: "Upraviť masku sekcií",
     category: categories.patient,
-    isEnabled: () => readyParts.masks,
     exec: hotkeyActions.SHOW_MASK_WIZARD,
   },
   openPatientOverview: {

@@ -18,6 +18,8 @@ const parts: readonly (() => Promise<unknown>)[] = [
   () => import("../resources/summary/chip-dialog/chip-dialog-contacts.vue"),
   () => import("../resources/summary/chip-dialog/chip-dialog-default.vue"),
   () => import("../resources/wizards/patient-code.vue"),
+  () => import("../resources/templates/mask-panel.vue"),
+  () => import("../resources/templates/mask-wizard.ts"),
   () => import("../resources/hotkeys/hotkey-help-dialog.vue"),
   () => import("../prints/index.ts"),
   () => import("../sagas/apis/templates.ts"),

@@ -89,8 +89,9 @@ class Router {
   /** Another page was asked for while the browser was going back. */
   private isOvertaken = false;
 
-  addStep(step: RouteStep): () => void {
-    this.steps.push(step);
+  /** With `isFirst` it may refuse before the others have prepared the next page, as one who leaves a page must. */
+  addStep(step: RouteStep, { isFirst = false } = {}): () => void {
+    this.steps[isFirst ? "unshift" : "push"](step);
     return () => this.steps.splice(this.steps.indexOf(step), 1);
   }
 
@@ -156,6 +157,7 @@ class Router {
     if (turn !== this.running) return;
     for (const step of [...this.steps]) {
       const answer = await step({ config, params, previous: this.current.value });
+      if (turn !== this.running) return;
       if (typeof answer === "object") return this.navigate(answer.route, answer.params);
       if (answer === false) throw new NavigationRefused(`navigation to "${config.name}" was refused`);
     }

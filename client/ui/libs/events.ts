@@ -9,7 +9,6 @@ export const EVENT_SECTION_EDITOR_SET_VALUE = "section_editor_set_value";
 export const TEMPLATE_DELETED = "TEMPLATE_DELETED";
 export const MASK_DELETED = "MASK_DELETED";
 export const TOOLBOX_CLOSED = "toolbox_closed";
-export const SHOW_MASK_WIZARD = "showMaskWizard";
 export const TOGGLE_SESSION_JSON = "toggleSessionJson";
 export const SELECT_IDENTITY = "select_identity";
 export const EVENT_QUICK_SETTING_SET = "quick_setting_set";

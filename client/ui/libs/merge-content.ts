@@ -97,3 +97,20 @@ export function mergeSections(written: DekurzJSON, saved: DekurzJSON, server: De
   }
   return contentWith(merged, written);
 }
+
+/**
+ * The content that an editor was filled with, with what was changed there. `shown` is what the editor made of it:
+ * sections that it can't show, and those that nobody touched, stay as they were stored.
+ */
+export function withChanges(stored: DekurzJSON, shown: DekurzJSON, written: DekurzJSON): DekurzJSON {
+  const [before, after] = [placesOf(shown), placesOf(written)];
+  const result = placesOf(stored);
+  for (const key of before.keys()) if (!after.has(key)) result.delete(key);
+  for (const [key, { code, section }] of after) {
+    const [old, own] = [before.get(key)?.section, result.get(key)?.section];
+    const { order } = section;
+    const isUntouched = old && own && isSame({ ...old, order }, section);
+    result.set(key, { code, section: isUntouched ? { ...own, order } : section });
+  }
+  return contentWith(result, written);
+}

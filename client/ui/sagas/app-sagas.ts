@@ -8,7 +8,7 @@ import { blurActiveElement, exclusiveTimeout, qzDispatchUiMessage } from "../com
 import { createError, UiError } from "../features/errors.ts";
 import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
-import { publish, SELECT_IDENTITY, SHOW_MASK_WIZARD, TOGGLE_SESSION_JSON } from "../libs/events.ts";
+import { publish, SELECT_IDENTITY, TOGGLE_SESSION_JSON } from "../libs/events.ts";
 import {
   type FileToSave,
   type NavigateToPayload,
@@ -53,7 +53,10 @@ const scannedQuery = (code: string): string => {
 
 export function* workSagaHotkeyAction({ payload: { action } }: { payload: { action: number | false } }) {
   if (action === 3) publish(TOGGLE_SESSION_JSON);
-  if (action === 5) publish(SHOW_MASK_WIZARD);
+  if (action === 5) {
+    const { openMaskWizard } = yield* call(() => import("../resources/templates/mask-wizard.ts"));
+    yield* call(openMaskWizard);
+  }
   if (action === 6) publish(SELECT_IDENTITY);
   if (dialogActive()) return;
   if (action === 1) {

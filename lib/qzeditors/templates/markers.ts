@@ -1,5 +1,7 @@
 /** The markers in a template's markup: `{{ expression }}`, where the first signs say what the expression is for. */
 import { escapeHtml, htmlToText } from "../../../shared/html-text.ts";
+import type { DekurzJSON } from "../../../shared/types/record.ts";
+import { sectionEntries } from "../data/index.ts";
 
 /**
  * "" a value, "<" an insert of past sections, "<?" past sections or the default ones behind the marker, "?" a
@@ -64,9 +66,13 @@ export function replaceMarkers(html: string, valueFor: (source: string) => strin
   );
 }
 
-/** When a template is offered, of all the places in its markup that say so; empty for one that always is. */
-export const offeringCondition = (html: string): string =>
-  markersIn(html)
+/** When a template is offered, of all the places in its texts that say so; empty for one that always is. */
+export function offeringCondition(content: DekurzJSON): string {
+  const texts = sectionEntries(content)
+    .sort((a, b) => a.order - b.order)
+    .flatMap(({ value }) => Object.values(value).map((field) => field.value));
+  return markersIn(texts.join("\n"))
     .filter(({ sign, expression }) => sign === "??" && expression)
     .map(({ expression }) => `(${expression})`)
     .join(" || ");
+}

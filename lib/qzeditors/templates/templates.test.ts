@@ -287,10 +287,7 @@ it("keeps to the patient for whom it began, and leaves his records as they are",
 
 it("offers a template by all of its conditions, each for the patient who is open", async () => {
   const condition = offeringCondition(
-    JSONToDekurz(
-      content(t("{{?? vek &gt; 60 }}"), t("x {{??sessions|getSections('td')|trans('length')}} {{ vek }}")),
-      catalogue,
-    ),
+    content(t("{{?? vek &gt; 60 }}"), t("x {{??sessions|getSections('td')|trans('length')}} {{ vek }}")),
   );
   expect(condition).toBe("(vek > 60) || (sessions|getSections('td')|trans('length'))");
   const old = start({ patient: { birthDate: "1940-01-01" } });

@@ -1,5 +1,4 @@
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
-import { readyParts } from "../../configs/ready-parts.ts";
 import { EVENT_SECTION_EDITOR_SET_VALUE, MASK_DELETED, publish } from "../../libs/events.ts";
 import { redSearchSaveUi, selSearchContext } from "../../reducers/search.ts";
 import { createCbNavigateTo } from "../callbacks.ts";
@@ -10,6 +9,11 @@ async function deleteMask(id: string): Promise<void> {
   const { default: masks } = await import("../../sagas/apis/masks.ts");
   await masks.remove(id);
   publish(MASK_DELETED, id);
+}
+
+async function loadIntoWizard(content: string | undefined): Promise<void> {
+  const { wizardHtml } = await import("../../resources/templates/mask-wizard.ts");
+  publish(EVENT_SECTION_EDITOR_SET_VALUE, wizardHtml(content));
 }
 
 export const maska: SearchKind = {
@@ -24,7 +28,6 @@ export const maska: SearchKind = {
           label: "upraviť",
           icon: "mode_edit",
           callback: (_store, _index, item) => createCbNavigateTo("mask", { id: idOf(item) })(),
-          available: () => readyParts.masks,
         },
         {
           id: "mask-panel-load",
@@ -32,7 +35,7 @@ export const maska: SearchKind = {
           icon: "file_download",
           callback: (store, _index, item) => {
             store.dispatch(redSearchSaveUi({ isOpen: false }));
-            publish(EVENT_SECTION_EDITOR_SET_VALUE, item.payloadSlim?.props?.["content"]);
+            void loadIntoWizard(item.payloadSlim?.props?.["content"] as string | undefined);
           },
           available: (store) => selSearchContext(store.getState()) === "mask-panel-load",
         },
@@ -52,7 +55,6 @@ export const maska: SearchKind = {
     {
       label: "Nová maska histórie",
       icon: "filter_list",
-      isAvailable: () => readyParts.masks,
       fnCreate: (query) => createCbNavigateTo("mask", { id: "new", title: textOf(query) })(),
     },
   ],

@@ -1,6 +1,5 @@
 import { escapeHtml } from "../../../../shared/html-text.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
-import { readyParts } from "../../configs/ready-parts.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { publish, TEMPLATE_DELETED } from "../../libs/events.ts";
 import { prompt } from "../../libs/prompt.ts";
@@ -35,7 +34,6 @@ export const vzor: SearchKind = {
           label: "upraviť",
           icon: "mode_edit",
           callback: (_store, _index, item) => createCbNavigateTo("template", { id: idOf(item) })(),
-          available: () => readyParts.templates,
         },
         {
           id: "continue_with_vzor",
@@ -59,7 +57,7 @@ export const vzor: SearchKind = {
           label: "exportovať",
           icon: "import_export",
           keyShortcut: hotkeyMap.sbActionExport,
-          isAvailable: () => readyParts.exports,
+          isAvailable: () => true,
           action: () => store.dispatch(sagaExportVzor({ data: items })),
         },
         {
@@ -75,7 +73,6 @@ export const vzor: SearchKind = {
     {
       label: "Nový vzor",
       icon: "assignment",
-      isAvailable: () => readyParts.templates,
       fnCreate: (query) => Store.instance.dispatch(sagaCreateVzor({ data: { title: textOf(query) } })),
     },
   ],

@@ -283,8 +283,7 @@ export const patientActions = (): SpeedDialItem[] => [
   {
     label: "Vytvoriť vzor z dekurzu",
     icon: "picture_in_picture",
-    isAvailable: () =>
-      readyParts.templatesOfRecords && isIn(MODE_SPLIT, MODE_HISTORY) && chosen().length === 1,
+    isAvailable: () => isIn(MODE_SPLIT, MODE_HISTORY) && chosen().length === 1,
     action: createTemplate,
   },
   {

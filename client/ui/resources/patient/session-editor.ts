@@ -12,7 +12,6 @@ import {
 import type { ShortcutMap } from "../../../../lib/qzeditors/olva-setup/shortcuts.ts";
 import type { Section } from "../../../../lib/qzeditors/sections/index.ts";
 import { isTempSessionId } from "../../../../shared/clever-data.ts";
-import { hrTypes } from "../../../../shared/cs.ts";
 import { escapeHtml, textToValue } from "../../../../shared/html-text.ts";
 import type { DekurzJSON, SectionEntry } from "../../../../shared/types/record.ts";
 import {
@@ -44,6 +43,7 @@ import {
   selCurrentPatientSessionId,
 } from "../../reducers/patient.ts";
 import type { CaretPlace, EditorHostOptions, EditorMulti } from "../components/editor-multi.ts";
+import { isAccounting } from "../components/record-types.ts";
 import { dispatch } from "../elements/use-store.ts";
 import { contentOf, isSameContent, prepareContent } from "./record-content.ts";
 import { sessionServices } from "./session-services.ts";
@@ -65,7 +65,6 @@ const state = () => Store.instance.getState();
 const whenIdle = (work: () => void): void => {
   requestIdleCallback(work, { timeout: 1000 });
 };
-const isAccounting = (type: string | undefined): boolean => type === hrTypes.accountingDocument;
 
 /** Where the doctor was when he left the text for the history or the patient's card. */
 let left: { binding: number; caret: CaretPlace | undefined } | undefined;

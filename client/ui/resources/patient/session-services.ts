@@ -18,6 +18,15 @@ const read =
   (): T =>
     select(Store.instance.getState());
 
+/** The same for every patient, and for a template. */
+export const practiceData = {
+  currentUser: read(selCurrentUser),
+  currentUserIdentity: read(selCurrentUserIdentity),
+  appointmentTypes: read(selAppointmentTypes),
+  appointmentCals: read(selAppointmentCals),
+  configLabDef: read(selConfigLabDef),
+};
+
 export const sessionServices = (sessionModel: SessionData): EditorServices => ({
   appData: {
     sessionModel: () => sessionModel,
@@ -26,13 +35,9 @@ export const sessionServices = (sessionModel: SessionData): EditorServices => ({
     templateIndex: () => getTemplateIndex,
     parseTemplate: (...args: Parameters<typeof parseTemplateContent>) =>
       reported("editorInjected", () => parseTemplateContent(...args)),
-    currentUser: read(selCurrentUser),
-    currentUserIdentity: read(selCurrentUserIdentity),
+    ...practiceData,
     currentPatient: read(selCurrentPatient),
     currentPatientSummary: read(selCurrentPatientSummary),
-    appointmentTypes: read(selAppointmentTypes),
-    appointmentCals: read(selAppointmentCals),
-    configLabDef: read(selConfigLabDef),
     postSequence: (pattern: string) =>
       orReport("editorInjected", () =>
         postSequence(pattern, formatDateTime(toDate(sessionModel.time), "YYYY-MM-DD")),

@@ -24,8 +24,11 @@ const isOwn = (id: string): boolean => !id.startsWith("_design");
  */
 export abstract class LocalStore<T extends LocalDocument> {
   private opened: PouchDB.Database<T> | undefined;
-  /** What is asked meanwhile waits for it. */
-  private opening: Promise<void> = Promise.resolve();
+  private setOpening: (opening: Promise<void>) => void = () => {};
+  /** What is asked before the database is there waits for it: a reloaded page may begin with a document. */
+  private readonly opening = new Promise<void>((resolve) => {
+    this.setOpening = resolve;
+  });
   private readonly fields: string[];
   private readonly name: string;
   texts: TextIndex;
@@ -43,9 +46,11 @@ export abstract class LocalStore<T extends LocalDocument> {
 
   /** The database is a download of its own. */
   protected async openDatabase(name: string): Promise<void> {
-    this.opening = import("pouchdb-browser").then(({ default: PouchDb }) => {
-      this.opened = new PouchDb<T>(name);
-    });
+    this.setOpening(
+      import("pouchdb-browser").then(({ default: PouchDb }) => {
+        this.opened = new PouchDb<T>(name);
+      }),
+    );
     await this.opening;
   }
 

@@ -127,11 +127,16 @@ class Templates extends LocalStore<TemplateRecord> {
     return { rows: await this.rows(ids) };
   }
 
-  // These two answer like views of the server's, which only come with the first replication.
+  // These answer like views of the server's, which only come with the first replication.
 
   async getBySource(source: string): Promise<TemplateRow[]> {
     const rows = (await this.rows()).filter(({ doc }) => doc.source === source);
     return rows.map((row) => ({ ...row, key: source, value: null }));
+  }
+
+  async getByShortcut(shortcut: string): Promise<TemplateRow[]> {
+    const rows = (await this.rows()).filter(({ doc }) => doc.shortcut === shortcut);
+    return rows.map((row) => ({ ...row, key: shortcut, value: null }));
   }
 
   /** The practice's own templates first; `source` true leaves only those, a text only those of that collection. */

@@ -1,0 +1,115 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { content, type SectionDraft, section } from "../../../../test/builders.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
+
+let practice: Practice;
+let window: PracticeWindow;
+let page: Page;
+
+beforeAll(async () => {
+  practice = await openPractice();
+  window = await practice.openWindow();
+  page = window.page;
+});
+afterAll(async () => {
+  expect(window.faults).toEqual([]);
+  await practice.close();
+});
+
+const t = (text: string): SectionDraft => section("t", { t: text });
+const call = (store: "templates" | "masks", script: string) =>
+  page.evaluate(`import("/sagas/apis/${store}.ts").then(({ default: store }) => ${script})`) as Promise<
+    // biome-ignore lint/suspicious/noExplicitAny: whatever is stored
+    any
+  >;
+/** As another window does it. */
+const store = (template: object) => call("templates", `store.put(${JSON.stringify(template)})`);
+const stored = (id: string) => call("templates", `store.getById("${id}")`);
+const withTitle = async (title: string) => (await call("templates", `store.getByTitle("${title}")`))[0]?.doc;
+const open = async (route: string, id: string) => {
+  await window.dispatch("sagaNavigateTo", { route, params: { id } });
+  await page.locator(".document-form:visible").waitFor();
+  await page.waitForFunction(() => document.activeElement?.closest(".document-form"));
+};
+const isOn = (title: string) => page.locator(".top-bar h1").getByText(title, { exact: true }).waitFor();
+const dialog = () => page.getByRole("dialog");
+const texts = ({ data }: { data: { t?: { value: { t: { value: string } } }[] } }) =>
+  data.t?.map(({ value }) => value.t.value.replace("<br>", ""));
+
+it("keeps a new template that is written by keyboard alone, with the condition under which it is offered", async () => {
+  await window.press("Alt+h").type("@vzor Opar").press("Control+Shift+Insert").pause(300);
+  await window.press("ArrowDown", "Enter");
+  await page.waitForFunction(() => document.activeElement?.getAttribute("name") === "shortcut");
+  await window.type("op").press("Tab", "Tab").type("a=1|b = 2|c|d=x=y").press("Tab").type("koža| |deti");
+  await window.press("Tab").type("{{?? vek < 15 }}").press("Control+Insert").type("Opar ustupuje.");
+  await window.press("F8");
+  await isOn("Kalendár");
+  const template = await withTitle("Opar");
+  expect(template).toMatchObject({
+    shortcut: "op",
+    vars: { a: "1", b: "2", d: "x" },
+    tags: ["koža", "deti"],
+    if: "(vek < 15)",
+  });
+  expect(texts(template)).toEqual(["{{?? vek &lt; 15 }}", "Opar ustupuje."]);
+});
+
+it("changes in a stored template only what was changed, also beside another window", async () => {
+  const old = {
+    _id: "starý",
+    title: "Starý",
+    vars: { a: "x=y" },
+    data: { ...content(t("prvá"), t("druhá"), t("tretia")), zaniknutá: [{ id: 7, order: 3, props: {}, value: {} }] },
+  };
+  await store(old);
+  await open("template", "starý");
+  await window.press("ArrowDown", "ArrowUp", "F8");
+  await isOn("Kalendár");
+  const { _rev, ...untouched } = await stored("starý");
+  expect([_rev[0], untouched]).toEqual(["1", old]);
+
+  await open("template", "starý");
+  await window.press("End").type("!").pause(100);
+  await store({ ...(await stored("starý")), summary: "inde", data: { ...old.data, t: [...old.data["t"]!].slice(0, 2) } });
+  await window.press("F7");
+  await isOn("Čakáreň");
+  const both = await stored("starý");
+  expect(texts(both)).toEqual(["prvá!", "druhá"]);
+  expect(both).toMatchObject({ summary: "inde", vars: old.vars, data: { zaniknutá: old.data.zaniknutá } });
+  await page.getByText("Vzor medzitým upravili aj inde.").waitFor();
+});
+
+it("asks before a template without a title is dropped, and stays where it was", async () => {
+  await open("template", "new");
+  await window.press("Tab", "Tab", "Tab", "Tab", "Tab").type("Dlhý text").press("F8");
+  await dialog().getByText("Vzor nemá titul").waitFor();
+  await window.press("Enter");
+  await dialog().waitFor({ state: "detached" });
+  await isOn("Vzory");
+  expect(page.url()).toContain("#/template/new");
+  await window.press("F8");
+  await dialog().waitFor();
+  await window.press("Tab", "Enter");
+  await isOn("Kalendár");
+  await open("template", "new");
+  await window.press("F8");
+  await isOn("Kalendár");
+});
+
+it("keeps what is written when the tab is closed, and fields that another window has changed meanwhile", async () => {
+  await store({ _id: "otvorený", title: "Otvorený", data: content(t("prvá")) });
+  await page.clock.install();
+  await open("template", "otvorený");
+  await window.press("End").type("x");
+  await page.clock.runFor(10_000);
+  await expect.poll(async () => texts(await stored("otvorený"))).toEqual(["prváx"]);
+  await store({ ...(await stored("otvorený")), title: "Premenovaný" });
+  await window.type("y");
+  await page.clock.runFor(10_000);
+  await expect.poll(() => page.locator("[name=title]").inputValue()).toBe("Premenovaný");
+  await window.type("z");
+  await page.clock.runFor(10_000);
+  await expect.poll(async () => texts(await stored("otvorený"))).toEqual(["prváxyz"]);
+  await page.clock.resume();
+});
