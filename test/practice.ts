@@ -60,6 +60,16 @@ export class PracticeWindow {
     );
   }
 
+  /** As after a restart of the workstation: the user stays logged in. */
+  async reload(): Promise<void> {
+    await this.page.reload();
+    await this.shown();
+  }
+  async shown(): Promise<void> {
+    await this.page.locator(".top-bar.topBarNormal").waitFor();
+    await exposeModules(this.page, modules);
+  }
+
   /** No workflow runs any more. */
   async settled(): Promise<void> {
     await this.page.waitForFunction(() => {
@@ -177,8 +187,7 @@ export async function openPractice(options: ServerProcessOptions = {}): Promise<
       await page.getByLabel("Meno", { exact: true }).fill(username);
       await page.getByLabel("Heslo", { exact: true }).fill("heslo");
       await page.keyboard.press("Enter");
-      await page.locator(".top-bar.topBarNormal").waitFor();
-      await exposeModules(page, modules);
+      await window.shown();
       return window;
     },
     async close() {

@@ -1,9 +1,9 @@
+import type { Component } from "vue";
 import { type EditorHotkey, multiEditHotkeyHelp } from "../configs/editor-hotkeys.ts";
 import { type HotkeyName, hotkeyMap, kbdFull } from "../configs/hotkey-map.ts";
-import { readyParts } from "../configs/ready-parts.ts";
 import type { Store } from "../features/store-adaptor.ts";
 import { type DialogName, hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
-import { openDialog } from "../libs/dialogs.ts";
+import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { desktop, environment } from "../libs/environment.ts";
 import { actionDropdownActive, getVmRef, vmRegister } from "../libs/ui-state.ts";
 import { selRouteName, setSummarySpeeddial, toggleMaskPanel, toggleSidebar } from "../reducers/app.ts";
@@ -13,7 +13,6 @@ import {
   sagaDevFixHrs,
   sagaDevKillDoklady,
   sagaExportPatient,
-  sagaExportVzor,
   sagaReloadPatientIfExists,
   selCanDoReporting,
   selCurrentPatient,
@@ -24,6 +23,7 @@ import {
 import { endCharacter, sagaSearchEmit, selSearchState } from "../reducers/search.ts";
 import { openCalendarView } from "./calendar-view.ts";
 import { createCbNavigateTo, createCbSwitchPatient } from "./callbacks.ts";
+import { exportTemplates } from "./search/vzor.ts";
 import { blurActiveElement, flushEditors, pushEditorsToModel, uiToggleSpeeddial } from "./ui-helpers.ts";
 import { onlyForAdmin } from "./user-permissions.ts";
 
@@ -85,6 +85,12 @@ const dialog = (
   isEnabled: () => hasDialog(name),
   exec: (_, store) => void openNamedDialog(name, model?.(store)),
 });
+
+async function openLoaded(load: () => Promise<{ default: Component }>, model?: object): Promise<void> {
+  flushEditors();
+  const { default: component } = await load();
+  if (!dialogActive()) await openDialog(component, model);
+}
 
 /** Commands of the desktop host that concern the open patient. */
 const documents = (caption: string, keys: string | undefined, run: (code: string) => void): HotkeyEntry => ({
@@ -223,7 +229,6 @@ export const globalHotkeyHelp: HotkeyTable = {
     comb: comb(hotkeyMap.exportData),
     caption: "Export dát pacienta",
     category: categories.patient,
-    isEnabled: () => readyParts.exports,
     exec: (_, store) => {
       const search = selSearchState(store.getState());
       const patientId = selCurrentPatientId(store.getState());
@@ -231,23 +236,27 @@ export const globalHotkeyHelp: HotkeyTable = {
         const selected = search
           .get("results")
           .filter(({ itemId }) => search.get("selectedIds").includes(itemId ?? ""));
-        const templates = selected.filter(({ classId }) => classId === "vzor");
-        if (templates.length) store.dispatch(sagaExportVzor({ data: templates }));
+        void exportTemplates(selected.filter(({ classId }) => classId === "vzor"));
       } else if (patientId) {
         store.dispatch(sagaExportPatient({ patientId }));
       }
     },
   },
   importPatientData: {
-    ...dialog("import-data", "ctrl+shift+s", "Import dát pacienta", () => ({
-      title: "Import dát",
-      clipboardContent: "",
-    })),
+    comb: comb("ctrl+shift+s"),
+    caption: "Import dát pacienta",
     category: categories.patient,
+    exec: () =>
+      void openLoaded(() => import("../resources/exchange/import-data.vue"), {
+        title: "Import dát",
+        clipboardContent: "",
+      }),
   },
   dataExchange: {
-    ...dialog("data-exchange", "alt+shift+e", "Výmena dát"),
-    isEnabled: () => hasDialog("data-exchange") && onlyForAdmin(),
+    comb: comb("alt+shift+e"),
+    caption: "Výmena dát",
+    isEnabled: onlyForAdmin,
+    exec: () => void openLoaded(() => import("../resources/exchange/data-exchange.vue")),
   },
 
   documentOpenFolder: documents("Zobraziť dokumenty pacienta", "alt+shift+d", (code) =>

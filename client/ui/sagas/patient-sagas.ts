@@ -68,6 +68,9 @@ import {
   sagaDevDeletePatient,
   sagaDevFixHrs,
   sagaDevKillDoklady,
+  sagaExportHr,
+  sagaExportPatient,
+  sagaExportVzor,
   sagaHrAppendObj,
   sagaHrAppendSection,
   sagaHrAppendSectionPreukazTrvaniaDpn,
@@ -75,6 +78,8 @@ import {
   sagaHrAppendXr,
   sagaHrIndex,
   sagaHrUpdateRecommendation,
+  sagaImportPatient,
+  sagaImportVzor,
   sagaNavigateToHr,
   sagaPatientCheckKapitovany,
   sagaPatientInfoRefresh,
@@ -147,6 +152,13 @@ import {
   workSagaSessionClose,
   workSagaSessionCloseAlreadyClosed,
 } from "./patient-sagas-close.ts";
+import {
+  workSagaExportHr,
+  workSagaExportPatient,
+  workSagaExportVzor,
+  workSagaImportPatient,
+  workSagaImportVzor,
+} from "./patient-sagas-impexp.ts";
 import {
   workSagaReportingKill,
   workSagaReportingLoadOrPrecreate,
@@ -529,6 +541,12 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
   [sagaReportingLoadOrPrecreate, inTurn(ofPayload(workSagaReportingLoadOrPrecreate))],
   [sagaReportingReset, inTurn(workSagaReportingReset)],
   [sagaReportingKill, inTurn(workSagaReportingKill)],
+
+  [sagaExportPatient, inTurn(ofPayload(workSagaExportPatient))],
+  [sagaExportHr, inTurn(ofPayload(workSagaExportHr))],
+  [sagaImportPatient, inTurn(ofPayload(workSagaImportPatient))],
+  [sagaImportVzor, ofPayload(workSagaImportVzor)],
+  [sagaExportVzor, ofPayload(workSagaExportVzor)],
 
   [sagaPatientCheckKapitovany, ofPayload(workSagaPatientCheckKapitovany)],
   [sagaPatientInfoUpdate, ofPayload(workSagaPatientInfoUpdate)],

@@ -18,6 +18,14 @@ async function deleteTemplates(items: readonly SearchItem[]): Promise<void> {
   for (const item of items) publish(TEMPLATE_DELETED, idOf(item));
 }
 
+/** Results hold only some of a template's fields. */
+export async function exportTemplates(items: readonly SearchItem[]): Promise<void> {
+  const { default: templates } = await import("../../sagas/apis/templates.ts");
+  const { rows } = await templates.getByIds(items.map(idOf));
+  const data = rows.map(({ doc: { _id, _rev, ...template } }) => template);
+  if (data.length > 0) Store.instance.dispatch(sagaExportVzor({ data }));
+}
+
 export const vzor: SearchKind = {
   tag: "vzor",
   scope: {
@@ -52,13 +60,12 @@ export const vzor: SearchKind = {
         },
       ],
       defaultAction: () => "edit-template",
-      bulkActions: (store, items) => [
+      bulkActions: (_store, items) => [
         {
           label: "exportovať",
           icon: "import_export",
           keyShortcut: hotkeyMap.sbActionExport,
-          isAvailable: () => true,
-          action: () => store.dispatch(sagaExportVzor({ data: items })),
+          action: () => void exportTemplates(items),
         },
         {
           label: "zmazať",

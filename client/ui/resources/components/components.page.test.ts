@@ -172,3 +172,15 @@ it("finds an entry of a long list by typing", async () => {
   await press("Enter");
   await expect.poll(() => select.inputValue()).toBe("za");
 });
+
+it("reads the history mask as it was written, or not at all", async () => {
+  await page.getByText("Maska histórie").click();
+  const text = page.getByLabel("Maska histórie");
+  expect(await text.inputValue()).toBe(JSON.stringify({ "*": { hide: true }, r: { hide: true } }, null, 2));
+  const read = async (written: string) => {
+    await text.fill(written);
+    await page.getByText("Prečítať").click();
+    return chosen();
+  };
+  expect([await read('{"r": {}}'), await read("{")]).toEqual(['{"r":{}}', "null"]);
+});

@@ -12,7 +12,6 @@ import {
 import { flushEditors, pushEditorsToModel } from "../../commands/ui-helpers.ts";
 import { userPermissions } from "../../commands/user-permissions.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
-import { readyParts } from "../../configs/ready-parts.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { prompt } from "../../libs/prompt.ts";
 import { currentKey } from "../../libs/ref-key.ts";
@@ -253,7 +252,7 @@ export const patientActions = (): SpeedDialItem[] => [
     icon: "import_export",
     keyShortcut: hotkeyMap.exportData,
     tags: "special",
-    isAvailable: () => readyParts.exports && hasPatient(),
+    isAvailable: hasPatient,
     action: exportData,
   },
   {

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { content, type SectionDraft, section } from "../../../../test/builders.ts";
+import { content, r, type SectionDraft, section, vd } from "../../../../test/builders.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
 
 let practice: Practice;
@@ -60,7 +60,10 @@ it("changes in a stored template only what was changed, also beside another wind
     _id: "starý",
     title: "Starý",
     vars: { a: "x=y" },
-    data: { ...content(t("prvá"), t("druhá"), t("tretia")), zaniknutá: [{ id: 7, order: 3, props: {}, value: {} }] },
+    data: {
+      ...content(t("prvá"), t("druhá"), t("tretia")),
+      zaniknutá: [{ id: 7, order: 3, props: {}, value: {} }],
+    },
   };
   await store(old);
   await open("template", "starý");
@@ -71,7 +74,11 @@ it("changes in a stored template only what was changed, also beside another wind
 
   await open("template", "starý");
   await window.press("End").type("!").pause(100);
-  await store({ ...(await stored("starý")), summary: "inde", data: { ...old.data, t: [...old.data["t"]!].slice(0, 2) } });
+  await store({
+    ...(await stored("starý")),
+    summary: "inde",
+    data: { ...old.data, t: [...old.data["t"]!].slice(0, 2) },
+  });
   await window.press("F7");
   await isOn("Čakáreň");
   const both = await stored("starý");
@@ -95,6 +102,50 @@ it("asks before a template without a title is dropped, and stays where it was", 
   await open("template", "new");
   await window.press("F8");
   await isOn("Kalendár");
+});
+
+it("shows the history through a mask, saved, loaded in the wizard, and back after a restart", async () => {
+  const [patient] = practice.patients;
+  const time = "2026-05-06T08:00:00.000Z";
+  const record = { ownerId: "A90001020@P90001020101", time, type: "examination", state: 1 };
+  const data = content(vd("I10"), r("Paralen", "1-0-1"), section("o", { o: "Nález" }));
+  await practice.call("POST", `/patients/${patient!.id}/hrs`, { ...record, data });
+  const visible = () =>
+    page.evaluate((day) => {
+      const entry = [...document.querySelectorAll(".history-entry")].find((one) =>
+        one.textContent?.includes(day),
+      );
+      const sections = entry?.querySelectorAll<HTMLElement>(".preview-record section") ?? [];
+      return [...sections].filter((one) => one.offsetParent).map((one) => one.dataset["type"]);
+    }, "06.05.26");
+
+  await window.open(patient!.id, "history");
+  await window.press("Alt+h").type("@maska Len lieky").press("Control+Shift+Insert").pause(300);
+  await window.press("ArrowDown", "Enter");
+  await isOn("Masky");
+  await page.waitForFunction(() => document.activeElement?.getAttribute("name") === "description");
+  await page.locator('section[data-type="r"] [data-name="hide"]').click();
+  await window.press("Space");
+  await page.locator('section[data-type="*"] [data-name="hide"]').click();
+  await window.press("Space", "F8");
+  await isOn("Kalendár");
+
+  await window.press("Alt+Shift+F");
+  await isOn("Editor");
+  await window.press("Alt+Shift+A").pause(200);
+  await window.press("ArrowDown", "ArrowDown", "Enter");
+  await page.locator(".search-results").getByText("Len lieky").waitFor();
+  await window.press("Enter").pause(300);
+  await window.press("Control+Enter");
+  await isOn("Pacient");
+  await expect.poll(visible).toEqual(["r"]);
+  expect(await page.locator(".mask-panel [name=hide]").inputValue()).toBe("*,r");
+
+  await window.reload();
+  await window.open(patient!.id, "history");
+  await expect.poll(visible).toEqual(["vd", "r", "o"]);
+  await window.press("Alt+f");
+  await expect.poll(visible).toEqual(["r"]);
 });
 
 it("keeps what is written when the tab is closed, and fields that another window has changed meanwhile", async () => {

@@ -7,6 +7,13 @@ export interface ExchangeBundle {
   data: unknown;
 }
 
+/** What the export dialog packs. */
+export interface ExportModel {
+  title: string;
+  contentType: "pacient" | "vzor";
+  exportedJSON: unknown;
+}
+
 function toBase64(text: string): string {
   const bytes = new TextEncoder().encode(text);
   let binary = "";

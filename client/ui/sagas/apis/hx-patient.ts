@@ -110,6 +110,11 @@ export const hxExportPatient = (
     apiS.get(["patients", "export"], hrIds ? { patientId, hrIds, excludePatient: true } : { patientId }),
   );
 
+export const hxHasPatient = (code: string): Failable<boolean> =>
+  orErr(
+    async () => (await apiS.get<unknown[]>("patients", { filter: { where: { code }, limit: 1 } })).length > 0,
+  );
+
 /** With `dummy`, only the records are imported, for a temporary patient of that name. */
 export const hxImportPatient = (
   data: { readonly [name: string]: unknown },

@@ -1,0 +1,127 @@
+import { readFileSync } from "node:fs";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { content, section } from "../../../../test/builders.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
+
+let practice: Practice;
+let window: PracticeWindow;
+let page: Page;
+
+beforeAll(async () => {
+  practice = await openPractice();
+  window = await practice.openWindow();
+  page = window.page;
+});
+afterAll(async () => {
+  expect(window.faults).toEqual([]);
+  await practice.close();
+});
+
+const dialog = () => page.getByRole("dialog");
+const isFocused = (label: string) =>
+  page.waitForFunction(
+    (name) => (document.activeElement as HTMLInputElement)?.labels?.[0]?.textContent === name,
+    label,
+  );
+/** The text of the file that the next key saves. */
+async function saved(...keys: string[]): Promise<{ name: string; text: string }> {
+  const [file] = await Promise.all([page.waitForEvent("download"), window.press(...keys)]);
+  return { name: file.suggestedFilename(), text: readFileSync(await file.path(), "utf8") };
+}
+async function openImport(text: string): Promise<void> {
+  await window.press("Control+Shift+s");
+  await isFocused("Dáta");
+  await page.keyboard.insertText(text);
+}
+const recordTimes = async (id: string) => (await practice.records(id)).map(({ time }) => time).sort();
+
+it("hands a patient on under a password, and takes him back only with it and after a question", async () => {
+  const [open, other] = practice.patients;
+  const before = await recordTimes(open!.id);
+  await window.open(open!.id, "history");
+  await window.press("Control+s");
+  await isFocused("Sprievodná správa");
+  await window.type("Pozdrav").press("Tab").type("tajné").press("Tab").type("tajn");
+  await dialog().getByText("Zopakujte rovnaké heslo.").waitFor();
+  await window.type("é");
+  const { name, text } = await saved("Control+Enter");
+  expect([name, text.slice(0, 27)]).toEqual(["olva-pacient.hxd", "-----BEGIN PGP MESSAGE-----"]);
+
+  // Somebody else is open by then.
+  await window.open(other!.id, "history");
+  await openImport(text);
+  const refused = dialog().getByText("Nezadali ste správne heslo");
+  await refused.waitFor();
+  await window.press("Control+Enter").pause(100);
+  await window.press("Alt+h").type("tajné");
+  await dialog().getByText("Pozdrav").waitFor();
+  expect(await refused.count()).toBe(0);
+  await practice.call("PUT", `/patients/${open!.id}`, { ...open, comment: "nové" });
+  await window.press("Control+Enter");
+  await dialog().getByText("už máte v evidencii").waitFor();
+  await window.press("Enter");
+  await expect.poll(() => window.page.url()).toContain("#/patient/split");
+  await window.settled();
+  expect(await recordTimes(open!.id)).toEqual(before);
+  expect((await practice.call("GET", `/patients/${open!.id}`)).comment).toBe("nové");
+});
+
+it("gives chosen records to the open patient, or to a temporary one", async () => {
+  const [from, to] = practice.patients.slice(2);
+  const owner = { ownerId: "A90001020@P90001020101", type: "examination", state: 1 };
+  const data = content(section("o", { o: "Nález" }));
+  await practice.call("POST", `/patients/${from!.id}/hrs`, {
+    ...owner,
+    time: "2026-05-06T08:00:00.000Z",
+    data,
+  });
+  await window.open(from!.id, "history");
+  await page.locator(".history-header", { hasText: "06.05.26" }).getByRole("checkbox").check();
+  await window.press("Control+s");
+  await isFocused("Sprievodná správa");
+  const { text } = await saved("Control+Enter");
+
+  await window.open(to!.id, "history");
+  await openImport(text);
+  await dialog().getByText("počet HR záznamov").waitFor();
+  await window.press("Control+Enter");
+  await dialog().getByText("samotné HR záznamy").waitFor();
+  await window.press("Enter");
+  await expect.poll(() => recordTimes(to!.id)).toContain("2026-05-06T08:00:00.000Z");
+
+  await window.settled();
+  await openImport(text);
+  await dialog().getByText("počet HR záznamov").waitFor();
+  await window.press("Alt+v", "Control+Enter");
+  await dialog().getByText("Import vytvorí dočasného pacienta.").waitFor();
+  await window.press("Enter");
+  await page.locator(".top-bar-patient").getByText("dočasný").waitFor();
+  await page.getByText("Nález").first().waitFor();
+});
+
+it("exports templates whole, and lists them where they arrive", async () => {
+  const template = {
+    title: "Môj",
+    if: "(vek > 60)",
+    vars: { a: "1" },
+    data: content(section("t", { t: "text" })),
+  };
+  await page.evaluate(
+    `import("/sagas/apis/templates.ts").then(({ default: all }) => all.put(${JSON.stringify(template)}))`,
+  );
+  await window.press("Alt+h").type("@vzor Môj ").pause(600);
+  await window.press("Alt+Space", "Control+s");
+  await isFocused("Sprievodná správa");
+  const { name, text } = await saved("Control+Enter");
+  const bundle = JSON.parse(Buffer.from(text, "base64").toString());
+  expect([name, bundle]).toEqual(["olva-vzor.hxd", { type: "vzor", msg: "", data: [template] }]);
+  const foreign = {
+    ...bundle,
+    data: [{ ...template, title: "Cudzí", _id: "_design/template", _rev: "9-x" }],
+  };
+  await openImport(Buffer.from(JSON.stringify(foreign)).toString("base64"));
+  await dialog().getByText("počet").waitFor();
+  await window.press("Control+Enter");
+  await page.locator(".search-results").getByText("Cudzí").waitFor();
+});
