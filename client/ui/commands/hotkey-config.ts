@@ -87,9 +87,12 @@ const dialog = (
 });
 
 async function openLoaded(load: () => Promise<{ default: Component }>, model?: object): Promise<void> {
-  flushEditors();
+  if (dialogActive()) return;
+  // What is typed until the dialog is there is not meant for the record.
+  blurActiveElement();
+  pushEditorsToModel();
   const { default: component } = await load();
-  if (!dialogActive()) await openDialog(component, model);
+  await openDialog(component, model);
 }
 
 /** Commands of the desktop host that concern the open patient. */

@@ -52,7 +52,7 @@ export const sectionCodes = (data: Hr["data"]): string[] =>
     .filter(([code, sections]) => code !== "_" && Array.isArray(sections) && sections.length > 0)
     .map(([code]) => code);
 
-const isEmptyRecord = ({ data, summary }: Hr): boolean => sectionCodes(data).length === 0 && !summary;
+export const isEmptyRecord = ({ data, summary }: Hr): boolean => sectionCodes(data).length === 0 && !summary;
 
 /** The form that holds the slice, or the slice alone. */
 function handlerFor<M extends PatientData | SessionData | SessionReportingData>(

@@ -22,7 +22,7 @@ import {
   workPushEditorsToModel,
 } from "../saga-helpers.ts";
 import { postToHx } from "./hx-post.ts";
-import type { PostModel } from "./posted-content.ts";
+import { isEmptyRecord, type PostModel } from "./posted-content.ts";
 
 const models = [patientDataModel, sessionDataModel, sessionReportingDataModel];
 
@@ -73,13 +73,19 @@ export function* workPushSessionFromStoreToHx(patientKey: string, recordKey: str
   );
 }
 
+/** A visit that was only prepared is not stored, so that nothing of it can be missing. */
+function isOnlyPrepared(): boolean {
+  const record = sessionDataModel.dataToState();
+  return !sessionDataModel.id && record !== undefined && isEmptyRecord(record);
+}
+
 /** True when patient, record and reporting copy are saved. What nobody wrote into stays as it is on the server. */
 export function* workPushModelsToHx(flush = false) {
   try {
     yield* call(workPushEditorsToModel);
     let isSaved = true;
     for (const model of models) {
-      if (model.id && !model.hasUnsavedEdits) continue;
+      if (model.id ? !model.hasUnsavedEdits : model === sessionDataModel && isOnlyPrepared()) continue;
       if (flush) yield* call(workPushEditorsToModel);
       isSaved = (yield* call(push, model.refKey, model)) && isSaved;
     }
