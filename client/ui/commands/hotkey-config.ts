@@ -2,7 +2,7 @@ import type { Component } from "vue";
 import { type EditorHotkey, multiEditHotkeyHelp } from "../configs/editor-hotkeys.ts";
 import { type HotkeyName, hotkeyMap, kbdFull } from "../configs/hotkey-map.ts";
 import type { Store } from "../features/store-adaptor.ts";
-import { type DialogName, hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
+import { hasDialog } from "../libs/dialog-register.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { desktop, environment } from "../libs/environment.ts";
 import { actionDropdownActive, getVmRef, vmRegister } from "../libs/ui-state.ts";
@@ -73,17 +73,6 @@ const mode = (key: HotkeyName, patientMode: string, caption: string): HotkeyEntr
   category: categories.patient,
   isEnabled: hasPatient,
   exec: () => createCbSwitchPatient(patientMode)(),
-});
-const dialog = (
-  name: DialogName,
-  keys: string,
-  caption: string,
-  model?: (store: Store) => unknown,
-): HotkeyEntry => ({
-  comb: comb(keys),
-  caption,
-  isEnabled: () => hasDialog(name),
-  exec: (_, store) => void openNamedDialog(name, model?.(store)),
 });
 
 async function openLoaded(load: () => Promise<{ default: Component }>, model?: object): Promise<void> {
@@ -222,11 +211,10 @@ export const globalHotkeyHelp: HotkeyTable = {
     caption: "Prehľad dát pacienta",
     category: categories.patient,
     isEnabled: hasPatient,
-    exec: async () => {
-      blurActiveElement();
-      const { default: overview } = await import("../resources/patient/overview/patient-overview-dialog.vue");
-      void openDialog(overview, { mode: "lv" });
-    },
+    exec: () =>
+      void openLoaded(() => import("../resources/patient/overview/patient-overview-dialog.vue"), {
+        mode: "lv",
+      }),
   },
   exportPatientData: {
     comb: comb(hotkeyMap.exportData),
