@@ -151,14 +151,14 @@ export abstract class ZpWs {
     return { Vstup: { TokenPouzivatela: this.getUserToken(identity, service), ...input } };
   }
 
-  /** Sends a request with the identity's login; gives the output, or fails with a `SoapError`. */
+  /** Sends a request with the identity's login; gives the output, null when there is none, or fails with a `SoapError`. */
   async send<Output>(
     service: ServiceKey,
     operation: string,
     identity: SafeIdentity,
     request: object,
     signal?: AbortSignal,
-  ): Promise<Output> {
+  ): Promise<Output | null> {
     const client = (await this.services)[service];
     if (!client) throw new SoapError(`Služba ${service} nie je dostupná`);
     const { username = "", password = "" } = this.accountOf(identity);
@@ -168,7 +168,7 @@ export abstract class ZpWs {
       client.token({ username, password }),
       signal,
     );
-    return answer?.Vystup ?? ({} as Output);
+    return answer && "Vystup" in answer ? (answer.Vystup ?? ({} as Output)) : null;
   }
 
   /**
@@ -181,7 +181,7 @@ export abstract class ZpWs {
     identity: SafeIdentity | undefined,
     input: object = {},
     keepFor = 0,
-  ): Promise<Output | undefined> {
+  ): Promise<Output | null | undefined> {
     const request = this.request(service, identity, input);
     const client = (await this.services)[service];
     if (!identity || (client ? !client.offers(operation) : !this.files[service])) return undefined;
@@ -259,11 +259,9 @@ export abstract class ZpWs {
     return !state || state === "JePlatny" ? null : state;
   }
 
-  /** Keeps a call for later when it never reached the insurer. Gives whether it did. */
-  repeatCall(error: SoapError, call: KeptCall): boolean {
-    const isWorthIt = error.isUnreachable || error.isHeldBack;
-    if (isWorthIt) keepRequest(this.recoveryFolder, call);
-    return isWorthIt;
+  /** Keeps a call for later when it never reached the insurer. */
+  repeatCall(error: SoapError, call: KeptCall): void {
+    if (error.isUnreachable || error.isHeldBack) keepRequest(this.recoveryFolder, call);
   }
 
   setIsOnline(isOnline: boolean): void {

@@ -43,7 +43,7 @@ async function SkontrolujPredpisPomocky(
         Diagnoza: diagnosis ? diagnosis.getIdFromField("id", "id") : undefined,
       },
     );
-    if (output && output.PovolenyPredpis !== true)
+    if (output !== undefined && output?.PovolenyPredpis !== true)
       response.send((msg) => msg.text("Nie je povolený predpis pomôcky.").warn(), id);
   } catch (error) {
     reportFailure(response, error as SoapError, id);

@@ -91,9 +91,9 @@ export async function ZaevidujUhradu(job: PatientJob): Promise<void> {
   try {
     const DokladPreUhradu = { ...job.data["paymentSymbols"], DatumUhrady: new Date().toISOString() };
     const output = await job.ask<{ Potvrdenie?: boolean }>("platby", "ZaevidujUhradu", { DokladPreUhradu });
-    if (!output) return;
-    if (output.Potvrdenie) job.takeBack("OverPoistenca");
-    tell(job, DEBT, output.Potvrdenie, ["Úhrada bola úspešne zaevidovaná", "Úhrada nebola zaevidovaná"]);
+    if (output === undefined) return;
+    if (output?.Potvrdenie) job.takeBack("OverPoistenca");
+    tell(job, DEBT, output?.Potvrdenie, ["Úhrada bola úspešne zaevidovaná", "Úhrada nebola zaevidovaná"]);
   } catch (error) {
     job.fail(DEBT, error);
   }
@@ -108,8 +108,8 @@ export async function StornoSymbolovPreUhradu(job: PatientJob): Promise<void> {
       input,
       KEPT_FOR,
     );
-    if (!output) return;
-    tell(job, DEBT, output.Stornovanie, [
+    if (output === undefined) return;
+    tell(job, DEBT, output?.Stornovanie, [
       "Symboly na úhradu boli úspešne stornované",
       "Symboly na úhradu neboli stornované",
     ]);
@@ -126,8 +126,8 @@ export async function AktualizujKontaktneUdajePoistenca(job: PatientJob): Promis
   try {
     const input = { KontaktneUdaje: { Mobil, Email } };
     const output = await job.ask<{ Aktualizovane?: boolean }>("poistenec", name, input, KEPT_FOR);
-    if (!output) return;
-    tell(job, name, output.Aktualizovane, [
+    if (output === undefined) return;
+    tell(job, name, output?.Aktualizovane, [
       "Údaje pacienta boli úspešne aktualizované u ZP",
       "Údaje pacienta neboli aktualizované u ZP",
     ]);

@@ -13,7 +13,7 @@ interface Insurance {
 
 /** A patient was opened: is he insured here, what does he take, does he owe? */
 export async function OverPoistenca(job: PatientJob, hasHealthCard: boolean): Promise<void> {
-  let output: Insurance | undefined;
+  let output: Insurance | null | undefined;
   try {
     output = await job.ask<Insurance>("poistenec", "OverPoistenca");
   } catch (error) {

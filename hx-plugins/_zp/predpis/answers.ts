@@ -16,7 +16,10 @@ export interface Output {
 }
 
 /** Why the insurer refused, ready to be shown; nothing when he gave no reason. */
-export function getPredpisErrorMessage(error: unknown, output: Output | undefined): string | undefined {
+export function getPredpisErrorMessage(
+  error: unknown,
+  output: Output | null | undefined,
+): string | undefined {
   const texts = listOf(output?.Spravy?.Sprava)
     .filter(({ Zavaznost }) => Zavaznost === "CHYBA" || Zavaznost === "ODMIETNUTIE")
     .map(({ Text }) => escapeHtml(Text));
@@ -27,7 +30,7 @@ export function getPredpisErrorMessage(error: unknown, output: Output | undefine
 
 export function getPredpisStatus(
   error: unknown,
-  output: Output | undefined,
+  output: Output | null | undefined,
 ): { status: number; message?: string } {
   if (!error && output?.CiarovyKod) return { status: receptStatuses.sentSuccess.val };
   const message = getPredpisErrorMessage(error, output);

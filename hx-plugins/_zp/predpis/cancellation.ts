@@ -64,7 +64,7 @@ export class Cancellations {
     let output: Output = {};
     let failure: unknown;
     try {
-      output = await this.#ws.send<Output>("erecept", operation, identity, request, signal);
+      output = (await this.#ws.send<Output>("erecept", operation, identity, request, signal)) ?? {};
     } catch (error) {
       failure = error;
     }

@@ -29,7 +29,7 @@ export async function register(
   const request = ws.request("erecept", identity, {
     PreskripcnyZaznam: buildPrescription(context, section, kind),
   });
-  let output: Output | undefined;
+  let output: Output | null | undefined;
   let failure: SoapError | undefined;
   try {
     output = await ws.send<Output>("erecept", UlozPreskripcnyZaznam, identity, request, signal);

@@ -1,0 +1,128 @@
+import { gzipSync } from "node:zlib";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { ServerApp } from "../../lib/application.ts";
+import { createLogger } from "../../lib/logger.ts";
+import type { SafeIdentity } from "../../lib/practice/types.ts";
+import { Response } from "../../server/hxplugins/response.ts";
+import type { PluginConfig } from "../../server/hxplugins/types.ts";
+import { fixKodPolozky, foreignInsurance, getPatientIds, monthCode, unfixKodPolozky } from "./codes.ts";
+import { SoapError, type SoapFailure } from "./soap/soap-error.ts";
+import { type InsurerSettings, ZpWs } from "./zp-ws.ts";
+
+const log = createLogger("test");
+const identity = {
+  code: "A1",
+  pzs: { code: "P1", vz: "V1" },
+  config: { test: { enable: 2, username: "prva" } },
+} as unknown as SafeIdentity;
+
+class Insurer extends ZpWs {
+  readonly key = "test";
+  readonly zpCode = "Test";
+  protected readonly files = {};
+  protected readonly folder = "";
+  failure: SoapFailure | undefined;
+  asked = 0;
+
+  override async send<Output>(): Promise<Output> {
+    this.asked += 1;
+    if (this.failure) throw new SoapError("failed", this.failure);
+    return { JeOnline: true } as Output;
+  }
+}
+
+const told: unknown[] = [];
+const app = {
+  get:
+    () =>
+    (_type: string, { text }: { text: unknown }) =>
+      told.push(text),
+} as unknown as ServerApp;
+const open = (given: InsurerSettings = {}) => {
+  const settings = { ...given, olvaPath: () => "", reqlog: { disable: true } };
+  return new Insurer(
+    settings as unknown as PluginConfig<InsurerSettings>,
+    new Response("test", app, {}, log),
+    log,
+  );
+};
+
+describe("whether an insurer answers", () => {
+  beforeEach(() => {
+    vi.useFakeTimers();
+    told.length = 0;
+  });
+  afterEach(() => vi.useRealTimers());
+
+  it("is told once, and asked again in the name of whom he took", async () => {
+    const insurer = open();
+    await insurer.doStatusCheck(identity, new Response("test", app, {}, log));
+    insurer.failure = { isUnreachable: true };
+    for (let i = 0; i < 2; i++) insurer.checkIfOnline(new SoapError("gone", insurer.failure));
+    expect(told).toEqual(["Test online nefunkčné"]);
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(insurer.isOnline).toBe(false);
+    insurer.failure = undefined;
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect([insurer.isOnline, told]).toEqual([true, ["Test online nefunkčné", true]]);
+    const { asked } = insurer;
+    await vi.advanceTimersByTimeAsync(90_000);
+    expect(insurer.asked).toBe(asked);
+  });
+
+  it("is not known from a silence, and nobody asks in the name of whom he refused", async () => {
+    const insurer = open();
+    insurer.failure = { fault: "FailedAuthentication" };
+    await expect(insurer.doStatusCheck(identity, new Response("test", app, {}, log))).rejects.toThrow(
+      "nedostupný",
+    );
+    insurer.checkIfOnline(new SoapError("silent", { isUnanswered: true }));
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect([insurer.isOnline, insurer.asked]).toEqual([false, 1]);
+    // Anything that he says shows that he is there.
+    insurer.checkIfOnline(new SoapError("nie", { fault: "nie" }));
+    expect(insurer.isOnline).toBe(true);
+  });
+});
+
+it("puts the practice into each request, while developing another one", () => {
+  const login = { Login: "prva", DodavatelSW: "SW" };
+  expect(open({ dodavatelSW: "SW", ehrSystem: "EHR" }).getUserToken(identity, "erecept")).toEqual({
+    ...login,
+    KodNZ: "P1",
+    KodVZ: "V1",
+    EHRSystem: "EHR",
+  });
+  const forceIdentity = { code: "X", pzs: { code: "P9", vz: "V9" } };
+  expect(open({ dodavatelSW: "SW", forceIdentity }).getUserToken(identity)).toEqual({
+    ...login,
+    KodNZ: "P9",
+    KodVZ: "V9",
+  });
+  expect(() => open().getUserToken(undefined)).toThrow("missing identity to do eRecept call");
+  const insurer = open();
+  expect([insurer.isEnabled({ identity }), insurer.isEnabled({ identity }, true)]).toEqual([false, true]);
+});
+
+it("reads documents, and nothing of a broken one", () => {
+  const packed = gzipSync("<p>č</p>").toString("base64");
+  expect(open().decodeHtml(packed)).toBe("<p>č</p>");
+  expect(Buffer.from(open().decodeHtml(packed, true) ?? "", "base64").toString()).toBe("<p>č</p>");
+  expect([open().decodeHtml("xx"), open().decodeHtml("")]).toEqual([null, null]);
+});
+
+it("names patients and items as the insurers do", () => {
+  expect(getPatientIds({ rc: "760216/1237", code: "7602161237" })).toEqual({ RC: "7602161237" });
+  expect(getPatientIds({ rc: "", code: "8855123456-CZ" })).toEqual({ RC: "", ICP: "8855123456" });
+  expect(foreignInsurance({ code: "8855123456-CZ" })).toEqual({ country: "CZ", id: "8855123456" });
+  expect(foreignInsurance({ code: "UA4455667-UA" })).toBeUndefined();
+  const items = [["12345"], ["N02BE01"], ["P1001", "potravina"], ["S1001", "potravina"]] as const;
+  const fixed = items.map(([code, list]) => fixKodPolozky(code, list));
+  expect(fixed).toEqual(["C12345", "N02BE01", "SP1001", "S1001"]);
+  expect(unfixKodPolozky("C12345")).toBe("12345");
+  expect(unfixKodPolozky("SP1001", "potravina")).toBe("P1001");
+  expect([monthCode(0, new Date(2026, 11, 31)), monthCode(11, new Date(2026, 2, 31))]).toEqual([
+    "202612",
+    "202504",
+  ]);
+});
