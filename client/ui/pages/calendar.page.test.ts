@@ -154,11 +154,17 @@ describe("an appointment is booked", () => {
     await doctor.page.getByText("chýba: trvanie").waitFor();
     expect(await stored()).toEqual([]);
     await field(doctor, "duration");
-    await doctor.type("15").press("Shift+Enter");
+    await doctor.type("15");
+    await field(doctor, "contact");
+    await doctor.press("Delete", "F2").type("Pan z Brna").pause(500);
+    await doctor.press("Control+Shift+Insert");
+    await doctor.page.getByText("Zapamätať v objednávke").click();
+    await doctor.page.locator('[data-name="contact"]').getByText("Pan z Brna").waitFor();
+    await doctor.press("Shift+Enter");
     await isCalendar(doctor);
-    await shows(doctor, ["9:00 - Ordinácia Neznama <Eva> - Objednanie"]);
+    await shows(doctor, ["9:00 - Ordinácia Pan z Brna - Objednanie"]);
     expect(await stored()).toEqual([
-      expect.objectContaining({ patient: "Neznama <Eva>", end: localIso(at(9 * 60 + 15)) }),
+      expect.objectContaining({ patient: "Pan z Brna", end: localIso(at(9 * 60 + 15)) }),
     ]);
   });
 });

@@ -55,6 +55,8 @@ class EditorRequests {
   private readonly editor: EditorMultiCtl;
   /** The field for which the search bar is open, and the token by which its answer is known. */
   private search: { field: SearchField; token: number } | undefined;
+  /** The field that searched last: what is made of the typed text comes when the bar has closed without a result. */
+  private opener: SearchField | undefined;
   /** The field whose files the toolbox shows. */
   private files: { field: FieldFiles; place: FieldPlace } | undefined;
   private filesConfig: ToolboxConfig | undefined;
@@ -83,6 +85,7 @@ class EditorRequests {
   openSearch(field: SearchField): void {
     const token = Date.now();
     this.search = { field, token };
+    this.opener = field;
     void this.emitSearch({
       query: field.startFilter.replace(/ $/, endCharacter),
       token,
@@ -126,7 +129,7 @@ class EditorRequests {
       void editor.executeFieldAction(request);
       return;
     }
-    const opener = onLast ? undefined : this.search?.field;
+    const opener = onLast ? undefined : this.opener;
     const field = onLast ? (editor.getCurrentField() ?? editor._lastFocusedField) : opener;
     const node = opener ? opener._bindToRequest() : field?.node;
     if (!field || !node || !data) return;
