@@ -24,6 +24,7 @@ import { hotkeys } from "./resources/hotkeys/hotkeys.ts";
 import LoginAgain from "./resources/navigation/login-again.vue";
 import Shell from "./resources/navigation/shell.vue";
 import { activatePatientPage } from "./resources/patient/activation.ts";
+import { loadSettings } from "./resources/settings/load-settings.ts";
 import { configureEndpoint, endpointUrl, whenUnauthorized } from "./sagas/apis/endpoint.ts";
 import rootSaga from "./sagas/index.ts";
 import { reconnectRealtime, whenTokenRefused } from "./sagas/realtime-sagas.ts";
@@ -125,6 +126,7 @@ export async function startShell(login: Login): Promise<Component> {
     return true;
   });
   router.addStep(admitForm);
+  router.addStep(loadSettings);
   router.addStep(activatePatientPage);
   router.addStep(resetLayout);
   router.onNavigated(({ title }) => {

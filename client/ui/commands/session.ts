@@ -60,6 +60,13 @@ export function storedLogin(): Login | undefined {
   }
 }
 
+/** Also the login of this window follows, so that it holds from the next closing on. */
+export function keepLogin(keeps: boolean): void {
+  const login = storedLogin();
+  localStorage.setItem("keep_login", keeps ? "1" : "0");
+  if (login) rememberLogin(login);
+}
+
 const identityKey = (userName: string): string => `lastIdentity_${userName}_${endpointUrl()}`;
 export const rememberIdentity = (userName: string, code: string): void =>
   localStorage.setItem(identityKey(userName), code);

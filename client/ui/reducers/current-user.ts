@@ -1,6 +1,7 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
 import { defaultSectionShortcutMap } from "../../../shared/cs.ts";
 import { specializationsOf } from "../../../shared/odbornost.ts";
+import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { derived } from "../libs/derived.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
@@ -76,7 +77,15 @@ export const cuChangeIdentity = createAction<string>("CU_CHANGE_IDENTITY");
 export const cuIdentityChanged = createAction<string>("CU_IDENTITY_CHANGED");
 /** Puts the identity into the store; only the switching workflow sends it. */
 export const redCuSetIdentity = createAction<string>("RED_CU_SET_IDENTITY");
-export const sagaCuUpdate = createAction<{ data: unknown; navigateBack?: boolean }>("SAGA_CU_UPDATE");
+
+export interface SettingsUpdate {
+  /** Sections of settings; the server changes what is in them, and nothing else. */
+  data: DekurzJSON;
+  /** Files that were removed in this editor are deleted once the settings no longer name them. */
+  editorHtml?: string;
+  navigateBack?: boolean;
+}
+export const sagaCuUpdate = createAction<SettingsUpdate>("SAGA_CU_UPDATE");
 export const sagaCuLogout = createAction("SAGA_CU_LOGOUT");
 export const sagaQuit = createAction("SAGA_QUIT");
 

@@ -3,8 +3,9 @@ import { call, put, select } from "typed-redux-saga";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
 import { router } from "../commands/router.ts";
-import { hello, logout, rememberIdentity } from "../commands/session.ts";
+import { type Hello, hello, keepLogin, logout, rememberIdentity } from "../commands/session.ts";
 import { qzDispatchUiMessage } from "../commands/ui-helpers.ts";
+import { orReport } from "../features/errors.ts";
 import { type PromptModel, prompt } from "../libs/prompt.ts";
 import { currentKey } from "../libs/ref-key.ts";
 import { sagaRealtimeMessageSend } from "../reducers/app.ts";
@@ -13,6 +14,7 @@ import {
   cuIdentityChanged,
   cuUpdated,
   redCuSetIdentity,
+  type SettingsUpdate,
   sagaCuLogout,
   sagaCuUpdate,
   sagaQuit,
@@ -20,6 +22,7 @@ import {
 } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
 import { redStoreDismissChange } from "../reducers/redux-store-changes.ts";
+import { toolboxCleanEditorFiles } from "../reducers/toolbox.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { apiS, configureEndpoint } from "./apis/endpoint.ts";
 import { announceWindow, endRealtime, workRealtimeMessageSend } from "./realtime-sagas.ts";
@@ -55,23 +58,32 @@ function settingOf(data: DekurzJSON, name: string): string | undefined {
   return undefined;
 }
 
-export function* workSagaCuUpdate({ payload }: { payload: { data: DekurzJSON; navigateBack?: boolean } }) {
+/** What belongs to this workstation, not to the account. */
+function keepOnWorkstation(data: DekurzJSON): void {
+  const logoutOnClose = settingOf(data, "logout_on_close");
+  if (logoutOnClose !== undefined) keepLogin(logoutOnClose === "0");
+  const startPage = settingOf(data, "startPage");
+  if (startPage) localStorage.setItem("startPage", startPage);
+}
+
+/** A form that could not be saved stays open, with all that was typed and with its files. */
+export function* workSagaCuUpdate({ payload }: { payload: SettingsUpdate }) {
+  const { data, editorHtml, navigateBack } = payload;
   const user = selCurrentUser((yield* select()) as RootState);
   Busy.instance.on();
   try {
-    const logoutOnClose = settingOf(payload.data, "logout_on_close");
-    if (logoutOnClose !== undefined) localStorage.setItem("keep_login", logoutOnClose === "0" ? "1" : "0");
-    const startPage = settingOf(payload.data, "startPage");
-    if (startPage) localStorage.setItem("startPage", startPage);
-    yield* call([apiS, apiS.post], ["accounts", user?.id ?? "", "settings"], payload.data);
-    const answer = yield* call(hello, user?.ci);
-    if (answer.user) yield* put(cuUpdated({ user: answer.user }));
+    yield* call([apiS, apiS.post], ["accounts", user?.id ?? "", "settings"], data);
+    keepOnWorkstation(data);
+    qzDispatchUiMessage({ id: "cu_update", text: true });
+    if (editorHtml) yield* put(toolboxCleanEditorFiles(editorHtml));
+    const answer = yield* call(orReport<Hello>, "config", () => hello(user?.ci));
+    if (answer?.user) yield* put(cuUpdated({ user: answer.user }));
+    if (navigateBack) router.back();
   } catch (error) {
     console.error(error);
     qzDispatchUiMessage({ id: "cu_update", text: "Chyba pri ukladaní konfigurácie", severity: 10 });
   } finally {
     Busy.instance.off();
-    if (payload.navigateBack) router.back();
   }
 }
 
