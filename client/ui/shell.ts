@@ -62,6 +62,14 @@ function keepPage(): void {
     event.preventDefault();
     window.open(link.href, "_blank", "noopener");
   });
+  // A file that misses its place would be opened instead of the program.
+  for (const name of ["dragover", "drop"] as const) {
+    window.addEventListener(name, (event) => {
+      if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "none";
+    });
+  }
 }
 
 /** The login has run out while somebody works: he logs in again, and what waits for saving is saved. */

@@ -20,6 +20,12 @@ function downloadContent(content: NonNullable<FileToSave["content"]>, name: stri
   setTimeout(() => URL.revokeObjectURL(address), 60_000);
 }
 
+async function fetchContent(url: string): Promise<Uint8Array<ArrayBuffer>> {
+  const answer = await fetch(url);
+  if (!answer.ok) throw answer;
+  return new Uint8Array(await answer.arrayBuffer());
+}
+
 /** File names come from uploads and plugins: none may lead out of the chosen folder. */
 export function isInside(path: string): boolean {
   const steps = path.split(/[\\/]/);
@@ -49,7 +55,7 @@ export async function saveFiles(files: readonly FileToSave[], finalMessage?: str
   });
   if (!folder) return;
   localStorage.setItem(folderKey, folder);
-  for (const { fn, content } of files) {
+  for (const { fn, url, content = url && (await fetchContent(url)) } of files) {
     if (content !== undefined && fn) host.sendSync("ui-write-file", { folder, fn, content });
   }
   if (finalMessage) host.send("ui-show-message", { message: finalMessage });

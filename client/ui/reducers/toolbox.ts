@@ -1,17 +1,18 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
+import type { Gallery } from "../../../lib/qzeditors/fields/index.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
 
 export interface ToolboxConfig {
-  files: object | false;
+  files: Gallery | false;
   context?: string;
 }
 type ToolboxShape = { show: boolean; config: ToolboxConfig };
 export type ToolboxState = MapOf<ToolboxShape>;
 
 export const toolboxShow = createAction<Partial<ToolboxConfig> | false>("TOOLBOX_SHOW");
-export const toolboxSetFiles = createAction<object | false>("TOOLBOX_SET_FILES");
+export const toolboxSetFiles = createAction<Gallery | false>("TOOLBOX_SET_FILES");
 /** With the editor's HTML: the attachments removed from its galleries are deleted on the server. */
 export const toolboxCleanEditorFiles = createAction<string>("TOOLBOX_CLEAN_EDITOR_FILES");
 

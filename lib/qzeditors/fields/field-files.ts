@@ -1,3 +1,4 @@
+import { splitLocations } from "../../../shared/file-location.ts";
 import { parseValue } from "../data/read.ts";
 import { type FieldPlace, fireEditorEvent } from "../editor-interface.ts";
 import type { Title } from "../title.ts";
@@ -6,15 +7,38 @@ import { Field, type FieldInput, type FormattedValue } from "./field.ts";
 
 const DELETED = "data-ignore-deleted";
 
+/** A file as the gallery keeps it. Only `path` is always there. */
+export interface FileEntry {
+  /** A kind, "://" and a name. */
+  path: string;
+  thumb?: string | null;
+  /** As on the user's computer. */
+  name?: string;
+  type?: string;
+  size?: number;
+}
+
+/** One object for each opening of a gallery: by it the file panel knows to which one a late upload belongs. */
+export interface GalleryConfig {
+  readonly: boolean;
+  /** Where uploads go, and whether pictures get a small one beside them. */
+  saver: { fn: string; prefix?: string; thumb?: boolean } | null;
+  /** The check that every file has to pass. */
+  validator: { fn: string; [setting: string]: unknown } | null;
+  count: number;
+}
+
+export interface Gallery {
+  config: GalleryConfig;
+  files?: FileEntry[];
+  /** Locations of files that the doctor removed; they are deleted with the next save. */
+  deleted?: string[];
+}
+
 /** What the file panel gets. */
 export interface ToolboxConfig {
   context: "editor-multi";
-  files: {
-    config: { readonly: boolean; saver: unknown; validator: unknown; count: number };
-    files?: unknown[];
-    /** Locations of files that the doctor removed; they are deleted with the next save. */
-    deleted?: string[];
-  };
+  files: Gallery;
 }
 
 /** A small gallery; its files are the properties `f0`, `f1`, ... */
@@ -23,8 +47,8 @@ export class FieldFiles extends Field {
   _defaultText = "galéria súborov";
   _filesCount = 1;
   /** Both are handed to the file panel as they are. */
-  _validator: { fn: string; [setting: string]: unknown } | null = null;
-  _saver: { fn: string; [setting: string]: unknown } | null = null;
+  _validator: GalleryConfig["validator"] = null;
+  _saver: GalleryConfig["saver"] = null;
 
   constructor(name: string, title: string | Title<Field> = "", help = "") {
     super(name, title, help);
@@ -67,9 +91,9 @@ export class FieldFiles extends Field {
       count: this._filesCount,
     };
     const props = parseValue(node.outerHTML)[this.name]?.props ?? {};
-    const files: unknown[] = [];
+    const files: FileEntry[] = [];
     for (const [key, file] of Object.entries(props)) {
-      if (/^f\d+$/.test(key)) files[Number(key.slice(1))] = file;
+      if (/^f\d+$/.test(key)) files[Number(key.slice(1))] = file as FileEntry;
     }
     const deleted = node.getAttribute(DELETED);
     this.toolboxConfig = {
@@ -77,7 +101,7 @@ export class FieldFiles extends Field {
       files: {
         config,
         ...(files.length && { files }),
-        ...(files.length && deleted && { deleted: deleted.split(",") }),
+        ...(files.length && deleted && { deleted: splitLocations(deleted) }),
       },
     };
     this.#askedFrom = editor.placeOf(node);
@@ -85,12 +109,25 @@ export class FieldFiles extends Field {
   }
 
   /** Every change that the doctor makes in the file panel. */
-  setFiles({ files, deleted }: { files?: unknown[]; deleted?: string[] }): void {
+  setFiles({ files, deleted }: Pick<Gallery, "files" | "deleted">): void {
     const node = this.#askedFrom?.find();
     if (!node) return;
     this.node = node;
     if (files) this.setValue({ props: Object.fromEntries(files.map((file, at) => [`f${at}`, file])) });
     if (deleted) node.setAttribute(DELETED, deleted.join(","));
+  }
+
+  override handleDoubleClick(event: Event): void {
+    event.preventDefault();
+    this._openCustomEditor();
+  }
+
+  /** Files that may not be changed can be looked at. */
+  override handleHotkey(key: string, action: string | undefined, event: Event): boolean {
+    if (key !== this.editor?.getKbd()["fieldEditor"]) return super.handleHotkey(key, action, event);
+    event.preventDefault();
+    this._openCustomEditor();
+    return true;
   }
 
   override _formatValue(value: FieldInput): FormattedValue {

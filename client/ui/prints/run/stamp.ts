@@ -1,14 +1,6 @@
 import { filesConfig } from "../../configs/files-config.ts";
+import { toDataAddress } from "../../libs/data-address.ts";
 import { apiS, encodePath } from "../../sagas/apis/endpoint.ts";
-
-function toDataAddress(picture: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(picture);
-  });
-}
 
 /** Nobody waits longer for a paper that can be stamped by hand. */
 const patience = 10_000;

@@ -171,7 +171,11 @@ class EditorRequests {
   leaveFiles(): void {
     const node = this.files?.place.find();
     this.files = undefined;
-    if (node && document.activeElement !== this.editor.elEdit) this.editor.focusEditable(node as HTMLElement);
+    const { elEdit } = this.editor;
+    if (!node || document.activeElement === elEdit) return;
+    // A caret that stands there already brings no focus with it.
+    elEdit.focus({ preventScroll: true });
+    this.editor.focusEditable(node as HTMLElement);
   }
 
   // Dialogs
