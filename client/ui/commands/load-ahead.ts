@@ -5,10 +5,11 @@
 import { routerConfig } from "./router-config.ts";
 
 const parts: readonly (() => Promise<unknown>)[] = [
+  // Whoever asks for a comment types it at once: until the question stands there, the letters go elsewhere.
+  () => import("../resources/components/prompt.vue"),
   ...routerConfig.map(({ page }) => page),
   () => import("./check-hr-dialog.ts"),
   () => import("./template-language.ts"),
-  () => import("../resources/components/prompt.vue"),
   () => import("../resources/components/html-popup.vue"),
   () => import("../resources/calendar/prompt-calendar-view.vue"),
   () => import("../resources/navigation/components/message-dialog.vue"),

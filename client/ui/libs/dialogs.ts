@@ -1,5 +1,6 @@
 import { type Component, markRaw, shallowReactive } from "vue";
-import { focusedPlace } from "./focus.ts";
+import { EVENT_SEARCH_BLUR, publish } from "./events.ts";
+import { focusedPlace, isFocusFree } from "./focus.ts";
 
 /** What a dialog ends with: nothing when it was cancelled. */
 export interface DialogResult<T = unknown> {
@@ -10,6 +11,14 @@ export interface DialogResult<T = unknown> {
 export interface DialogController<T = unknown> {
   ok(output?: T): void;
   cancel(): void;
+}
+
+/** What a dialog may expose to its frame, which hears the keys for it. The control to begin with is `data-focus`. */
+export interface DialogKeys {
+  /** Ctrl+Enter. */
+  submit?(event: Event): void;
+  /** Escape, when it does something else than close the dialog without an answer. */
+  cancel?(): void;
 }
 
 export interface OpenDialog {
@@ -47,8 +56,10 @@ export function openDialog<T = unknown>(
       resolve(result);
       // The page draws itself first, and may have given the focus to something else on purpose.
       setTimeout(() => {
-        const isFree = !document.activeElement || document.activeElement === document.body;
-        if (isFree && opener?.isConnected) opener.focus();
+        if (!opener || !isFocusFree()) return;
+        opener.focus();
+        // It has gone: the page that is shown knows where the user goes on.
+        if (isFocusFree() && !dialogActive()) publish(EVENT_SEARCH_BLUR);
       });
     };
     openDialogs.push({

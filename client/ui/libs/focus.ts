@@ -54,6 +54,28 @@ export function typingPause(milliseconds = 700): Promise<void> {
   });
 }
 
+const focusable = "a[href], button, input, select, textarea, [tabindex], [contenteditable]";
+
+/** What Tab reaches inside the element, in its order. */
+const focusablesIn = (root: HTMLElement): HTMLElement[] =>
+  [...root.querySelectorAll<HTMLElement>(focusable)].filter(
+    (element) =>
+      element.tabIndex >= 0 &&
+      !(element as HTMLButtonElement).disabled &&
+      element.getClientRects().length > 0,
+  );
+
+/** Tab stays inside the element: from the last control it leads to the first one, and back. */
+export function goRound(event: KeyboardEvent, root: HTMLElement): void {
+  const ring = focusablesIn(root);
+  const [first, last] = [ring[0], ring.at(-1)];
+  const { activeElement } = document;
+  const isInside = activeElement !== root && root.contains(activeElement);
+  if (isInside && activeElement !== (event.shiftKey ? first : last)) return;
+  event.preventDefault();
+  (event.shiftKey ? last : first)?.focus();
+}
+
 /**
  * Focuses the first control inside the element, else the element itself. Waits a moment, so that a dialog which
  * is just opening has drawn it.

@@ -8,6 +8,7 @@ const library = `/@fs${join(import.meta.dirname, "../../../lib/qzeditors")}`;
 /** What callers do: each asks for a form, notes its answer, and leaves. */
 const callers = `
   import { SectionsEditor } from "/commands/sections-editor.ts";
+  import { prompt } from "/libs/prompt.ts";
   import { PrintConfigurator } from "/prints/print-configurator.ts";
   import { sectionsToJSON } from "${library}/data/index.ts";
   import { Field, FieldList, FieldN } from "${library}/fields/index.ts";
@@ -36,7 +37,7 @@ const callers = `
     const actions = [{ label: "Vytlačiť", icon: "print", action: "print", keyShortcut: "ctrl+p", isDefault: true }];
     answers.push([title, await new PrintConfigurator(editorDef, title).open(actions, { enablePrinterProfile: true })]);
   };
-  Object.assign(window.ui, { answers, ask, askAgain, print });
+  Object.assign(window.ui, { answers, ask, askAgain, print, prompt });
 `;
 
 let practice: Practice;
@@ -197,6 +198,45 @@ describe("its keys", () => {
     await doctor.press("Control+Delete");
     await doctor.inEditor();
     expect(await answers(doctor)).toEqual([["akcie", { wasCancelled: false, removed: true }]]);
+  });
+});
+
+describe("a question over the page", () => {
+  const question = () => doctor.page.getByText("Naozaj?", { exact: true });
+  const ask = async () => {
+    await call(doctor, "prompt", { body: "Naozaj?" });
+    // The focus leaves the buttons.
+    await question().click();
+  };
+  const isAnswered = () => question().waitFor({ state: "detached" });
+
+  it("takes Escape and Ctrl+Enter before the form behind it", async () => {
+    await call(doctor, "ask", "vzadu");
+    await isShown(doctor, "vzadu");
+    for (const key of ["Escape", "Control+Enter"]) {
+      await ask();
+      await doctor.press(key);
+      await isAnswered();
+      expect(await answers(doctor)).toEqual([]);
+    }
+    await isShown(doctor, "vzadu");
+    await doctor.press("Escape");
+    await doctor.inEditor();
+    expect(await answers(doctor)).toEqual([["vzadu", cancelled]]);
+  });
+
+  it("lets no key close or make a record; other keys of the page run on", async () => {
+    const isAsking = () => doctor.page.getByText("Kontrola dekurzu").count();
+    const lines = await doctor.lines();
+    await ask();
+    await doctor.press("F6", "Alt+Shift+x", "Alt+Insert").pause(300);
+    expect([await isAsking(), await doctor.lines()]).toEqual([0, lines]);
+    await doctor.press("Control+k");
+    await expect.poll(isAsking).toBe(1);
+    await doctor.press("Escape").pause(50);
+    await doctor.press("Escape");
+    await isAnswered();
+    await doctor.inEditor();
   });
 });
 

@@ -50,6 +50,8 @@ export interface SpeedDialItem {
   class?: string;
   invisible?: boolean;
   isDefault?: boolean;
+  /** Its key does nothing while a dialog is open: it closes, cancels, deletes or makes a record. */
+  restsBehindDialog?: boolean;
   /** False keeps the list open. */
   action: (event?: Event) => unknown;
 }

@@ -111,6 +111,22 @@ describe("questions", () => {
     await expect.poll(chosen).toBe("null");
   });
 
+  it("hear their keys wherever the focus is, and keep it", async () => {
+    await ask();
+    await page.getByText("Zmazať?").click();
+    await press("Escape");
+    await expect.poll(chosen).toBe("zrušené");
+    await ask();
+    // Somebody behind takes the focus, and then nobody has it.
+    await page.getByLabel("Mesto").evaluate((element) => element.focus());
+    const inDialog = () => page.evaluate(() => document.activeElement?.closest("[role=dialog]") !== null);
+    expect(await inDialog()).toBe(true);
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+    await expect.poll(inDialog).toBe(true);
+    await press("Tab", "Tab", "Tab", "Tab", "Control+Enter");
+    await expect.poll(chosen).toBe("null");
+  });
+
   it("ask for a text, which Enter confirms, changed or not", async () => {
     await page.getByRole("button", { name: "Text" }).click();
     await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] input"));

@@ -65,7 +65,9 @@ class Hotkeys {
   checkSpeedDial(event?: KeyboardEvent, itemId?: string): true | undefined {
     const state = Store.instance.getState();
     if (selSearchIsOpen(state)) return undefined;
-    return checkSpeedDialHotkeys(event, aSpeedDial.getItems(state, globalSpeedDialPath), itemId);
+    const items = aSpeedDial.getItems(state, globalSpeedDialPath);
+    const awake = dialogActive() ? items.filter(({ restsBehindDialog }) => !restsBehindDialog) : items;
+    return checkSpeedDialHotkeys(event, awake, itemId);
   }
 
   private readonly followSequences = (event: KeyboardEvent): void => {

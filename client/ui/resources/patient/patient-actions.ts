@@ -180,6 +180,7 @@ export const patientActions = (): SpeedDialItem[] => [
   },
   {
     label: "Uzavrieť výkazníctvo",
+    restsBehindDialog: true,
     icon: "done",
     keyShortcut: hotkeyMap.pagePacientCloseDekurz,
     isAvailable: isInReporting,
@@ -187,6 +188,7 @@ export const patientActions = (): SpeedDialItem[] => [
   },
   {
     label: "Uzavrieť dekurz",
+    restsBehindDialog: true,
     icon: "done",
     keyShortcut: [hotkeyMap.pagePacientCloseDekurz, hotkeyMap.pagePacientCloseDekurzForce],
     isAvailable: () => isIn(MODE_SPLIT, MODE_SESSION),
@@ -242,6 +244,7 @@ export const patientActions = (): SpeedDialItem[] => [
   },
   {
     label: "Vytvoriť nový dekurz",
+    restsBehindDialog: true,
     icon: "add",
     keyShortcut: hotkeyMap.pagePacientHistoryCreateNewSession,
     isAvailable: () => isIn(MODE_SPLIT, MODE_HISTORY, MODE_SESSION),
@@ -267,6 +270,7 @@ export const patientActions = (): SpeedDialItem[] => [
   },
   {
     label: "Prepíš výkazníctvo výkonmi z dekurzu",
+    restsBehindDialog: true,
     icon: "account_balance",
     keyShortcut: hotkeyMap.pagePacientHistoryEditSessionReporting,
     isAvailable: () => canHaveReporting() && isInReporting(),
@@ -274,6 +278,7 @@ export const patientActions = (): SpeedDialItem[] => [
   },
   {
     label: "Zruš výkazníctvo (použi pôvodný dekurz)",
+    restsBehindDialog: true,
     icon: "account_balance",
     keyShortcut: hotkeyMap.pagePacientHistoryKillSessionReporting,
     isAvailable: () => canHaveReporting() && isInReporting(),

@@ -235,7 +235,8 @@ describe("the page answers the editor", () => {
     await page.getByText("Stary zaver").first().waitFor();
     await window.press("ArrowUp", "Enter").pause(800);
     expect(await window.lines()).toEqual(["z: Stary zaver"]);
-    await window.press("Control+m").pause(300);
+    await window.press("Control+m");
+    await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] input"));
     await window.type("volat").press("Enter").pause(300);
     expect(await comments()).toEqual(["volat"]);
     await window.inEditor();
@@ -247,7 +248,8 @@ describe("the page answers the editor", () => {
     await window.type("z.").type("Zaver").press("F1").type("Text");
     await window.saved();
     const { id: hrId, data } = (await openRecord(patient))!;
-    await window.press("Control+m").pause(300);
+    await window.press("Control+m");
+    await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] input"));
     const sectionId = data?.["z"]?.[0]?.id;
     const bulkPayload = [{ action: "sectionComment", hrId, sectionId, payload: { text: "od sestry" } }];
     await practice.call("POST", "/hrs/alter", { bulkPayload, speakToUi: true });
