@@ -153,8 +153,8 @@ describe("each caller gets one answer, and the right page stands there", () => {
     await call(doctor, "ask", "prvý");
     await isShown(doctor, "prvý");
     await doctor.press("Alt+m").pause(100);
-    await doctor.page.getByRole("menuitem", { name: "Čakáreň" }).click();
-    await isOn(doctor, "Čakáreň");
+    await doctor.page.getByRole("menuitem", { name: "Nápoveda" }).click();
+    await isOn(doctor, "Nápoveda");
     expect(await answers(doctor)).toEqual([["prvý", away]]);
     await doctor.page.goBack();
     await isBack();
