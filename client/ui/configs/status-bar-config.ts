@@ -73,6 +73,7 @@ const historyKeys: readonly KeyLegend[] = [
   ["Ctrl+-", "Zavri<br>všetky"],
   ["Ctrl+Enter", "Edituj<br>otvorený"],
   ["Alt+Enter", "Edituj<br>uzavretý"],
+  ["→", "Sekcie<br>záznamu"],
   ["Ctrl+F", "Vyhľadaj"],
   ["F5", "Tlač"],
   ["F7", "Čakareň"],

@@ -42,10 +42,11 @@ it("ends a sick leave and cancels a prescription while two windows write and the
   await other.press("F1").type("z.").type("Bez nálezu");
 
   await window.open(patient, "history");
-  await window.page.locator(".history-entry").nth(1).getByText("Recept:").click({ button: "right" });
+  await window.page.locator(".history-entry").nth(1).getByText("Recept:").waitFor();
+  await window.press("ArrowDown", "ArrowRight", "Enter");
   await window.page.getByText("stornovať recept").waitFor();
   practice.line.cut();
-  await window.page.getByText("stornovať recept").click();
+  await window.press("ArrowUp", "Enter");
   await window.inEditor();
   expect(await window.lines()).toEqual(["t: Bolesť hlavy", "xr: 1234567890"]);
   await window.dispatch("sagaHrAppendXpn", { pnIds: ["N123456789"] });
