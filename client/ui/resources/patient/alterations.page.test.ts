@@ -20,7 +20,8 @@ const written = async () => {
 beforeAll(async () => {
   practice = await openPractice();
   window = await practice.openWindow();
-  patient = practice.patients.find(({ birthDate }) => String(birthDate) < "1990")!.id;
+  // On sick leave.
+  patient = practice.patients.find(({ lastName }) => lastName === "Javorina")!.id;
   await practice.call("POST", `/patients/${patient}/hrs`, {
     ...owner,
     time: new Date(Date.now() - 1000).toISOString(),
@@ -49,14 +50,16 @@ it("ends a sick leave and cancels a prescription while two windows write and the
   await window.press("ArrowUp", "Enter");
   await window.inEditor();
   expect(await window.lines()).toEqual(["t: Bolesť hlavy", "xr: 1234567890"]);
-  await window.dispatch("sagaHrAppendXpn", { pnIds: ["N123456789"] });
-  await expect.poll(() => window.lines()).toEqual([expect.stringContaining("xpn: N123456789")]);
+  await window.press("Alt+Shift+S").pause(300);
+  await window.press("ArrowDown", "ArrowDown", "Enter").pause(300);
+  await window.press("Digit2");
+  await expect.poll(() => window.lines()).toEqual([expect.stringContaining("xpn: A000101")]);
   practice.line.mend();
   await window.saved();
   await other.saved();
   expect(await written()).toEqual([
     "t: Bolesť hlavy<br>; xr: 1234567890; z: Bez nálezu<br>",
-    "xpn: N123456789",
+    "xpn: A000101",
   ]);
 });
 
