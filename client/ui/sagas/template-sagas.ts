@@ -9,7 +9,12 @@ import { takeEvery } from "./saga-helpers.ts";
 export function* workSagaCreateVzor({ payload: { data } }: { payload: { data: object } }) {
   templates._createItem = data;
   // Another title than the last one's, so that the page notices that it is asked for once more.
-  yield* put(sagaNavigateTo({ route: "template", params: { id: "new", title: uniqueId() } }));
+  const params = { id: "new", title: uniqueId() };
+  const cbDone = (error?: unknown): void => {
+    // Whoever stays on his page begins the next one anew.
+    if (error) templates._createItem = null;
+  };
+  yield* put(sagaNavigateTo({ route: "template", params, cbDone }));
 }
 
 export default function* templateSagas() {

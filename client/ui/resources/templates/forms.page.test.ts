@@ -95,6 +95,7 @@ it("asks before a template without a title is dropped, and stays where it was", 
   await dialog().waitFor({ state: "detached" });
   await isOn("Vzory");
   expect(page.url()).toContain("#/template/new");
+  await page.waitForFunction(() => document.activeElement?.getAttribute("name") === "title");
   await window.press("F8");
   await dialog().waitFor();
   await window.press("Tab", "Enter");
@@ -102,6 +103,69 @@ it("asks before a template without a title is dropped, and stays where it was", 
   await open("template", "new");
   await window.press("F8");
   await isOn("Kalendár");
+});
+
+const inMenu = (label: string) => page.locator(".speed-dial-actions-dropdown li", { hasText: label });
+const choose = async (label: string) => {
+  await window.press("Alt+Shift+A");
+  await inMenu(label).click();
+};
+
+it("copies, exports and deletes what is shown, and begins anew when it is gone", async () => {
+  await store({
+    _id: "vzorový",
+    title: "Vzorový",
+    shortcut: "vz",
+    summary: "Zhrnutie",
+    data: content(t("text")),
+  });
+  await open("template", "vzorový");
+  await page.reload();
+  await window.shown();
+  await page.locator("[name=title]").waitFor();
+  expect(await page.locator("[name=title]").inputValue()).toBe("Vzorový");
+
+  await choose("Kopírovať");
+  await page.waitForFunction(() => (document.activeElement as HTMLInputElement)?.name === "title");
+  expect(await page.locator(".document-form").getByLabel("Zhrnutie").inputValue()).toBe("Zhrnutie");
+  await window.type("Kópia").press("Tab").type("vz");
+  await page.getByText("Skratka už je používaná.").waitFor();
+  await window.press("F8");
+  await isOn("Kalendár");
+  const copy = await withTitle("Kópia");
+  expect([copy.shortcut, texts(copy)]).toEqual(["vz", ["text"]]);
+
+  await open("template", copy._id);
+  await choose("Exportovať");
+  await dialog().getByText("Export vzoru").waitFor();
+  await window.press("Escape");
+  await choose("Zmazať");
+  await dialog().getByText("Ste si istý").waitFor();
+  await window.press("Tab", "Enter");
+  await expect.poll(() => page.locator("[name=title]").inputValue()).toBe("");
+  await window.press("F8");
+  await isOn("Kalendár");
+  expect(await withTitle("Kópia")).toBeUndefined();
+});
+
+it("asks before other sections replace the content, and tells when somebody else has deleted all of it", async () => {
+  await store({ _id: "druhý", title: "Druhý", type: "check", data: content(t("text")) });
+  await open("template", "druhý");
+  const change = async (type: string) => {
+    await page.getByRole("button", { name: /Typ záznamu/ }).click();
+    await page.locator(".actions-dropdown li", { hasText: type }).click();
+  };
+  await change("vyšetrenie");
+  await page.getByRole("button", { name: "Typ záznamu: vyšetrenie" }).waitFor();
+  await change("účtovný doklad");
+  await dialog().getByText("vymaže jeho aktuálny obsah").waitFor();
+  await window.press("Enter");
+  await page.getByRole("button", { name: "Typ záznamu: účtovný doklad" }).waitFor();
+  await call("templates", 'store.remove("druhý")');
+  await window.press("F7");
+  await dialog().getByText("Vzor sa nepodarilo uložiť.").waitFor();
+  await window.press("Tab", "Enter");
+  await isOn("Čakáreň");
 });
 
 it("shows the history through a mask, saved, loaded in the wizard, and back after a restart", async () => {

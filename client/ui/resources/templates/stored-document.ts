@@ -164,10 +164,11 @@ export class StoredDocument<T extends TitledDocument> {
     let question = this.form.untitledQuestion;
     if (this.isTitled) {
       if (await this.save()) return true;
-      question = `${this.name} sa nepodarilo uložiť. Chcete odísť a zahodiť zmeny?`;
+      question = `${this.name} sa nepodarilo uložiť. Zahodiť zmeny?`;
     }
     if (!question || !this.isChanged) return true;
-    return !(await prompt({ body: question, focusCancel: true })).wasCancelled;
+    const answers = { cancelText: "Ostať", okText: "Zahodiť", focusCancel: true };
+    return !(await prompt({ body: question, ...answers })).wasCancelled;
   }
 
   /** Closing the tab now would lose what can't be saved. */

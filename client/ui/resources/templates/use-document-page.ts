@@ -138,7 +138,9 @@ export function useDocumentPage<T extends TitledDocument>(page: DocumentPage<T>)
     changes.observe(text, { subtree: true, childList: true, characterData: true, attributes: true });
     const leave = async (): Promise<boolean> => {
       flushEditors();
-      return edited.mayLeave();
+      const mayLeave = await edited.mayLeave();
+      if (!mayLeave && !fields.title.trim()) element.querySelector<HTMLElement>("[name=title]")?.focus();
+      return mayLeave;
     };
     stops.push(
       () => changes.disconnect(),
