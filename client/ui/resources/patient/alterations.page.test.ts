@@ -57,10 +57,7 @@ it("ends a sick leave and cancels a prescription while two windows write and the
   practice.line.mend();
   await window.saved();
   await other.saved();
-  expect(await written()).toEqual([
-    "t: Bolesť hlavy<br>; xr: 1234567890; z: Bez nálezu<br>",
-    "xpn: A000101",
-  ]);
+  expect(await written()).toEqual(["t: Bolesť hlavy<br>; xr: 1234567890; z: Bez nálezu<br>", "xpn: A000101"]);
 });
 
 it("changes what a doctor recommended at all prescriptions that name him", async () => {
