@@ -37,7 +37,8 @@ export function returnFocus(): boolean {
 
 /** Ends when no key has been pressed for a moment. */
 export function typingPause(milliseconds = 700): Promise<void> {
-  if (typeof document === "undefined") return Promise.resolve();
+  // Without a page nobody types, but whoever asks again and again must still let others work.
+  if (typeof document === "undefined") return new Promise((resolve) => setTimeout(resolve));
   return new Promise((resolve) => {
     const listening = new AbortController();
     const end = (): void => {
