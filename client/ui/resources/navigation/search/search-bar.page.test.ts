@@ -317,7 +317,7 @@ describe("templates", () => {
     await page.keyboard.type("@vzor skuska ");
     await eventually(names).toEqual(["Skúška angíny", "Skúška chrípky"]);
     await press("Alt+Space", "ArrowDown", "Alt+Space", "Alt+Shift+a");
-    await eventually(menu).toEqual(["zmazať", "zrušiť výber"]);
+    await eventually(menu).toEqual(["exportovať", "zmazať", "zrušiť výber"]);
     await press("Escape");
     await hasFocus();
     await press("Alt+Shift+Space");
