@@ -14,6 +14,7 @@ const benchmarks: { [name: string]: () => Promise<Figures> } = {
     (await import("./bench/background-rendering.ts")).benchBackgroundRendering(),
   templates: async () => (await import("./bench/templates.ts")).benchTemplates(),
   calendar: async () => (await import("./bench/calendar.ts")).benchCalendar(),
+  summary: async () => (await import("./bench/summary.ts")).benchSummary(),
   search: async () => (await import("./bench/search.ts")).benchSearch(),
 };
 
