@@ -39,7 +39,10 @@ export async function prompt(model: PromptModel): Promise<DialogResult<PromptOut
 }
 
 /** An important text that has to be noticed. */
-export const uiPrompt = (text: string): Promise<DialogResult> => prompt({ body: text, hasCancel: false });
+export async function uiPrompt(text: string): Promise<DialogResult> {
+  const { default: component } = await import("../resources/summary/chip-dialog/chip-dialog-default.vue");
+  return openDialog(component, { body: text });
+}
 
 /** A document or page of a plugin, in a frame that can't reach this window. */
 export async function uiHtmlPopup(content: string, isHtml = true): Promise<DialogResult> {

@@ -1,4 +1,4 @@
-import { escapeHtml } from "../../../../../shared/html-text.ts";
+import { escapeHtml, htmlToText } from "../../../../../shared/html-text.ts";
 import { RecordChip } from "../record-chip.ts";
 import type { Chip, SummaryItem } from "../types.ts";
 import { labelTD1 } from "../utils.ts";
@@ -15,6 +15,9 @@ export class ChipTd extends RecordChip {
     super.buildChip(chip);
     const [first] = chip.items;
     chip.value = `<b>${escapeHtml(first?.id)}</b> ${first?.title ?? ""}`;
+    chip.title = htmlToText(first?.title);
+    const notes = chip.items.flatMap(({ text, label }) => (text && label) || []);
+    if (notes.length) chip.tooltip = notes.join("<br>");
     return chip;
   }
 }
