@@ -101,7 +101,7 @@ export async function checkBuild({ company, monthId }: MasterState, index: Uzavi
   }
   if (note?.records === (await digestRecords(company, monthId))) return;
   throw makeHxError(
-    `Dekurzy mesiaca ${monthId} sa od posledného výpočtu zmenili. Pred uzavretím je potrebné ho prepočítať.`,
+    `Údaje mesiaca ${monthId} sa od posledného výpočtu zmenili. Pred uzavretím je potrebné ho prepočítať.`,
   );
 }
 

@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
 import { hrStates } from "../../shared/cs.ts";
-import type { Hr } from "../../shared/types/record.ts";
+import type { Hr, Patient } from "../../shared/types/record.ts";
 import { giveWay } from "../give-way.ts";
 import type { Instance } from "../rest/index.ts";
-import type { Company } from "./types.ts";
+import type { Company, RecordItem } from "./types.ts";
 
 /** Sections of which the logs of the patients consist. They count as soon as they are written. */
 const logSections = ["kp", "xkp", "td", "xtd"];
@@ -17,15 +17,31 @@ function claimedOf({ _id, _rev, state, data, time, billTo, ownerId }: Instance<H
   return JSON.stringify([_id, time, billTo, ownerId, logged.map((code) => data?.[code])]);
 }
 
-/** A digest of the month's records and their reporting copies: another one means that the claims have to be built anew. */
+/** What the lines say of a patient. */
+const personOf = ({ code, rc, lastName, firstName, birthDate, billTo, gender, country }: Patient): string =>
+  JSON.stringify([code, rc, lastName, firstName, birthDate, billTo, gender, country]);
+
+/** What batches and invoices take of the settings: codes of doctors, agreements with payers, the supplier. */
+const settingsOf = ({ ico, pzsConfig, configHelper }: Company): string =>
+  JSON.stringify([
+    configHelper.getDodavatel(ico),
+    Object.entries(pzsConfig).map(([key, { code, pzs, care, config }]) => [key, code, pzs, care, config?.zp]),
+  ]);
+
+/**
+ * A digest of what the month's claims are made of: its records with their reporting copies, their patients and the
+ * settings. Another one means that the doctor has mended something, and the claims have to be built anew.
+ */
 export async function digestRecords(company: Company, monthId: string): Promise<string> {
-  const { hr } = company.app.models;
-  const lines: string[] = [];
+  const { hr, patient } = company.app.models;
+  const lines = [settingsOf(company)];
   for await (const chunk of hr.streamFind({ where: { month: monthId } }, CHUNK)) {
-    const own = chunk.filter(({ hr }: { hr: Hr }) => company.owns(hr.ownerId));
-    for (const { hr: record, hrRep = [] } of await hr.batchLoadHrReporting(own)) {
+    const own: RecordItem[] = chunk.filter(({ hr }: RecordItem) => company.owns(hr.ownerId));
+    await patient.batchLoadPatientData(own);
+    await hr.batchLoadHrReporting(own);
+    for (const { hr: record, data = {}, hrRep = [] } of own) {
       const claimed = claimedOf(record);
-      if (claimed) lines.push(claimed, ...hrRep.map(({ _id, _rev }) => `${_id} ${_rev}`));
+      if (claimed) lines.push(claimed, personOf(data), ...hrRep.map(({ _id, _rev }) => `${_id} ${_rev}`));
       await giveWay();
     }
   }

@@ -1,6 +1,6 @@
 import { buildSequenceDef, parseSequenceParts } from "../../shared/clever-sequence.ts";
 import type { Models } from "../application.ts";
-import type { Company, SequenceEntry, SequenceRegister } from "./types.ts";
+import type { MasterState, SequenceEntry, SequenceRegister } from "./types.ts";
 
 /** Invoice numbers. Two invoices with one number are trouble with the tax office, and so is one without any. */
 
@@ -58,15 +58,21 @@ export interface NextNumber {
   };
 }
 
-/** The number that the next invoice would get. Nothing is reserved. */
+/**
+ * The number that the next invoice would get: from the sequence of the month's invoices, and only without any from that
+ * of the company's first practice. Nothing is reserved.
+ */
 export async function previewNumber(
-  { app, configHelper }: Company,
+  { company, sequenceRegister }: MasterState,
   pattern: string,
   date: Date,
 ): Promise<NextNumber> {
-  const pzsId = configHelper.getPzsIdFromIco() ?? "";
+  const [main] = sequenceRegister.list;
+  const pzsId = main?.pzsId ?? company.configHelper.getPzsIdFromIco() ?? "";
+  const definition = definitionOf(main?.sequence ?? pattern);
+  const { sequence } = company.app.models;
   const ask = (fake?: string) =>
-    app.models.sequence.getNextSequence(pzsId, definitionOf(pattern), date, undefined, 1, false, true, fake);
+    sequence.getNextSequence(pzsId, definition, date, undefined, 1, false, true, fake);
   const [shape] = await ask("#");
   const next = await ask();
   return {

@@ -108,7 +108,9 @@ async function run(
     _faSequence: pattern,
     _final,
     ...(await readShown(masterState, index, copy)),
-    ...(_final ? { _nextSequence: false } : await previewNumber(company, pattern, options.datumOdoslania)),
+    ...(_final
+      ? { _nextSequence: false }
+      : await previewNumber(masterState, pattern, options.datumOdoslania)),
   };
 }
 

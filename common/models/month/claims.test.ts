@@ -133,10 +133,13 @@ const shown = (files: Map<string, string>): string =>
 
 it("what can't be read is told, the rest is claimed, and the month is not closed", async () => {
   const { patient, hr } = rest.models;
-  const patients = vi.spyOn(patient, "batchLoadPatientData").mockRejectedValueOnce(new Error("disk error"));
-  const read = hr.batchLoadHrReporting;
+  // The first time they are read for the comparison with what stands there when the month is closed.
+  const readPatients = patient.batchLoadPatientData;
+  const patients = vi.spyOn(patient, "batchLoadPatientData");
+  patients.mockImplementationOnce(readPatients).mockRejectedValueOnce(new Error("disk error"));
+  const readCopies = hr.batchLoadHrReporting;
   const copies = vi.spyOn(hr, "batchLoadHrReporting");
-  copies.mockImplementationOnce(read).mockRejectedValueOnce(new Error("disk error"));
+  copies.mockImplementationOnce(readCopies).mockRejectedValueOnce(new Error("disk error"));
   const { body } = await rest.post("/months/makeContext", asked);
   patients.mockRestore();
   copies.mockRestore();
@@ -235,4 +238,19 @@ it("the statistics count the company's records", async () => {
 it("a month's visits become the batches and invoices of each company, to the byte", async () => {
   await expect(shown(await close(lipova))).toMatchFileSnapshot("golden/lipa.txt");
   await expect(shown(await close(gastanova))).toMatchFileSnapshot("golden/gastan.txt");
+});
+
+it("a capitated patient for whom nobody would pay is told", async () => {
+  await rest.models.patient.updateAttributes("Novák", { billTo: "" });
+  const builders = await rest.app.get("configHelper").getPriceBuilders(lipova);
+  // The list forgets the adults.
+  builders?.["24"]?.data.pacient?.splice(3, 1);
+  const { body } = await rest.post("/months/makeContext", { ...asked, refDate: "2026/04" });
+  const { globalErrors }: DavkaData = body.files.find(
+    ({ title }: Partial<DavkaData>) => title === "Kapitácie",
+  );
+  expect(globalErrors.map(({ message, comment }) => [comment, message])).toEqual([
+    ["Novák Ján, kód 7602161237", "pacient bez cenovej skupiny: neznáma poisťovňa"],
+    ["Breza Emil, kód 8005051238", "pacient bez cenovej skupiny: cenník pre ZP 24 preňho nemá pravidlo"],
+  ]);
 });

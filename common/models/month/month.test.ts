@@ -211,11 +211,12 @@ it("a close that failed while numbering goes on where it was, and gives no numbe
   expect(numbersIn(await close(restart))).toEqual(["", "2026007", "2026009"]);
 });
 
-it("claims whose records have changed since are built anew before they are closed", async () => {
-  const { hr, hrReporting } = rest.models;
+it("claims whose records, patients or settings have changed since are built anew before they are closed", async () => {
+  const { hr, hrReporting, patient } = rest.models;
+  const novak = await patient.create({ code: "7602161237", lastName: "Novák" });
   const visit = (ownerId: string, more: object = {}) =>
     hr.create({
-      patientId: "p",
+      patientId: novak.id,
       time: "2026-03-10T09:00:00.000Z",
       type: "session",
       ownerId,
@@ -224,7 +225,7 @@ it("claims whose records have changed since are built anew before they are close
     });
   const stale = [
     422,
-    "Dekurzy mesiaca 2026/03 sa od posledného výpočtu zmenili. Pred uzavretím je potrebné ho prepočítať.",
+    "Údaje mesiaca 2026/03 sa od posledného výpočtu zmenili. Pred uzavretím je potrebné ho prepočítať.",
   ];
   const { id } = await visit(lipa);
   await simulate();
@@ -232,6 +233,9 @@ it("claims whose records have changed since are built anew before they are close
     () => hr.updateAttributes(id, { summary: "opravené" }),
     () => hrReporting.create({ originHrId: id, patientId: "p", type: "session", mode: "rProper" }),
     () => visit(lipa),
+    // What the preview misses is often a birth number, or the agreement with an insurer.
+    () => patient.updateAttributes(novak.id, { rc: "760216/1237" }),
+    async () => void Object.assign(config.P90001020101, { config: { zp: { soc: { contractId: "1" } } } }),
     () => visit(lipa, { state: 0, data: { kp: [{ id: 1, order: 0, props: { type: "kp" }, value: {} }] } }),
   ];
   for (const change of changes) {
@@ -239,7 +243,8 @@ it("claims whose records have changed since are built anew before they are close
     expect(await refused(close())).toEqual(stale);
     expect((await simulate({ reset: true })).status).toBe(200);
   }
-  // Neither an unfinished visit nor the other company's work is claimed.
+  // Neither an unfinished visit nor the other company's work is claimed, nor does a batch name a telephone.
+  await patient.updateAttributes(novak.id, { telephone: "0900" });
   await visit(lipa, { state: 0 });
   await visit(gastan);
   expect((await close()).body._final).toBe(true);
@@ -255,6 +260,17 @@ it("two companies of one server close their months apart", async () => {
   expect((await simulate({ reset: true })).status).toBe(200);
   const issuers = (await rest.models.doklad.find()).map(({ header }) => header.from["ico"]);
   expect(issuers.sort()).toEqual([...Array(3).fill("90001020"), ...Array(3).fill("90002008")]);
+});
+
+it("the number shown is the one that comes next, also in another part of the company", async () => {
+  const part = config.P90002008201;
+  part.ico = String(config.P90001020101.ico);
+  const other = { headers: { identity: gastan } };
+  const preview = await rest.post("/months/makeContext", asked, other);
+  const closed = await rest.post("/months/finishContext", { ...asked, close: true }, other);
+  part.ico = "90002008";
+  expect(preview.body._nextSequence).toBe("G000");
+  expect(numbersIn(closed)).toEqual(["", "G000", "G001"]);
 });
 
 it("lists an insurer's batch files and the last closed month", async () => {

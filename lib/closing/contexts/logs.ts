@@ -80,20 +80,23 @@ export abstract class DavkaLogBased extends MonthContextBase {
   /** Adds the patient to the price group in which his doctor is paid for him. */
   async #count(patient: ReportedPatient, lekar: string): Promise<void> {
     const zp = asText(patient.billTo);
-    if (!zp || zp === "0") return;
+    if (zp === "0") return;
     const tell = (reason: string) =>
       this.told.addError(
         `pacient bez cenovej skupiny: ${reason}`,
         undefined,
         `${patient.lastName ?? ""} ${patient.firstName ?? ""}, kód ${patient.code ?? ""}`,
       );
+    if (!zp) return tell("neznáma poisťovňa");
     const birthDate = patient.birthDate || verifyRC(patient.rc).birthDate?.toISOString();
     if (!birthDate) return tell("neznámy dátum narodenia");
     const builder = (await this.company.configHelper.getPriceBuilders(lekar))?.[zp];
     if (!builder) return tell(`neznámy cenník pre ZP ${zp} (lekár: ${lekar})`);
     const period = monthIdToObdobie(this.monthId);
     const { label, value } = await builder.cenaZaPacienta(period, { ...patient, birthDate }, true);
-    if (!label) return;
+    // Lists without any such rules are those of doctors who are not paid monthly.
+    if (!label)
+      return builder.data.pacient?.length ? tell(`cenník pre ZP ${zp} preňho nemá pravidlo`) : undefined;
     if (value === false) return tell(`chybný vzorec v cenníku (${label})`);
     const key = JSON.stringify({ zp, lekar, ag: label });
     const group = this.#groups.get(key) ?? {
