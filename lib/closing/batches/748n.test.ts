@@ -84,3 +84,10 @@ test("a doctor whom nobody knows is told, and ends the patient's events", async 
     'neznámy vyšetrujúci lekár (kód "X1/Y2") | 02.04.2026 Novak Jan , nar. 76 ',
   ]);
 });
+
+test("a file without an insurer goes into no folder", async () => {
+  const batch = new Bulk748nBuilder(claimsRun());
+  await report(batch, "state", person("Novák", "Ján"), event("kp", "2026-03-05", { zp: "" }));
+  await batch.finito();
+  expect(batch.toFiles().postproc).toEqual([]);
+});

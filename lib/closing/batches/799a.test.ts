@@ -90,8 +90,10 @@ test("inclusions into dispensary care and exclusions from it", async () => {
 test("who has neither a birth number nor a foreign one is told", async () => {
   const batch = new BulkBuilder799a(claimsRun());
   const nobody = person("Novák", "Ján", { rc: "" });
-  await report(batch, nobody, logOf("1", ["2026-03-02", "td", "I20.0", care]));
+  await report(batch, nobody, logOf("1", ["2026-03-02", "td", "I20.0", { ...care, frekvencia: "3|6" }]));
   await batch.finito();
+  // What was typed in the wrong place moves no field.
+  expect(batch.toDataFile().reports[0]?.content[2]).toContain("|I200|M|3 6|0|");
   expect(findingsOf(batch)).toEqual([
     "pacient nemá vyplnené RČ, alebo ak je cudzinec: skontrolujte jeho kód na dekurze | 02.04.2026 Novak Jan , nar. 76  | 1",
   ]);

@@ -166,7 +166,8 @@ export abstract class BulkBuilderBase<Report extends AnyReport = AnyReport> impl
       if (report.rowCount === 0) continue;
       const fn = report.getFilename();
       map.files[fn] = () => report.toText();
-      postProcCopy(map.postproc, fn, report.start.poistovna);
+      const { poistovna } = report.start;
+      if (poistovna) postProcCopy(map.postproc, fn, poistovna);
       this.addToIndex("davka", fn);
     }
     return map;

@@ -11,11 +11,13 @@ import type { ColumnLabels, Label } from "../types.ts";
 
 export type Field = string | number;
 
-/** Zero writes nothing. What would end the field or the line becomes a blank, and the first comma goes. */
+/** What would end the field or the line becomes a blank. */
+const inOneField = (text: string): string => text.replace(/[|\r\n]+/g, " ");
+
+/** Zero writes nothing, and the first comma goes. */
 export function string(value: unknown, length = 60): string {
   if (!value) return "";
-  return removeAccents(String(value))
-    .replace(/[|\r\n]+/g, " ")
+  return inOneField(removeAccents(String(value)))
     .replace(",", "")
     .slice(0, length);
 }
@@ -29,7 +31,8 @@ export const code = (value: unknown, length = 5): string =>
         .slice(0, length);
 
 /** The value as it is; zero writes 0. */
-export const number = (value: Field | null | undefined): Field => value ?? "";
+export const number = (value: Field | null | undefined): Field =>
+  typeof value === "string" ? inOneField(value) : (value ?? "");
 
 /** Zero and what is no number write nothing, or "0.00" where the field is required. */
 export function float(value: unknown, { required = false } = {}): string {
