@@ -149,6 +149,20 @@ export class StoredDocument<T extends TitledDocument> {
     return true;
   }
 
+  /** Nothing that is still being saved may bring it back. */
+  async remove(): Promise<boolean> {
+    this.isDeleted = true;
+    await this.saving;
+    try {
+      if (this.id) await this.store.remove(this.id);
+    } catch (error) {
+      console.error(error);
+      this.isDeleted = false;
+      qzDispatchUiMessage({ text: `${this.name} sa nepodarilo zmazať.`, severity: 10, autoremove: 10_000 });
+    }
+    return this.isDeleted;
+  }
+
   // Leaving
 
   /** Whether its page may be left: what is not saved is saved first, and what can't be is asked about. */

@@ -61,8 +61,7 @@ export function useDocumentPage<T extends TitledDocument>(page: DocumentPage<T>)
   async function remove(): Promise<void> {
     blurActiveElement();
     const { wasCancelled } = await prompt({ body: page.deleteQuestion, focusCancel: true });
-    if (wasCancelled || !edited.id) return;
-    await store.remove(edited.id);
+    if (wasCancelled || !edited.id || !(await edited.remove())) return;
     publish(page.deletedEvent, edited.id);
     forgetResults();
   }
@@ -82,10 +81,13 @@ export function useDocumentPage<T extends TitledDocument>(page: DocumentPage<T>)
 
   // Opening
 
+  const listening = new AbortController();
   async function open(): Promise<void> {
     const stored = isNew
       ? undefined
       : await store.getById(page.id as string).catch((error) => console.debug(error));
+    // The user has gone on already.
+    if (listening.signal.aborted) return;
     if (!isNew && !stored) {
       state.value = "missing";
       return;
@@ -114,7 +116,6 @@ export function useDocumentPage<T extends TitledDocument>(page: DocumentPage<T>)
     });
   }
 
-  const listening = new AbortController();
   const stops: (() => void)[] = [];
   onMounted(() => {
     const { signal } = listening;

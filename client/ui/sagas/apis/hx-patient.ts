@@ -110,10 +110,12 @@ export const hxExportPatient = (
     apiS.get(["patients", "export"], hrIds ? { patientId, hrIds, excludePatient: true } : { patientId }),
   );
 
+/** Codes are kept in capitals; an import finds them however they are written. */
 export const hxHasPatient = (code: string): Failable<boolean> =>
-  orErr(
-    async () => (await apiS.get<unknown[]>("patients", { filter: { where: { code }, limit: 1 } })).length > 0,
-  );
+  orErr(async () => {
+    const filter = { where: { code: code.toUpperCase() }, limit: 1 };
+    return (await apiS.get<unknown[]>("patients", { filter })).length > 0;
+  });
 
 /** With `dummy`, only the records are imported, for a temporary patient of that name. */
 export const hxImportPatient = (
