@@ -91,6 +91,9 @@ it("warns of something urgent when the doctor pauses, and takes no letter from h
   expect(await warning.count()).toBe(0);
   await warning.waitFor();
   expect(await warning.innerText()).toContain("Zavolať pred operáciou");
+  // Who thought for a moment and types on without looking up has to see it, too.
+  await window.type("a ide").pause(100);
+  expect(await warning.count()).toBe(1);
   await window.press("Escape").pause(100);
   await window.type(", ide domov");
   expect(await window.lines()).toEqual([`t: ${words}, ide domov`]);
