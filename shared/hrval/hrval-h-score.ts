@@ -5,7 +5,7 @@ import { getValidatorStore } from "./store.ts";
 import type { Validator } from "./validator.ts";
 
 /** The cardiovascular risk as a procedure, paid by the general insurer once a year beside one of the others. */
-const RISK = "H0006";
+export const RISK = "H0006";
 const COMPANIONS = ["160", "H0003", "H0004"];
 const strong = (code: string) => `<strong>${code}</strong>`;
 

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type { BatchError, DavkaData, Doklad, SequenceEntry } from "../../../lib/closing/types.ts";
 import type { ConfigEntry } from "../../../lib/practice/types.ts";
 import { care } from "../../../shared/cs.ts";
-import { section, td, vd, vv } from "../../../test/builders.ts";
+import { content, type SectionDraft, section, td, vd, vv } from "../../../test/builders.ts";
 import { javor, lipova, openPractice, person, visit } from "../../../test/claims.ts";
 import { type ClosingApp, startClosing } from "../../../test/closing.ts";
 
@@ -252,5 +252,19 @@ it("a capitated patient for whom nobody would pay is told", async () => {
   expect(globalErrors.map(({ message, comment }) => [comment, message])).toEqual([
     ["Novák Ján, kód 7602161237", "pacient bez cenovej skupiny: neznáma poisťovňa"],
     ["Breza Emil, kód 8005051238", "pacient bez cenovej skupiny: cenník pre ZP 24 preňho nemá pravidlo"],
+  ]);
+});
+
+it("a score stays with its performance when the doctor has changed what is reported", async () => {
+  const time = "2026-05-05T08:00:00Z";
+  const data = (...more: SectionDraft[]) => content(vd("I10"), vv("H0006", {}, 1), ...more, vv("1", {}, 1));
+  await rest.store([visit("5. 8:00", novak, [], { time, data: data(section("h-score", { risk: "4" })) })]);
+  const copy = { originHrId: "Novák5", patientId: "Novák", type: "session", time, ownerId: lipova };
+  await rest.models.hrReporting.create({ ...copy, mode: "rProper", data: data() });
+  const { body } = await rest.post("/months/makeContext", { ...asked, refDate: "2026/05" });
+  const { reports }: DavkaData = body.files.find(({ title }: Partial<DavkaData>) => title === "Výkony");
+  expect(reports[0]?.content.slice(2).map((line) => line.split("|").slice(5, 16).join("|"))).toEqual([
+    "I10|H0006|1|||N|120||SKOR02|1.00|0.00",
+    "I10|1|1|||N|80||||",
   ]);
 });
