@@ -135,20 +135,19 @@ function hearHost(): void {
   functions.qzElectronDocumentsIsActive();
 }
 
-/** A page of an examination's detail asks for another one; only pages of our own may. */
+/** The detail of another examination of the open patient, in place of what is shown. */
+export function openExamination(id: string): void {
+  closeAllDialogs();
+  const patient = selCurrentPatient(Store.instance.getState());
+  if (!patient) return;
+  const data = { patient: valuesToApi(patient), filter: { IDZaznamuVysetrenia: id } };
+  dispatch(sagaRealtimeMessageSend({ msg: "UI_CALL_EVYSETRENIE", data }));
+}
+
+/** Pages of our own may ask for it; those in a frame without an origin are heard by the dialog that shows them. */
 function hearPages(): void {
   window.addEventListener("message", ({ origin, data }) => {
-    if (origin !== location.origin || data?.action !== "detailVysetrenia") return;
-    closeAllDialogs();
-    const patient = selCurrentPatient(Store.instance.getState());
-    if (!patient) return;
-    const filter = { IDZaznamuVysetrenia: data.payload };
-    dispatch(
-      sagaRealtimeMessageSend({
-        msg: "UI_CALL_EVYSETRENIE",
-        data: { patient: valuesToApi(patient), filter },
-      }),
-    );
+    if (origin === location.origin && data?.action === "detailVysetrenia") openExamination(String(data.payload));
   });
 }
 

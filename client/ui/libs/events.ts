@@ -13,8 +13,6 @@ export const TOGGLE_SESSION_JSON = "toggleSessionJson";
 export const SELECT_IDENTITY = "select_identity";
 export const EVENT_QUICK_SETTING_SET = "quick_setting_set";
 export const EVENT_HISTORY_POSITION_CHANGE = "history_position_change";
-export const EVENT_OPEN_MESSAGE = "message_open";
-export const EVENT_EXECUTE_MESSAGE_ACTION = "message_execute_action";
 export const EVENT_CALENDAR_GOTO_DATE = "calendar_goto_date";
 export const FOCUS_DEMOGRAPHICS_ADRESA = "focus-demographics-adresa";
 

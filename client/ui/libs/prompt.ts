@@ -29,13 +29,15 @@ export interface PromptModel {
   cancelText?: string;
   okText?: string;
   form?: PromptForm | false;
+  /** False: a click outside cancels it. */
+  isLocked?: boolean;
   /** In place of closing: it ends the dialog itself. */
   callbackOk?: (event: Event, controller: DialogController) => void;
 }
 
 export async function prompt(model: PromptModel): Promise<DialogResult<PromptOutput | null>> {
   const { default: component } = await import("../resources/components/prompt.vue");
-  return openDialog(component, model);
+  return openDialog(component, model, { isLocked: model.isLocked !== false });
 }
 
 /** An important text that has to be noticed. */

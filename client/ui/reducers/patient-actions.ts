@@ -185,6 +185,11 @@ export const sagaPrepareNewHr = createAction<{ defaultSessionTitle?: string; swi
 export const sagaReloadPatientIfExists = createAction<{ patientId: string; onlyDemog?: boolean }>(
   "SAGA_RELOAD_PATIENT_IF_EXISTS",
 );
+/** Contacts for the card of a patient whom nobody needs to have open; empty ones leave the card as it is. */
+export const sagaPatientContact = createAction<{
+  patientId: string;
+  data: Pick<StorePatient, "telephone" | "email">;
+}>("SAGA_PATIENT_CONTACT");
 export const sagaNavigateToHr = createAction<{
   sessionId: string;
   sectionId?: string | number;

@@ -4,7 +4,6 @@ import { actionChannel, call, cancel, delay, fork, put, spawn, take } from "type
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { handleDownload } from "../commands/save-files.ts";
 import { openDialog } from "../libs/dialogs.ts";
-import { EVENT_EXECUTE_MESSAGE_ACTION, EVENT_OPEN_MESSAGE, publish } from "../libs/events.ts";
 import { uiPrompt } from "../libs/prompt.ts";
 import { sagaHandleDownload } from "../reducers/app.ts";
 import { type Download, type MessageAction, redAddUiMessage, type UiMessage } from "../reducers/messages.ts";
@@ -31,7 +30,11 @@ function* workAutoremove({ payload: { id, text, autoremove } }: { payload: UiMes
 
 function* workMessage({ payload: message }: { payload: UiMessage }) {
   if (message.text === true) return;
-  if (message.autoOpen) publish(EVENT_OPEN_MESSAGE, message);
+  // Not by way of the list, which not every page shows.
+  const { executeMessageAction, openMessage } = yield* call(
+    () => import("../resources/navigation/components/message-actions.ts"),
+  );
+  if (message.autoOpen) void openMessage(message);
   if (message.dialog) {
     const dialog = typeof message.dialog === "object" ? message.dialog : {};
     const { default: component } = yield* call(
@@ -44,7 +47,7 @@ function* workMessage({ payload: message }: { payload: UiMessage }) {
       download: message.download ?? null,
       grid: message.grid,
     });
-    if (output) publish(EVENT_EXECUTE_MESSAGE_ACTION, output);
+    if (output) void executeMessageAction(output, message);
   }
   if (message.modal) yield* call(uiPrompt, cleanHtml(message.text ?? ""));
 }

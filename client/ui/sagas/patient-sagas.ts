@@ -82,6 +82,7 @@ import {
   sagaImportVzor,
   sagaNavigateToHr,
   sagaPatientCheckKapitovany,
+  sagaPatientContact,
   sagaPatientInfoRefresh,
   sagaPatientInfoUpdate,
   sagaPrepareNewHr,
@@ -174,6 +175,7 @@ import {
   workPushSessionReportingModelToHx,
   workSagaDisposePatientNow,
   workSagaNavigateToHR,
+  workSagaPatientContact,
   workSagaPrepareNewHr,
   workSagaReloadPatientIfExists,
   workSagaSafeFlushModels,
@@ -528,6 +530,7 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
   [sagaSwitchCurrentSessionDone, ofPayload(workSagaSwitchCurrentSessionDone)],
   [sagaPrepareNewHr, inTurn(ofPayload(workSagaPrepareNewHr))],
   [sagaReloadPatientIfExists, inTurn(ofPayload(workSagaReloadPatientIfExists))],
+  [sagaPatientContact, inTurn(ofPayload(workSagaPatientContact))],
   [sagaDisposePatientNow, inTurn(workSagaDisposePatientNow)],
   [sagaNavigateToHr, ofPayload(workSagaNavigateToHR)],
 

@@ -37,6 +37,7 @@ import {
   oneTimeWarningHrAge,
   patientModes,
   redPatientOrganize,
+  redPatientPartialUpdate,
   redPrepareNewHr,
   redSetOncePerPatient,
   redSetPatientInfo,
@@ -51,6 +52,7 @@ import {
   sagaCalculatePatientSummary,
   sagaHrIndex,
   sagaPatientCheckKapitovany,
+  type sagaPatientContact,
   sagaSwitchCurrentPatient,
   sagaSwitchCurrentPatientDone,
   selCurrentPatientId,
@@ -72,6 +74,7 @@ import { postsOfPatient } from "./saving/hx-post.ts";
 import {
   workPushModelsToHx,
   workPushModelsToStore,
+  workPushPatientFromStoreToHx,
   workPushSessionModelToHx,
   workPushSessionReportingModelToHx,
   workSagaSafeFlushEditorsToStore,
@@ -406,6 +409,31 @@ export function* workSagaReloadPatientIfExists({ patientId, onlyDemog = false }:
   } finally {
     setTimeout(() => Busy.instance.off(), 500);
   }
+}
+
+export function* workSagaPatientContact({
+  patientId,
+  data,
+}: ReturnType<typeof sagaPatientContact>["payload"]) {
+  if (Object.keys(data).length > 0) {
+    if (!selPatient(yield* state(), patientId)) {
+      const fetched = yield* call(fetchPatient, patientId);
+      if (hasErr(fetched)) {
+        const error = extendError(
+          fetched.err,
+          createError("Kontaktné údaje sa nezapísali: kartu pacienta sa nepodarilo načítať."),
+        );
+        yield* call(handleErrorFromSaga, "patient-contact", error);
+        return;
+      }
+      yield* call(takeOverPatient, patientId, fetched);
+    }
+    yield* put(redPatientPartialUpdate({ patientId, data, refreshCurrent: true }));
+    // What can't be saved now is told, and stays queued.
+    if (!(yield* call(workPushPatientFromStoreToHx, patientId))) return;
+  }
+  yield* call(handleErrorFromSaga, "patient-contact");
+  yield* put(redAddUiMessage({ text: "Kontaktné údaje boli úspešne aktualizované", autoremove: 5000 }));
 }
 
 export function* workHistoryExpandSessions(choice: { sessionId: string } | { autoChoice: string }) {

@@ -8,7 +8,7 @@ export type PrescriptionKind = "liek" | "pomocka" | "ml";
 const asRecommended = "D.S. podľa doporučenia";
 
 /** Numbers that say how often: those types tell it in words alone. */
-const inWords = ["AMM", "DOP", "ROZ", "RAD"];
+const inWords = ["VAR", "AMM", "DOP", "ROZ", "RAD"];
 
 const given = (value: unknown): unknown => (value === 0 || asText(value) === "" ? undefined : value);
 

@@ -82,6 +82,11 @@ describe("the dosage", () => {
       ["ad manus medici", { propType: "AMM", propUnit_id: "1", propWay_id: "2", propForDays: 3 }],
       { TypDavkovania: "AMM", DobaLiecby: 3, PrepisDavkovania: "ad manus medici" },
     ],
+    [
+      "that varies, in the doctor's words",
+      ["variabilné dávkovanie, podľa INR", { propType: "VAR", propText: "podľa INR", propPeriod_id: "D" }],
+      { TypDavkovania: "VAR", Poznamka: "podľa INR", PrepisDavkovania: "variabilné dávkovanie, podľa INR" },
+    ],
     ["typed freely", "pri&nbsp;bolesti", { TypDavkovania: "RAD", PrepisDavkovania: "dľa rady, pri bolesti" }],
   ])("%s", (_what, schedule, dosage) => {
     expect(sent([r("", "", { ...drug(), schedule })]).Davkovanie).toEqual(dosage);

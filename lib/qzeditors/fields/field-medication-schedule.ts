@@ -5,6 +5,7 @@ import { parse } from "../gen/parse-schedule.ts";
 import {
   forDaysToString,
   type MedicationScheduleData,
+  readVariableDosage,
   scheduleToText,
   typeToString,
 } from "../gen/schedule-to-text.ts";
@@ -47,6 +48,8 @@ export class FieldMedicationSchedule extends FieldModalDialog {
   }
 
   #readTypedDosage(text: string): MedicationScheduleData {
+    const variable = readVariableDosage(text);
+    if (variable) return variable;
     const { forma1, ...parsed } = {
       forma1: null,
       unit: null,

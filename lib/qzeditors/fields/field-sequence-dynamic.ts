@@ -75,6 +75,16 @@ export class FieldSequenceDynamic extends FieldModalDialog {
     else super._openCustomEditor(payload);
   }
 
+  /** The wizard has told the practice itself: told again later, the number would take back those issued since. */
+  override editorSubmitted(response: FieldInput | false): void {
+    this._commingFromCustomEditor = true;
+    try {
+      super.editorSubmitted(response);
+    } finally {
+      this._commingFromCustomEditor = false;
+    }
+  }
+
   /** The key of the wizard with Shift asks for the next number at once. */
   override handleHotkey(key: string, action: string | undefined, event: Event): boolean {
     if (key !== this.editor?.getKbd()["openCurrentValue"] || this.isReadonly) {

@@ -303,7 +303,7 @@ describe("texts of stored dosages", () => {
     [{ type: "PEV2", hours: 8, unitsperhour: 1, unit: TAB }, "á 8 hod. 1 tableta(y) "],
     [{ type: "AMM", form: { id: "TBL", t: "tablety" }, forDays: 5 }, "Ad Manus Medici, TBL, po dobu 5 dní"],
     [{}, ""],
-    [{ type: "VAR", text: "x" }, ""],
+    [{ type: "VAR", text: "x" }, "variabilné dávkovanie, x"],
   ])("are written as %j", (data, text) => {
     expect(scheduleToText(data)).toBe(text);
   });

@@ -39,6 +39,9 @@ function periodToString(period: ScheduleCode | null | undefined): unknown {
   return SCHEDULE_PERIODS.find((row) => row.id === period?.id)?.t ?? period?.t;
 }
 
+/** Told in words alone, which the dosage language does not read. */
+const VARIABLE = "variabilné dávkovanie";
+
 export function typeToString(type: unknown): string | undefined {
   return SCHEDULE_TYPES.find((row) => row.id === type)?.t;
 }
@@ -68,10 +71,17 @@ export function scheduleToText(data: MedicationScheduleData): string {
   if (!type) return "";
   if (type === "PEV1") return dayPartsToString(data);
   if (type === "PEV2") return repeatingToString(data);
+  if (type === "VAR") return joinFilled([VARIABLE, data.text], ", ");
   const typeLabel = typeToString(type);
   if (typeLabel === undefined) {
     console.log("parser returned wrong type");
     return "";
   }
   return joinFilled([typeLabel, data.form?.id, forDaysToString(data.forDays), data.text], ", ");
+}
+
+/** What `scheduleToText` wrote of a variable dosage, corrected by hand. */
+export function readVariableDosage(text: string): MedicationScheduleData | undefined {
+  const words = text.startsWith(VARIABLE) && text.slice(VARIABLE.length).replace(/^[\s,]+/, "");
+  return words ? { type: "VAR", text: words } : undefined;
 }

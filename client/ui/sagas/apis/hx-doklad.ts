@@ -33,22 +33,22 @@ export const fetchSequencesListForPzs = (pzsId: string): Promise<unknown[]> =>
 export const fetchSequence = (
   sequenceName: string,
   sequencePattern: string,
-  date: string,
+  date?: string | null,
   start?: number,
   perIco: string | boolean = false,
-): Promise<unknown> =>
+): Promise<string> =>
   apiS.get(["sequences", "sequence"], { sequenceName, sequencePattern, date, start, perIco });
 
 export const postSequence = (
   sequencePattern: string,
-  date: string,
+  date?: string | null,
   start = 0,
   count = 1,
   perIco?: string | boolean,
 ): Promise<string[]> => apiS.post(["sequences", "sequence"], { sequencePattern, date, start, count, perIco });
 
 export const setN = (
-  pzsId: string,
+  pzsId: string | null,
   sequenceName: string,
   sequencePattern: string,
   start: number,

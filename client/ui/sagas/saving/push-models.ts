@@ -65,6 +65,9 @@ export function* workPushSessionReportingModelToHx(flush = true) {
   return id && !hasUnsavedEdits && !isQueued ? true : yield* call(push, refKey, sessionReportingDataModel);
 }
 
+export const workPushPatientFromStoreToHx = (patientKey: string) =>
+  push(buildRefKey("patient", patientKey), undefined);
+
 /** Saves a record that no form holds, also an empty one. Gives the key that it has then; false when that failed. */
 export function* workPushSessionFromStoreToHx(patientKey: string, recordKey: string) {
   const key = buildRefKey("session", patientKey, recordKey);

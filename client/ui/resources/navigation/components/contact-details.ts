@@ -7,10 +7,9 @@ import { type SectionsActionFn, SectionsEditor } from "../../../commands/section
 import { hotkeyMap } from "../../../configs/hotkey-map.ts";
 import { Store } from "../../../features/store-adaptor.ts";
 import { prompt } from "../../../libs/prompt.ts";
-import { type MessageAction, redAddUiMessage } from "../../../reducers/messages.ts";
-import { selCurrentPatientId, selPatient } from "../../../reducers/patient.ts";
-import { redPatientPartialUpdate } from "../../../reducers/patient-actions.ts";
-import { sendMessageAction } from "./message-actions.ts";
+import type { MessageAction } from "../../../reducers/messages.ts";
+import { sagaPatientContact } from "../../../reducers/patient-actions.ts";
+import type { SendAnswer } from "./message-actions.ts";
 
 interface Contact {
   mobile: string;
@@ -45,28 +44,17 @@ export function contactErrors({ mobile, email }: Contact): string[] {
 }
 
 /** Writes them into the card of the patient whom the message is about, who may no longer be the open one. */
-function updateCard(patientId: string, { mobile, email }: Contact): void {
-  const { instance: store } = Store;
+const updateCard = (patientId: string, { mobile, email }: Contact): void => {
   const data = { ...(mobile && { telephone: mobile }), ...(email && { email }) };
-  const isGiven = Object.keys(data).length > 0;
-  if (isGiven && !selPatient(store.getState(), patientId)) {
-    store.dispatch(
-      redAddUiMessage({ text: "Karta pacienta nie je otvorená, údaje v nej ostali", severity: 5 }),
-    );
-    return;
-  }
-  const refreshCurrent = selCurrentPatientId(store.getState()) === patientId;
-  if (isGiven) store.dispatch(redPatientPartialUpdate({ patientId, data, refreshCurrent }));
-  store.dispatch(redAddUiMessage({ text: "Kontaktné údaje boli úspešne aktualizované", autoremove: 5000 }));
-}
+  Store.instance.dispatch(sagaPatientContact({ patientId, data }));
+};
 
-export async function askContactDetails({ code, payload }: MessageAction): Promise<void> {
-  /** Ends the form with the answer in the place of the form's name. */
+export async function askContactDetails({ code, payload }: MessageAction, send: SendAnswer): Promise<void> {
+  /** Ends the form with the answer in the place of the form's name. What could not be sent stays as typed. */
   const sendAs =
     (msg: string): SectionsActionFn =>
     (resolve, _reject, output) => {
-      sendMessageAction({ code: msg, payload: { ...payload, _input: output } });
-      resolve();
+      if (send({ code: msg, payload: { ...payload, _input: output } })) resolve();
     };
   const updateAndPay: SectionsActionFn = async (resolve, reject, output) => {
     const errors = contactErrors(contactIn(output));

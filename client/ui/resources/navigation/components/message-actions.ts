@@ -5,9 +5,9 @@ import { createCbNavigateTo } from "../../../commands/callbacks.ts";
 import { handleDownload } from "../../../commands/save-files.ts";
 import { Store } from "../../../features/store-adaptor.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../../../libs/events.ts";
-import { prompt, uiHtmlPopup } from "../../../libs/prompt.ts";
-import { sagaRealtimeMessageSend } from "../../../reducers/app.ts";
-import type { MessageAction, UiMessage } from "../../../reducers/messages.ts";
+import { prompt, uiHtmlPopup, uiPrompt } from "../../../libs/prompt.ts";
+import { sagaRealtimeMessageSend, selIsPrimusConnected } from "../../../reducers/app.ts";
+import { type MessageAction, redAddUiMessage, type UiMessage } from "../../../reducers/messages.ts";
 import { patientModes } from "../../../reducers/patient.ts";
 import { sagaSearchEmit } from "../../../reducers/search.ts";
 import { apiS } from "../../../sagas/apis/endpoint.ts";
@@ -43,18 +43,37 @@ export async function openMessage(message: UiMessage, anchor?: HTMLElement): Pro
   } else message.action?.();
 }
 
-/** Name and payload are those that the plugin wants back. */
-export const sendMessageAction = ({ code, payload }: { code: string; payload?: object }): void => {
-  Store.instance.dispatch(sagaRealtimeMessageSend({ msg: code, data: payload } as WindowMessage));
-};
+/** Sends an answer to the plugin that waits for it; false when it can't be sent now, which the user is told. */
+export type SendAnswer = (answer: { code: string; payload?: object }) => boolean;
+
+const notSent =
+  "Odpoveď sa neodoslala: spojenie so serverom je prerušené. Správa ostáva v zozname, odpovedzte na ňu znova.";
+
+/** Name and payload are those that the plugin wants back. What can't be sent is answered from the list later. */
+const sender =
+  (message: UiMessage): SendAnswer =>
+  ({ code, payload }) => {
+    const { instance: store } = Store;
+    if (selIsPrimusConnected(store.getState())) {
+      store.dispatch(sagaRealtimeMessageSend({ msg: code, data: payload } as WindowMessage));
+      return true;
+    }
+    // Listed without what it does on arrival: it would ask once more.
+    const { dialog, autoOpen: _opens, modal: _isModal, autoremove: _goes, ...listed } = message;
+    const body = typeof dialog === "object" ? dialog.body : undefined;
+    store.dispatch(redAddUiMessage({ ...listed, text: message.text || body || "" }));
+    void uiPrompt(notSent);
+    return false;
+  };
 
 /** Sends a choice back to the plugin that offered it, after what it wants to be asked first. */
-export async function executeMessageAction(action: MessageAction): Promise<void> {
+export async function executeMessageAction(action: MessageAction, message: UiMessage): Promise<void> {
   const { _input: input, _confirm: question } = action.payload ?? {};
+  const send = sender(message);
   if (input) {
     const { messageForms } = await import("./message-forms.ts");
     const ask = Object.hasOwn(messageForms, input) ? messageForms[input] : undefined;
-    if (ask) await ask(action);
+    if (ask) await ask(action, send);
     else console.warn(`${input} dialog is not supported`);
     return;
   }
@@ -62,5 +81,5 @@ export async function executeMessageAction(action: MessageAction): Promise<void>
     const body = question === true ? "Ste si istý ?" : escapeHtml(question);
     if ((await prompt({ body, focusCancel: true })).wasCancelled) return;
   }
-  sendMessageAction(action);
+  send(action);
 }

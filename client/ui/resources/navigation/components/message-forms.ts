@@ -2,11 +2,10 @@
 import { Field } from "../../../../../lib/qzeditors/fields/index.ts";
 import { Section } from "../../../../../lib/qzeditors/sections/index.ts";
 import { htmlToText } from "../../../../../shared/html-text.ts";
-import type { DekurzJSON } from "../../../../../shared/types/record.ts";
 import { SectionsEditor, type SectionsOptions } from "../../../commands/sections-editor.ts";
 import type { MessageAction } from "../../../reducers/messages.ts";
 import { askContactDetails } from "./contact-details.ts";
-import { sendMessageAction } from "./message-actions.ts";
+import type { SendAnswer } from "./message-actions.ts";
 
 const isFixed: SectionsOptions = {
   disableInsertSection: true,
@@ -14,23 +13,22 @@ const isFixed: SectionsOptions = {
   disableMoveSection: true,
 };
 
-/** The form's answer takes the place of `_input` in a copy: chosen again, the action asks again. */
-const sendWith = ({ code, payload }: MessageAction, output: DekurzJSON): void =>
-  sendMessageAction({ code, payload: { ...payload, _input: output } });
-
 /** The insurer has sent a code by SMS, which opens the patient's health card. */
-async function askSmsCode(action: MessageAction): Promise<void> {
+async function askSmsCode({ code: msg, payload }: MessageAction, send: SendAnswer): Promise<void> {
   const section = new Section("s_smscode", "Zadajte SMS kod pre ziskanie", "", [new Field("smscode")]);
   const { wasCancelled, output } = await SectionsEditor.open({ ...isFixed, sections: [section] });
   const code = output?.["s_smscode"]?.[0]?.value["smscode"];
   if (!wasCancelled && output && code) {
     code.value = htmlToText(code.value).trim();
-    sendWith(action, output);
+    // In a copy: chosen again, the action asks again.
+    send({ code: msg, payload: { ...payload, _input: output } });
   }
   SectionsEditor.leave();
 }
 
-export const messageForms: { readonly [input: string]: (action: MessageAction) => Promise<void> } = {
+export const messageForms: {
+  readonly [input: string]: (action: MessageAction, send: SendAnswer) => Promise<void>;
+} = {
   sms_code: askSmsCode,
   contact_details: askContactDetails,
 };

@@ -1,0 +1,139 @@
+/** The wizards that write a field of a record, by keyboard alone. */
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { InsurersDeeds } from "../../../../demo/services/poistovne/index.ts";
+import { type StandIn, startStandIn } from "../../../../demo/services/start.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "olva-wizards-"));
+let insurers: StandIn<InsurersDeeds>;
+let practice: Practice;
+let windows: PracticeWindow[];
+
+beforeAll(async () => {
+  insurers = await startStandIn("poistovne", folder);
+  practice = await openPractice({ settings: insurers.settings });
+  windows = [await practice.openWindow(), await practice.openWindow("admin")];
+});
+afterAll(async () => {
+  for (const { faults } of windows) expect(faults).toEqual([]);
+  await practice.close();
+  await insurers.stop();
+  rmSync(folder, { recursive: true });
+});
+
+const idOf = (lastName: string) =>
+  practice.patients.find((patient) => patient["lastName"] === lastName)?.id ?? "";
+
+it("writes a dosage of each type, which stays when it is tabbed through and reaches the insurer", async () => {
+  const doctor = windows[0]!;
+  const dialog = doctor.page.getByRole("dialog", { name: "Dávkovanie" });
+  /** What is typed after the key of the type, the text in the record, and what the insurer gets. */
+  const dosages: [key: string, typed: string[], text: string, sent: object][] = [
+    [
+      "s",
+      ["1", "Tab", "Tab", "2"],
+      "1-0-2, tableta(y) denne perorálne",
+      { TypDavkovania: "PEV", DenneDavkovanie1: { DenneDavkovanie1: ["1", "0", "2", "0"] } },
+    ],
+    [
+      "c",
+      ["8", "Tab", "1"],
+      "á 8 hod. 1 tableta(y) perorálne",
+      { TypDavkovania: "PEV", DenneDavkovanie2: { PocetJednotiek: "1", OpakovanieVHodinach: "8" } },
+    ],
+    ["v", ["INR"], "variabilné dávkovanie, INR", { TypDavkovania: "VAR", Poznamka: "INR" }],
+    ["m", [], "Ad Manus Medici, TBL", { TypDavkovania: "AMM" }],
+    ["o", ["x"], "podľa doporučenia, TBL, x", { TypDavkovania: "DOP", Poznamka: "x" }],
+    ["r", [], "podľa rozpisu, TBL", { TypDavkovania: "ROZ" }],
+    ["d", [], "dľa rady, TBL", { TypDavkovania: "RAD" }],
+  ];
+  const patient = idOf("Dubový");
+  await doctor.open(patient);
+  await doctor.type("vd.").pause(500).type("i10").pause(1000).press("Enter").pause(300);
+  for (const [key, typed] of dosages) {
+    await doctor.press("Control+End").pause(300).type("r.").pause(500);
+    await doctor.type("perind").pause(1000).press("Enter").pause(300).press("Control+Space");
+    await dialog.waitFor();
+    await doctor.press(`Alt+${key}`).pause(50);
+    for (const step of typed) await (step === "Tab" ? doctor.press(step) : doctor.type(step));
+    await doctor.press("Control+Enter").pause(50);
+    if ("ord".includes(key)) await doctor.press("Enter");
+    await dialog.waitFor({ state: "detached" });
+  }
+  await doctor.saved();
+
+  await doctor.open(idOf("Jedľa"));
+  await doctor.open(patient);
+  const texts = () => doctor.page.locator(".session [data-name=schedule]").allTextContents();
+  const expected = dosages.map(([, , text]) => text);
+  expect(await texts()).toEqual(expected);
+  await doctor.press("Control+Home");
+  for (let field = 0; field < dosages.length * 18; field++) await doctor.press("Tab");
+  expect(await texts()).toEqual(expected);
+
+  await doctor.press("F6");
+  await doctor.page.getByRole("button", { name: "Pokračovať", exact: true }).waitFor();
+  await doctor.press("Enter");
+  await expect.poll(() => insurers.deeds.registered("vszp"), { timeout: 20_000 }).toHaveLength(7);
+  const sent = (await insurers.deeds.registered("vszp")).map(({ record }) => record["Davkovanie"]);
+  expect(sent).toEqual(
+    dosages.map(([, , text, rest]) => expect.objectContaining({ ...rest, PrepisDavkovania: text })),
+  );
+});
+
+it("gives each of two people numbers of his own, also when both were offered the same one", async () => {
+  const number = (window: PracticeWindow) => window.page.locator(".session [data-name=cs]");
+  const dialog = (window: PracticeWindow) => window.page.getByRole("dialog");
+  const result = (window: PracticeWindow) => dialog(window).getByLabel("Výsledné číslo").inputValue();
+  const openWizard = async (window: PracticeWindow) => {
+    await window.press("Control+Space");
+    await dialog(window).waitFor();
+    await expect.poll(() => result(window)).toMatch(/^\d{8}$/);
+  };
+  const confirm = async (window: PracticeWindow) => {
+    await window.press("Control+Enter");
+    await dialog(window).waitFor({ state: "detached" });
+    await window.press("Shift+Tab");
+    return (await number(window).textContent()) ?? "";
+  };
+
+  async function tenInvoices(window: PracticeWindow, patient: string): Promise<string[]> {
+    await window.open(patient);
+    await window.page.locator(".session-bar button").first().click();
+    await window.page.getByText("účtovný doklad").click();
+    await window.press("Escape").pause(300).type("doklad.").pause(300).press("Tab", "Control+Space");
+    await dialog(window).getByText("Najprv vyberte typ dokladu").waitFor();
+    await window
+      .press("Enter")
+      .pause(100)
+      .press("Shift+Tab", "Control+Space", "ArrowDown", "Enter")
+      .pause(300);
+    const numbers: string[] = [];
+    while (numbers.length < 10) {
+      await openWizard(window);
+      numbers.push(await confirm(window));
+      await window.press("End", ...Array<string>(8).fill("Backspace"));
+    }
+    return numbers;
+  }
+  const [one, two] = windows as [PracticeWindow, PracticeWindow];
+  const issued = await Promise.all([tenInvoices(one, idOf("Jedľa")), tenInvoices(two, idOf("Topoľ"))]);
+  const all = issued
+    .flat()
+    .map(Number)
+    .sort((a, b) => a - b);
+  expect(all).toEqual(Array.from({ length: 20 }, (_, at) => all[0]! + at));
+
+  // A number that somebody wrote is where the next one goes on.
+  await openWizard(one);
+  await one.press("Alt+p", "Control+a").type("7x");
+  await dialog(one).getByText("poradové číslo musí byť číselný údaj").waitFor();
+  await one.press("Backspace").type("00");
+  expect(await confirm(one)).toMatch(/0700$/);
+  await openWizard(two);
+  expect(await result(two)).toMatch(/0701$/);
+  await two.press("Escape");
+});
