@@ -4,6 +4,8 @@
  */
 export const installation = {
   supportEmail: "podpora@olva.example",
+  /** The maker's store of help videos and of the questions that users send. */
+  supportCloudUrl: "",
   /** Below it lie the downloads of each operating system. */
   downloadUrl: "https://stiahnut.olva.example",
   /** The maker's knowledge base, which the scope "@?" searches: scheme, host and port. */

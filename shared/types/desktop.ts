@@ -90,6 +90,8 @@ export interface HostMessages extends ReportCalls {
   /** Into the patient's folder: 1 files by their paths, which are moved or copied, 2 links to download. */
   "documents-upload": { code: string | null; data: readonly string[]; type: 1 | 2; move: boolean };
   "documents-open-folder": { code: string };
+  /** The form in which the help desk is asked. */
+  "support-open-dlg": undefined;
   /** A measurement from the connected device goes into the open record. */
   "devices-get-data": undefined;
 }

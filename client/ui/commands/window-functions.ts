@@ -147,7 +147,8 @@ export function openExamination(id: string): void {
 /** Pages of our own may ask for it; those in a frame without an origin are heard by the dialog that shows them. */
 function hearPages(): void {
   window.addEventListener("message", ({ origin, data }) => {
-    if (origin === location.origin && data?.action === "detailVysetrenia") openExamination(String(data.payload));
+    if (origin === location.origin && data?.action === "detailVysetrenia")
+      openExamination(String(data.payload));
   });
 }
 

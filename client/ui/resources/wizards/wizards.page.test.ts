@@ -65,7 +65,7 @@ it("writes a dosage of each type, which stays when it is tabbed through and reac
   }
   await doctor.saved();
 
-  await doctor.open(idOf("Jedľa"));
+  await doctor.open(idOf("Breza"));
   await doctor.open(patient);
   const texts = () => doctor.page.locator(".session [data-name=schedule]").allTextContents();
   const expected = dosages.map(([, , text]) => text);
@@ -120,7 +120,7 @@ it("gives each of two people numbers of his own, also when both were offered the
     return numbers;
   }
   const [one, two] = windows as [PracticeWindow, PracticeWindow];
-  const issued = await Promise.all([tenInvoices(one, idOf("Jedľa")), tenInvoices(two, idOf("Topoľ"))]);
+  const issued = await Promise.all([tenInvoices(one, idOf("Breza")), tenInvoices(two, idOf("Topoľ"))]);
   const all = issued
     .flat()
     .map(Number)

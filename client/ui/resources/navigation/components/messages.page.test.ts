@@ -1,0 +1,144 @@
+/** What plugins say, from the first look to the answer. */
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import type { UiMessagePayload } from "../../../../../shared/types/ui-message.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../../../test/practice.ts";
+
+let practice: Practice;
+let doctor: PracticeWindow;
+
+beforeAll(async () => {
+  const names = ["HELLO", "UI_GET_DEBT", "UI_CALL_EVYSETRENIE", "UI_PAYMENT_REGISTER"];
+  const subscribeTo = Object.fromEntries(names.map((name) => [name, null]));
+  const data = ["messages", "filter", "_input", "n"];
+  practice = await openPractice({ plugins: { spravy: { subscribeTo, data } } });
+  doctor = await practice.openWindow();
+  await doctor.open(practice.patients[0]!.id);
+});
+afterAll(async () => {
+  expect(doctor.faults).toEqual([]);
+  await practice.close();
+});
+
+const send = (...messages: UiMessagePayload[]) =>
+  doctor.dispatch("sagaRealtimeMessageSend", { msg: "HELLO", data: { messages } });
+// biome-ignore lint/suspicious/noExplicitAny: whatever the plugin got
+const heard = (): [string, any][] => {
+  const log = join(practice.server.root, "spravy.log");
+  const lines = existsSync(log) ? readFileSync(log, "utf8").trim().split("\n") : [];
+  return lines.filter(Boolean).map((line) => JSON.parse(line));
+};
+const list = () => doctor.page.locator(".messages .rows");
+const row = (text: string) => list().getByRole("option").filter({ hasText: text });
+const dialog = () => doctor.page.getByRole("dialog");
+const closed = () => dialog().waitFor({ state: "detached" });
+
+describe("a document in a frame", () => {
+  const html = `<!doctype html><p>Nález</p><button onclick='parent.postMessage({action: "detailVysetrenia", payload: "Z7"}, "*")'>Detail</button>`;
+
+  it("closes with Escape also after a click into it, and may ask for another examination", async () => {
+    await send({ id: "nalez", text: "Prišiel nález", html });
+    const frame = doctor.page.frameLocator(".html-popup iframe");
+    await row("Prišiel nález").dblclick();
+    await frame.getByText("Nález").click();
+    await doctor.page.keyboard.press("Escape");
+    await closed();
+
+    await row("Prišiel nález").focus();
+    await doctor.press("Enter");
+    await frame.getByText("Detail").click();
+    await closed();
+    const asked = () => heard().filter(([name]) => name === "UI_CALL_EVYSETRENIE");
+    await expect
+      .poll(asked)
+      .toEqual([["UI_CALL_EVYSETRENIE", expect.objectContaining({ filter: { IDZaznamuVysetrenia: "Z7" } })]]);
+
+    // A frame that is no document of a message asks in vain.
+    await doctor.page.evaluate(() => {
+      const other = document.createElement("iframe");
+      other.setAttribute("sandbox", "allow-scripts");
+      other.srcdoc = `<script>parent.postMessage({ action: "detailVysetrenia", payload: "X" }, "*")</script>`;
+      document.body.append(other);
+    });
+    await doctor.press().pause(500);
+    expect(asked()).toHaveLength(1);
+  });
+});
+
+it("offers by the right button what the keys do, and shows the entries of a menu", async () => {
+  await send(
+    { id: "a", text: "Prvá správa", when: "2026-01-05T08:09:00Z" },
+    { id: "b", text: "Druhá správa", dropdown: [{ label: "Ponúknuté" }] },
+    { id: "c", text: "Tretia správa", html: "x" },
+  );
+  const menu = doctor.page.locator(".context-menu .label");
+  await row("Tretia správa").click({ button: "right" });
+  expect(await menu.allTextContents()).toEqual([
+    "Zobraziť správu",
+    "Zmazať správu",
+    "Kopírovať správu",
+    "Kopirovat text spravy",
+  ]);
+  await menu.getByText("Zmazať správu").click();
+  await row("Tretia správa").waitFor({ state: "detached" });
+
+  await row("Druhá správa").getByLabel("Ponuka").click();
+  await doctor.page.locator(".actions-dropdown").getByText("Ponúknuté").click();
+
+  await doctor.page.context().grantPermissions(["clipboard-read"]);
+  await row("Prvá správa").click({ button: "right" });
+  await menu.getByText("Kopírovať správu").click();
+  const copied = () => doctor.page.evaluate(() => navigator.clipboard.readText());
+  await expect.poll(copied).toMatch(/^Modul: spravy\nID: a\nČas: 05\.01\.2026 \d\d:09\nPrvá správa$/);
+});
+
+it("keeps a question whose answer can't be sent, also one that was only a dialog", async () => {
+  const actions = [{ code: "UI_GET_DEBT", title: "Zaplatiť", payload: { n: 7 } }];
+  await send({ id: "q", dialog: { body: "Zaplatí pacient dlh?", only: true }, actions });
+  const question = doctor.page.getByRole("alertdialog");
+  await question.getByText("Zaplatí pacient dlh?").waitFor();
+  expect(await row("Zaplatí").count()).toBe(0);
+  practice.line.cut();
+  await doctor.press().pause(300);
+  await question.getByRole("button", { name: "Zaplatiť" }).click();
+  await dialog().getByText("Odpoveď sa neodoslala").waitFor();
+  await doctor.press("Enter");
+  await closed();
+  practice.line.mend();
+
+  const answered = () => heard().filter(([name]) => name === "UI_GET_DEBT");
+  expect(answered()).toEqual([]);
+  await doctor.page.waitForFunction(() => {
+    const { Store, selIsPrimusConnected } = window.ui;
+    return selIsPrimusConnected(Store.instance.getState());
+  });
+  await row("Zaplatí pacient dlh?").getByLabel("Možnosti").click();
+  await doctor.page.locator(".actions-dropdown").getByText("Zaplatiť").click();
+  await expect.poll(answered).toEqual([["UI_GET_DEBT", expect.objectContaining({ n: 7 })]]);
+});
+
+it("writes contacts into the card of their own patient, though another one is open", async () => {
+  const [open, other] = practice.patients as [{ id: string }, { id: string }];
+  const payload = { patient: { id: other.id }, _input: "contact_details" as const };
+  await send({
+    id: "p",
+    text: "Úhrada",
+    actions: [{ code: "UI_PAYMENT_REGISTER", title: "Uhradiť", payload }],
+  });
+  await row("Úhrada").getByLabel("Možnosti").click();
+  await doctor.page.locator(".actions-dropdown").getByText("Uhradiť").click();
+  await doctor.page.waitForFunction(() => document.activeElement?.closest(".editor-page"));
+  await doctor.type("0900111222");
+  const choose = async (label: string) => {
+    await doctor.press("Alt+Shift+a");
+    await doctor.page.locator(".actions-dropdown").getByText(label, { exact: true }).click();
+  };
+  await choose("Aktualizovať v karte pacienta");
+  await row("Kontaktné údaje boli úspešne aktualizované").waitFor();
+  const telephone = async (id: string) => (await practice.call("GET", `/patients/${id}`)).telephone;
+  expect(await telephone(other.id)).toBe("0900111222");
+  expect(await telephone(open.id)).not.toBe("0900111222");
+  await choose("Stornovať");
+  await doctor.inEditor();
+});
