@@ -1,6 +1,6 @@
 import { getAppoType, type ParsedSearchQuery } from "../../shared/clever-data.ts";
 import { asText } from "../../shared/scalar.ts";
-import { toDate } from "../../shared/time-helper.ts";
+import { clock12, toDate } from "../../shared/time-helper.ts";
 import type { ServerApp } from "../application.ts";
 import type { PatientAppointment } from "../info/types.ts";
 import { formatDateTime } from "../qzeditors/date-time.ts";
@@ -100,19 +100,14 @@ function toResult(appointment: Appointment): SearchItem {
     sourceId: "kalendar",
     classId: "kalendar",
     itemId: id,
-    displayCode1: startOf(toDate(start)),
+    // As the waiting-room service writes its free times.
+    displayCode1: `${formatDateTime(toDate(start), "DD.MM")} ${clock12(start)}`,
     displayName: asText(title || patient),
     displaySubtitle: asText(typeLabel),
     displayDesc1: asText(description),
     payloadSlim: { ids: { id }, props: null },
     itemData: appointment,
   };
-}
-
-/** "24.12 02:30": on a 12-hour clock, as the waiting-room service writes its free times. */
-function startOf(date: Date): string {
-  const hour = String(date.getHours() % 12 || 12).padStart(2, "0");
-  return formatDateTime(date, `DD.MM ${hour}:mm`);
 }
 
 /** A day as it is typed: "+3" from today, "24", "24.12", "24.12.26" or "24.12.2026". Without a year it is to come. */

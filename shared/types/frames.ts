@@ -1,3 +1,4 @@
+import type { EcasenkaQueue } from "./ecasenka.ts";
 import type { UiMessagePayload } from "./ui-message.ts";
 
 /** The realtime channel below the data server's address; the access token goes into the query `token`. */
@@ -40,7 +41,8 @@ export interface RemotePayloads {
   PROCESS_BUNDLE: { url: string };
   STACK_SET_DATA: unknown;
   STACK_APPLY_UPDATES: unknown;
-  ECASENKA_DATA: unknown;
+  /** Nothing until the service has told it. */
+  ECASENKA_DATA: readonly EcasenkaQueue[] | undefined;
   OPEN_NEW_PATIENT: { code?: string; phone?: string; lastName?: string; firstName?: string };
 }
 

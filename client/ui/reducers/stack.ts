@@ -1,5 +1,6 @@
 import * as jsonPatch from "fast-json-patch";
 import { Map as ImmutableMap, type MapOf } from "immutable";
+import type { EcasenkaQueue } from "../../../shared/types/ecasenka.ts";
 import { derived } from "../libs/derived.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
@@ -45,15 +46,6 @@ type StackShape = {
   _changes: readonly jsonPatch.Operation[];
 };
 export type StackState = MapOf<StackShape>;
-
-export interface EcasenkaQueue {
-  idradu?: string | number;
-  nazovradu?: string;
-  pocet?: number;
-  pocetvybavenych?: number;
-  recepty?: number;
-  nasleduje?: readonly { [key: string]: unknown }[];
-}
 
 export const FILTER_PRESENT = 1;
 export const FILTER_PAST = 2;
