@@ -100,9 +100,12 @@ export function useDocumentPage<T extends TitledDocument>(page: DocumentPage<T>)
     focusFirst();
   }
   function focusFirst(): void {
-    const inputs = root.value?.querySelectorAll<HTMLInputElement>(".document-fields .input") ?? [];
-    const empty = isNew && [...inputs].find(({ value }) => !value);
-    if (empty) empty.focus();
+    const inputs = [
+      ...(root.value?.querySelectorAll<HTMLInputElement>(".document-fields .input:enabled") ?? []),
+    ];
+    const isWritable = editor.value?.root?.querySelector("[contenteditable=true]");
+    const input = isNew ? inputs.find(({ value }) => !value) : isWritable ? undefined : inputs[0];
+    if (input) input.focus();
     else editor.value?.editor.focus();
   }
 
