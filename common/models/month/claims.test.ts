@@ -245,14 +245,21 @@ it("a capitated patient for whom nobody would pay is told", async () => {
   const builders = await rest.app.get("configHelper").getPriceBuilders(lipova);
   // The list forgets the adults.
   builders?.["24"]?.data.pacient?.splice(3, 1);
-  const { body } = await rest.post("/months/makeContext", { ...asked, refDate: "2026/04" });
-  const { globalErrors }: DavkaData = body.files.find(
-    ({ title }: Partial<DavkaData>) => title === "Kapitácie",
-  );
-  expect(globalErrors.map(({ message, comment }) => [comment, message])).toEqual([
-    ["Novák Ján, kód 7602161237", "pacient bez cenovej skupiny: neznáma poisťovňa"],
-    ["Breza Emil, kód 8005051238", "pacient bez cenovej skupiny: cenník pre ZP 24 preňho nemá pravidlo"],
+  const told = async () => {
+    const request = { ...asked, refDate: "2026/04", reset: true };
+    const { body } = await rest.post("/months/makeContext", request);
+    const batch: DavkaData = body.files.find(({ title }: Partial<DavkaData>) => title === "Kapitácie");
+    return batch.globalErrors.map(({ message, comment }) => `${comment}: ${message}`);
+  };
+  const breza =
+    "Breza Emil, kód 8005051238: pacient bez cenovej skupiny: cenník pre ZP 24 preňho nemá pravidlo";
+  expect(await told()).toEqual([
+    "Novák Ján, kód 7602161237: pacient bez cenovej skupiny: neznáma poisťovňa",
+    breza,
   ]);
+  // So older versions wrote the general insurer.
+  await rest.models.patient.updateAttributes("Novák", { billTo: "BE25" });
+  expect(await told()).toEqual([breza]);
 });
 
 it("a score stays with its performance when the doctor has changed what is reported", async () => {

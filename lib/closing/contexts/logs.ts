@@ -1,5 +1,5 @@
-import { verifyRC } from "../../../shared/clever-utils.ts";
-import { asNumber, asText } from "../../../shared/scalar.ts";
+import { billto2ZP, verifyRC } from "../../../shared/clever-utils.ts";
+import { asNumber } from "../../../shared/scalar.ts";
 import { giveWay } from "../../give-way.ts";
 import type { Capitation, LogEntry } from "../../info/types.ts";
 import { dateToMonthId, monthIdToObdobie } from "../../utils.ts";
@@ -79,8 +79,8 @@ export abstract class DavkaLogBased extends MonthContextBase {
 
   /** Adds the patient to the price group in which his doctor is paid for him. */
   async #count(patient: ReportedPatient, lekar: string): Promise<void> {
-    const zp = asText(patient.billTo);
-    if (zp === "0") return;
+    const zp = billto2ZP(patient.billTo);
+    if (zp === false) return;
     const tell = (reason: string) =>
       this.told.addError(
         `pacient bez cenovej skupiny: ${reason}`,
