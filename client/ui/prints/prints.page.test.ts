@@ -48,7 +48,7 @@ it("prints a visit by keyboard alone: it is written, printed, mended and printed
   await doctor.open(patientCalled("Breza"));
   await doctor.type("Kasel").press("F1").type("pot.").pause(500).type("Bol vysetreny");
   // Without a pause anywhere, while the list is being searched.
-  const first = await reportAfter(() => doctor.press("Control+p").type("po").press("Enter"));
+  const first = await reportAfter(() => doctor.press("Control+p").type("potv").press("Enter"));
   expect(first.text).toContain("Breza Milan");
   expect(first.text).toContain("Bol vysetreny");
   await closeByKey(first);
