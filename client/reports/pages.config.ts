@@ -14,12 +14,20 @@ export const reportPages: readonly string[] = readdirSync(here)
   .filter((name) => name !== "runtime" && existsSync(entryOf(name)))
   .sort();
 
+/** The browser knows the names of all characters; the package would make each page five times as long. */
+const ownEntities: Plugin = {
+  name: "olva-own-entities",
+  enforce: "pre",
+  // Other packages need more of it.
+  resolveId: (id, importer = "") =>
+    id === "entities" && !importer.includes("node_modules") ? join(here, "runtime/entities.ts") : undefined,
+};
+
 export async function buildReportPage(name: string, entry = entryOf(name)): Promise<string> {
   const { output } = (await build({
     configFile: false,
     logLevel: "error",
-    // The browser knows the names of all characters; the package would make each page five times as long.
-    resolve: { alias: { entities: join(here, "runtime/entities.ts") } },
+    plugins: [ownEntities],
     build: {
       write: false,
       target: "es2022",

@@ -170,8 +170,11 @@ const profiles: (PrinterProfile | undefined)[] = [
   { x: -5, y: -5 },
 ];
 
+/** They flow, and are read in `lists.page.test.ts`. */
+const lists = ["ambulantna-kniha", "calendar-day-todo", "prehlad", "zoznam-pacientov"];
+
 it("knows the papers of all pages", () => {
-  expect(Object.keys(papers)).toEqual(reportPages);
+  expect([...Object.keys(papers), ...lists].sort()).toEqual(reportPages);
 });
 
 /** What is wrong with the printed paper; nothing when all is in its place. */

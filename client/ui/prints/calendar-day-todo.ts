@@ -1,7 +1,64 @@
-import type { PrintDefinition } from "./definition.ts";
-
 /** Who comes on one day: a list for the reception, or a sheet that the patients sign. */
+import { FieldDate, FieldSwitchX } from "../../../lib/qzeditors/fields/index.ts";
+import { Section } from "../../../lib/qzeditors/sections/index.ts";
+import { getAppoType } from "../../../shared/clever-data.ts";
+import { startOfDay } from "../../../shared/date-math.ts";
+import { isOn } from "../../../shared/scalar.ts";
+import type { DayList, ListedAppointment } from "../../../shared/types/print-lists.ts";
+import { Busy } from "../commands/busy.ts";
+import { Store } from "../features/store-adaptor.ts";
+import { selAppointmentTypes } from "../reducers/appointments.ts";
+import { hasErr } from "../sagas/apis/api-helpers.ts";
+import { hxFetchAppointments } from "../sagas/apis/hx-appointment.ts";
+import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
+import { optionsForm } from "./options-form.ts";
+import { savedSettings } from "./saved-settings.ts";
+import { getVzorHtml } from "./vzor-html.ts";
+
+const hint = "do poľa vpíšte `=dnes` a bude sa vždy ponúkať aktuálny dátum";
+
+async function fetchDay(date: Date): Promise<readonly ListedAppointment[]> {
+  const end = new Date(date);
+  end.setHours(23, 59, 59, 999);
+  Busy.instance.on();
+  try {
+    const answer = await hxFetchAppointments({ start: date, end }, true);
+    if (hasErr(answer)) throw answer.err;
+    return answer as unknown as readonly ListedAppointment[];
+  } finally {
+    Busy.instance.off();
+  }
+}
+
+async function appointments(item: PrintSearchItem): Promise<DayList> {
+  const settings = await savedSettings(item);
+  const date = startOfDay(settings.date("date", "print") ?? new Date());
+  const podpisat = settings.chosen("podpisat", 0);
+  const vzor = isOn(podpisat) ? ((await getVzorHtml("Informovaný súhlas pacienta")) ?? null) : null;
+  const types = selAppointmentTypes(Store.instance.getState());
+  const all = await fetchDay(date);
+  return {
+    appointments: all.map((one) => ({ ...one, typeTitle: getAppoType(types as never, one) })),
+    date: date.toISOString(),
+    vzor,
+    podpisat,
+  };
+}
+
 export const calendarDayTodo: PrintDefinition = {
   title: "Kalendár - Objednávky na deň",
-  payloadSlim: { src: "calendar-day-todo" },
+  forceSetup: true,
+  enableProfile: true,
+  enableExport: true,
+  setup: {
+    editorDef: () =>
+      optionsForm("Kalendár - Objednavky na deň", [
+        new Section("print", "", "", [
+          new FieldDate("date", "Dátum", hint).setDefault(() => true),
+          new FieldSwitchX("podpisat", "Tlačiť na podpis pacientov ?").onNextLine(),
+        ]),
+      ]),
+    storageKey: true,
+  },
+  payloadSlim: { src: "calendar-day-todo", mergeDataOnExecFn: appointments },
 };

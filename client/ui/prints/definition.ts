@@ -40,8 +40,8 @@ export interface PrintDefinition {
   enableProfile?: boolean;
   /** Its options. They are stored under its title, or under the key given here. */
   setup?: { editorDef(title: string): ConfiguratorForm; storageKey: true | string };
-  /** The options are asked for before the first print. */
-  forceSetup?: boolean;
+  /** The options are asked for before the first print; "always": before each, as it changes what is stored. */
+  forceSetup?: boolean | "always";
   enableExport?: boolean;
   /** A viewer has no print commands. */
   role?: PrintJob["role"];
@@ -66,7 +66,7 @@ export interface PrintSearchItem extends SearchItem {
   _data?: PrintData;
   /** Where the store has them. */
   _keys?: PrintKeys;
-  forceSetup?: boolean;
+  forceSetup?: PrintDefinition["forceSetup"];
   _getConfigurator?: () => PrintConfigurator;
   /** Opens the settings, whose form offers these actions, too. */
   setupFn?: (

@@ -58,12 +58,12 @@ export async function executeWithSetup(
   const result = await item.setupFn?.(item, pickExtraActions(store, actionIds, table.print, item));
   const chosen = actionIds.findLast((id) => result?.[id]);
   if (!chosen) return;
-  item.forceSetup = false;
+  if (item.forceSetup !== "always") item.forceSetup = false;
   run(
     table.print.find(({ id }) => id === chosen),
     store,
     focusedIndex,
-    item,
+    { ...item, forceSetup: false },
   );
 }
 

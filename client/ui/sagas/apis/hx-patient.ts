@@ -117,6 +117,11 @@ export const hxHasPatient = (code: string): Failable<boolean> =>
     return (await apiS.get<unknown[]>("patients", { filter })).length > 0;
   });
 
+export const hxFindPatientId = async (code: string): Promise<string | undefined> => {
+  const [patient] = await apiS.get<{ id: string }[]>("patients", { filter: { where: { code }, limit: 1 } });
+  return patient?.id;
+};
+
 /** With `dummy`, only the records are imported, for a temporary patient of that name. */
 export const hxImportPatient = (
   data: { readonly [name: string]: unknown },

@@ -1,0 +1,19 @@
+import type { ListedVisit } from "../../../shared/types/print-lists.ts";
+
+const byText = (a: string, b: string): number => (a < b ? -1 : Number(a > b));
+
+/** Earliest first. */
+export const byTime = (records: readonly ListedVisit[]): ListedVisit[] =>
+  [...records].sort((a, b) => byText(a.time, b.time));
+
+/** In the order in which each key first comes. */
+export function groupBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item[]> {
+  const groups = new Map<string, Item[]>();
+  for (const item of items) {
+    const key = keyOf(item);
+    const group = groups.get(key);
+    if (group) group.push(item);
+    else groups.set(key, [item]);
+  }
+  return groups;
+}

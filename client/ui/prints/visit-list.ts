@@ -1,0 +1,30 @@
+import type { ListedVisit, VisitList, VisitOptions } from "../../../shared/types/print-lists.ts";
+import { Busy } from "../commands/busy.ts";
+import { fetchAmbulantnaKniha } from "../sagas/apis/hx-report.ts";
+import { renderRecords } from "./run/render-records.ts";
+
+/** What the rules of the claims read. */
+const CHECKED = ["vv", "vd", "pn", "t-preukaz-trvania-dpn", "b-pd", "r", "r-p", "r-ml", "pl"];
+
+/** A month has thousands of records: only what is shown or checked comes of each. */
+function neededSections({ filterSections, show, check }: VisitOptions): string[] | undefined {
+  if (show.includes("dekurz")) return undefined;
+  return [...new Set([...filterSections, "vd", "vv", ...(check ? CHECKED : [])])];
+}
+
+/** The visits of some days. False: they did not come, and the user knows. */
+export async function printAmbulantnaKniha(options: VisitOptions): Promise<VisitList | false> {
+  Busy.instance.on();
+  try {
+    const answer = await fetchAmbulantnaKniha({ ...options, filterSections: neededSections(options) });
+    if (!answer) return false;
+    let hrs = (answer.hrs ?? []) as readonly ListedVisit[];
+    if (options.show.includes("dekurz")) {
+      const contents = await renderRecords(hrs);
+      hrs = hrs.map((record, index) => ({ ...record, _content: contents[index] ?? "" }));
+    }
+    return { hrs, _options: options };
+  } finally {
+    Busy.instance.off();
+  }
+}
