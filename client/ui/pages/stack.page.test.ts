@@ -1,13 +1,21 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import type { EcasenkaDeeds } from "../../../demo/services/ecasenka/index.ts";
+import { type StandIn, startStandIn } from "../../../demo/services/start.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 
+const folder = mkdtempSync(join(tmpdir(), "olva-stack-"));
+let service: StandIn<EcasenkaDeeds>;
 let practice: Practice;
 let nurse: PracticeWindow;
 let doctor: PracticeWindow;
 
 beforeAll(async () => {
-  practice = await openPractice();
+  service = await startStandIn("ecasenka", folder);
+  practice = await openPractice({ settings: service.settings });
   [nurse, doctor] = await Promise.all([practice.openWindow("sestra"), practice.openWindow("doktor")]);
   for (const window of [nurse, doctor]) {
     await window.press("F7");
@@ -18,6 +26,8 @@ beforeAll(async () => {
 afterAll(async () => {
   expect([...nurse.faults, ...doctor.faults]).toEqual([]);
   await practice.close();
+  await service.stop();
+  rmSync(folder, { recursive: true });
 });
 
 /** Each line as it reads; a dash stands before the handled ones. */
@@ -135,4 +145,34 @@ it("asks whether those who wait go on into a new day", async () => {
   await nurse.page.getByRole("dialog").waitFor();
   await nurse.press("Enter");
   await expect.poll(() => lines(doctor)).toEqual(["Slivka T: písané bez siete"]);
+});
+
+describe("the waiting-room service", () => {
+  const next = ({ page }: PracticeWindow) => page.getByRole("button", { name: "Ďalší" });
+  const people = ({ page }: PracticeWindow) => page.locator(".ecasenka .people");
+  const calls = async () =>
+    (await service.deeds.seen()).filter((request) => request.startsWith("dalsi")).length;
+
+  it("calls one person by a double click, and opens him", async () => {
+    await expect
+      .poll(() => people(nurse).nth(1).innerText())
+      .toContain("1. Breza, Milan, 820305, kontrola tlaku");
+    await next(doctor).nth(1).dblclick();
+    await doctor.inEditor();
+    await doctor.page.locator(".patient-header", { hasText: "Breza" }).waitFor();
+    await expect.poll(() => people(nurse).nth(1).innerText()).not.toContain("Breza");
+    expect(await calls()).toBe(1);
+  });
+
+  it("is asked for nobody while the line is down, and says why when it refuses", async () => {
+    practice.line.cut();
+    await expect.poll(() => next(nurse).first().getAttribute("aria-disabled")).toBe("true");
+    await next(nurse).first().click({ force: true });
+    practice.line.mend();
+    await expect.poll(() => next(nurse).first().getAttribute("aria-disabled")).toBe("false");
+    await service.deeds.behave({ refusal: "Ordinácia už nepracuje.", only: ["dalsi"] });
+    await next(nurse).first().click();
+    await nurse.page.getByText("Ordinácia už nepracuje.").first().waitFor();
+    expect(await calls()).toBe(2);
+  });
 });

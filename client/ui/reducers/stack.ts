@@ -1,6 +1,7 @@
 import * as jsonPatch from "fast-json-patch";
 import { Map as ImmutableMap, type MapOf } from "immutable";
 import type { EcasenkaQueue } from "../../../shared/types/ecasenka.ts";
+import type { UiMessagePayload } from "../../../shared/types/ui-message.ts";
 import { derived } from "../libs/derived.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
@@ -40,6 +41,8 @@ type StackShape = {
   pastPatientsList: readonly string[];
   filter: number | false;
   ecasenka: readonly EcasenkaQueue[] | false;
+  /** How often the service was heard of, if only to say that nothing has changed or that something failed. */
+  ecasenkaAnswers: number;
   /** The server's stack has to be loaded anew. */
   forceSync: boolean;
   /** What this window changed since its last post. */
@@ -147,12 +150,15 @@ const edgeOrder = (state: StackState, list: StackListName, atStart: boolean): nu
   return atStart ? edge - 1 : edge + 1;
 };
 
+const answered = (state: StackState): StackState => state.update("ecasenkaAnswers", (count) => count + 1);
+
 const initial: StackState = ImmutableMap<StackShape>({
   patients: {},
   patientsList: [],
   pastPatientsList: [],
   filter: false,
   ecasenka: false,
+  ecasenkaAnswers: 0,
   forceSync: false,
   _changes: [],
 });
@@ -224,9 +230,12 @@ export const stack = createReducer<StackState>(initial, (on) => {
   });
   on("REMOTE_ECASENKA_DATA", (state, payload) => {
     const data = (payload || false) as readonly EcasenkaQueue[] | false;
-    const old = state.get("ecasenka");
-    return JSON.stringify(old) === JSON.stringify(data) ? state : state.set("ecasenka", data);
+    const isKnown = JSON.stringify(state.get("ecasenka")) === JSON.stringify(data);
+    return answered(isKnown ? state : state.set("ecasenka", data));
   });
+  on("REMOTE_MESSAGE", (state, payload) =>
+    (payload as UiMessagePayload).from === "ecasenka" ? answered(state) : state,
+  );
 
   on(redStackSetFilter, (state, filter) => state.set("filter", filter));
   on(redStackClearChanges, (state) => state.set("_changes", []));
@@ -237,6 +246,7 @@ export const stack = createReducer<StackState>(initial, (on) => {
 export const selStack = (state: RootState): StackState => state.get("stack");
 export const selStackFilter = (state: RootState) => selStack(state).get("filter");
 export const selStackEcasenka = (state: RootState) => selStack(state).get("ecasenka");
+export const selStackEcasenkaAnswers = (state: RootState) => selStack(state).get("ecasenkaAnswers");
 export const selStackForceSync = (state: RootState) => selStack(state).get("forceSync");
 export const selPatientsCount = (state: RootState) => selStack(state).get("patientsList").length;
 export const selPastPatientsCount = (state: RootState) => selStack(state).get("pastPatientsList").length;

@@ -270,4 +270,10 @@ describe("what the server sends", () => {
     expect(switches()[0]?.payload).toEqual(expected && expect.objectContaining({ patientId: expected }));
     if (!expected) expect(ui.sent(sagaSearchEmit.type)[0]?.payload).toMatchObject({ query: "76 Žiak\u00a0" });
   });
+
+  it("looks for a patient of whom only the telephone is known", async () => {
+    ui.dispatch({ type: "REMOTE_OPEN_NEW_PATIENT", payload: { phone: "+421900002001" } } as never);
+    await ui.until(() => ui.sent(sagaSearchEmit.type).length > 0);
+    expect(ui.sent(sagaSearchEmit.type)[0]?.payload).toMatchObject({ query: "tel=+421900002001\u00a0" });
+  });
 });

@@ -477,6 +477,7 @@ export function* workPatientInfoChanged({ identity, patientCode, data }: Patient
 
 interface OpenNewPatient {
   code?: string;
+  phone?: string;
   lastName?: string;
   firstName?: string;
   zp?: string;
@@ -486,7 +487,7 @@ interface OpenNewPatient {
  * A patient whom another program of the practice works with. Of several hits, only the very one is opened. Whoever is
  * typing is not interrupted: the rest of his sentence would stand in the record of somebody else.
  */
-export function* workOpenNewPatient({ code, lastName, firstName, zp }: OpenNewPatient) {
+export function* workOpenNewPatient({ code, phone, lastName, firstName, zp }: OpenNewPatient) {
   const wanted = String(code ?? "").replace(/"/g, "");
   const pause = typingPause();
   const { items = [] } = wanted
@@ -502,7 +503,8 @@ export function* workOpenNewPatient({ code, lastName, firstName, zp }: OpenNewPa
     yield* put(sagaSwitchCurrentPatient({ patientId: itemId, changeMode }));
     return;
   }
-  const words = [code, lastName, firstName, zp].filter(Boolean).join(" ");
+  // Of somebody who took a ticket by telephone nothing else may be known.
+  const words = [code, lastName, firstName, zp].filter(Boolean).join(" ") || `tel=${phone ?? ""}`;
   yield* put(sagaSearchEmit({ query: `${words}${endCharacter}`, isOpen: true, focusEditor: true }));
 }
 
