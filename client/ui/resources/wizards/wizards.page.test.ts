@@ -84,6 +84,29 @@ it("writes a dosage of each type, which stays when it is tabbed through and reac
   );
 });
 
+it("begins with what is written, refuses half a dose, and keeps a unit in sight that the new form lacks", async () => {
+  const doctor = windows[0]!;
+  const dialog = doctor.page.getByRole("dialog", { name: "Dávkovanie" });
+  await doctor.open(idOf("Topoľ"));
+  await doctor.type("r.").pause(500).type("perind").pause(1000).press("Enter").pause(300);
+  await doctor.type("á 8 hod. 1, po jedle").press("Tab", "Shift+Tab", "Control+Space");
+  await dialog.waitFor();
+  const value = (label: string) => dialog.getByLabel(label, { exact: true }).inputValue();
+  expect([await value("Každých ? hodín"), await value("jednotiek"), await value("Voľný text")]).toEqual([
+    "8",
+    "1",
+    "po jedle",
+  ]);
+  await dialog.getByLabel("Lieková forma").selectOption("SUP");
+  const unit = dialog.getByLabel("Jednotka dávkovania").locator("option:checked");
+  expect(await unit.textContent()).toBe("tableta(y)");
+  await doctor.press("Alt+p").pause(50).type("0,5").press("Control+Enter");
+  await dialog.getByText("Údaj musí byť číslo.").waitFor();
+  await doctor.press("Escape");
+  await dialog.waitFor({ state: "detached" });
+  expect((await doctor.lines()).join()).toContain("á 8 hod. 1 tableta(y) perorálne, po jedle");
+});
+
 it("gives each of two people numbers of his own, also when both were offered the same one", async () => {
   const number = (window: PracticeWindow) => window.page.locator(".session [data-name=cs]");
   const dialog = (window: PracticeWindow) => window.page.getByRole("dialog");
@@ -135,5 +158,9 @@ it("gives each of two people numbers of his own, also when both were offered the
   expect(await confirm(one)).toMatch(/0700$/);
   await openWizard(two);
   expect(await result(two)).toMatch(/0701$/);
-  await two.press("Escape");
+  practice.line.cut();
+  await two.press("Control+Enter");
+  await dialog(two).getByText("spojenie so serverom prerušené").waitFor();
+  practice.line.mend();
+  expect(await confirm(two)).toMatch(/0701$/);
 });

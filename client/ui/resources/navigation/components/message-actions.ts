@@ -4,6 +4,7 @@ import type { WindowMessage } from "../../../../../shared/types/plugin.ts";
 import { createCbNavigateTo } from "../../../commands/callbacks.ts";
 import { handleDownload } from "../../../commands/save-files.ts";
 import { Store } from "../../../features/store-adaptor.ts";
+import { desktop, environment } from "../../../libs/environment.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../../../libs/events.ts";
 import { prompt, uiHtmlPopup, uiPrompt } from "../../../libs/prompt.ts";
 import { sagaRealtimeMessageSend, selIsPrimusConnected } from "../../../reducers/app.ts";
@@ -15,15 +16,23 @@ import { actionDropdown } from "../../components/action-dropdown.ts";
 
 /** Shows a table in the grid viewer; `true` stands for the server's own tables. */
 export function openGrid(grid: UiMessage["grid"]): void {
+  if (!environment.reportPages.includes("grid-view")) return;
   const open = (window as { qzOpenPrintWindow?: (data: unknown) => void }).qzOpenPrintWindow;
   open?.({ src: "grid-view", data: grid === true ? { url: apiS.baseUrl } : grid });
+}
+
+/** In the desktop, in the system's own browser. */
+function openAddress(url: string): void {
+  const host = desktop();
+  if (host) host.send("ui-open-address", { url });
+  else window.open(url, "_blank", "noopener");
 }
 
 /** The first of its contents decides how a message opens. */
 export async function openMessage(message: UiMessage, anchor?: HTMLElement): Promise<void> {
   if (message.html) await uiHtmlPopup(message.html);
   else if (message.view) await uiHtmlPopup(message.view, false);
-  else if (message.browser) window.open(message.browser, "_blank", "noopener");
+  else if (message.browser) openAddress(message.browser);
   else if (message.download) await handleDownload(message.download);
   else if (message.grid) openGrid(message.grid);
   else if (message.field) {

@@ -134,6 +134,10 @@ it("writes contacts into the card of their own patient, though another one is op
     await doctor.press("Alt+Shift+a");
     await doctor.page.locator(".actions-dropdown").getByText(label, { exact: true }).click();
   };
+  practice.line.cut();
+  await choose("Aktualizovať v karte pacienta");
+  await row("Kontaktné údaje sa nezapísali").waitFor();
+  practice.line.mend();
   await choose("Aktualizovať v karte pacienta");
   await row("Kontaktné údaje boli úspešne aktualizované").waitFor();
   const telephone = async (id: string) => (await practice.call("GET", `/patients/${id}`)).telephone;
