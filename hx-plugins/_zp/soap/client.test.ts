@@ -1,6 +1,7 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { createServer as createHttpServer } from "node:http";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -86,6 +87,13 @@ it("tells a request that never left from one that may have arrived", async () =>
     isUnanswered: true,
   });
   await insurers.deeds.behave("vszp");
+
+  // A server on the way got no answer, and says so.
+  const gateway = createHttpServer((_request, response) => response.writeHead(504).end("<html></html>"));
+  await once(gateway.listen(0, "127.0.0.1"), "listening");
+  const { port: way } = gateway.address() as { port: number };
+  await expect(ask({ endpoint: `http://127.0.0.1:${way}/` })).rejects.toMatchObject({ isUnanswered: true });
+  gateway.close();
 });
 
 it("knows when there is no way to the service", async () => {
@@ -113,6 +121,10 @@ it("signs what the doctor answers for, and sends nothing when that fails", async
   await expect(ask({ rejectUnauthorized: false, prepare: sign })).rejects.toMatchObject({
     message: "no card",
   });
+  await expect(ask({ rejectUnauthorized: false, prepare: sign }, AbortSignal.abort())).rejects.toMatchObject({
+    isHeldBack: true,
+  });
+  expect(bodies).toHaveLength(2);
   const seen = (await insurers.deeds.seen("vszp")).slice(before);
   expect(seen).toMatchObject([{ input: { Vstup: { Diagnoza: "I83.0 žš" } } }]);
 });

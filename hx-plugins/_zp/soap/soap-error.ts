@@ -77,7 +77,8 @@ export class SoapError extends Error implements SoapFailure {
     const page = typeof body === "string" && /<html\b/i.test(body) ? body : undefined;
     return new SoapError(message || code || "Nezrozumiteľná odpoveď", {
       isUnreachable: !hasLeft && isUnreachable(error),
-      isUnanswered: hasLeft && !response,
+      // A server on the way says 504 when the service itself was silent.
+      isUnanswered: hasLeft && (!response || response.status === 504),
       fault: fault || undefined,
       page,
       status: response?.status,

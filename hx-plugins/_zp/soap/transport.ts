@@ -82,7 +82,8 @@ export class Transport implements Pick<IHttpClient, "request"> {
     passage: Passage,
   ): Promise<Answer> {
     const { prepare, onExchange } = this.#options;
-    const body = prepare ? await prepare(unprepared) : unprepared;
+    // Nobody is asked for his card for a request that is given up already.
+    const body = prepare && !passage.signal?.aborted ? await prepare(unprepared) : unprepared;
     if (passage.signal?.aborted) throw late(passage);
     const headers = { ...given, "content-length": String(Buffer.byteLength(body)) };
     const id = randomUUID();
