@@ -1,6 +1,6 @@
 /** Requests that never reached an insurer wait as files, one each, until the recovery sends them. */
-import { randomBytes } from "node:crypto";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { createHash, randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 
@@ -28,16 +28,29 @@ export interface KeptCall extends Pick<ZpRecoveryRecord, "action" | "data" | "tt
   prescription?: PrescriptionRef | undefined;
 }
 
-/** On the disk when this returns. */
-export function keepRequest(folder: string, { identity, ttl, prescription, ...call }: KeptCall): void {
+/** A prescription has one file, whatever becomes of its record: two would register it twice. */
+function fileOf(folder: string, { action, prescription }: Pick<KeptCall, "action" | "prescription">): string {
+  const { recordId, sectionCode, sectionId } = prescription ?? {};
+  const id = prescription
+    ? createHash("sha256").update(`${recordId}/${sectionCode}/${sectionId}`).digest("hex").slice(0, 8)
+    : randomBytes(4).toString("hex");
+  return join(folder, `${action}-${id}`);
+}
+
+/** Whether a prescription still waits to be sent. */
+export const isKept = (folder: string, call: KeptCall): boolean => existsSync(fileOf(folder, call));
+
+/** On the disk when this returns; in the place of what waited for the same prescription. */
+export function keepRequest(folder: string, call: KeptCall): void {
+  const { identity, action, data, ttl, prescription } = call;
   const record: ZpRecoveryRecord = {
     identityKey: `${identity.code}@${identity.pzs.code}`,
-    ...call,
+    action,
+    data,
     expire: new Date(Date.now() + ttl * 60_000).toISOString(),
     ttl,
     ...(prescription && { prescription }),
   };
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const path = join(folder, `${call.action}-${randomBytes(4).toString("hex")}`);
-  writeFileSync(path, JSON.stringify(record), { mode: 0o600, flag: "wx", flush: true });
+  writeFileSync(fileOf(folder, call), JSON.stringify(record), { mode: 0o600, flush: true });
 }

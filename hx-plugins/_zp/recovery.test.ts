@@ -95,7 +95,7 @@ it("sends what waits, the oldest first, each with its own doctor's login; what f
   keep("third", 1, { action: "StornoSymbolovPreUhradu" });
   keep("unknown", 5, { action: "Neznama" });
   keep("expired", 4, { expire: new Date(0).toISOString() });
-  writeFileSync(join(root, "test-recovery/broken"), "{");
+  writeFileSync(join(root, "test-recovery/broken"), "null");
   insurer.endings = { first: { isUnreachable: true }, expired: { fault: "nie" } };
   start();
   await expect.poll(() => names().slice(0, 5)).toEqual(["expired", "first", "second", "third", "first"]);
@@ -119,6 +119,16 @@ it("stops when the insurer goes, and goes on when he is back", async () => {
   insurerEvents.emit("stateChanged", true);
   await expect.poll(left).toEqual([]);
   expect(names()).toEqual(["first", "second"]);
+});
+
+it("takes for done what the insurer refuses because he has cancelled it", async () => {
+  // Nobody knew which of his lists has the prescription.
+  const data = (name: string) => ({ name, Vstup: { CiarovyKod: "250001" } });
+  keep("accepted", 3, { data: data("accepted") });
+  keep("refused", 2, { data: data("refused") });
+  insurer.endings = { refused: { fault: "je už stornovaný" } };
+  start();
+  await expect.poll(left).toEqual([]);
 });
 
 it("sends no prescription twice, and none that its record no longer has", async () => {

@@ -8,6 +8,7 @@ import { hrStates, receptStatuses } from "../../shared/cs.ts";
 import { asNumber, sameText } from "../../shared/scalar.ts";
 import type { PrescriptionRef, ZpRecoveryRecord } from "./kept-requests.ts";
 import { getPredpisErrorMessage, type Output } from "./predpis/answers.ts";
+import { barcodeIn } from "./predpis/cancellation.ts";
 import type { SoapError } from "./soap/soap-error.ts";
 import { insurerEvents, type ServiceKey, type ZpWs } from "./zp-ws.ts";
 
@@ -65,8 +66,11 @@ class Recovery {
       log.info("going to process %d of %d recovery files", files.length, files.length);
       for (const file of files) {
         if (!this.#ws.isOnline) return;
+        const outcome = await this.#handle(file).catch((error: Error) => {
+          log.error(`${file} can't be handled and is left: ${error.message}`);
+        });
         // The others would go into the same silence.
-        if ((await this.#handle(file)) === "unanswered") break;
+        if (outcome === "unanswered") break;
       }
       this.#schedule();
     } catch (error) {
@@ -79,13 +83,7 @@ class Recovery {
 
   async #handle(file: string): Promise<Outcome> {
     const { log } = this.#ws;
-    let record: OldRecord;
-    try {
-      record = JSON.parse(await readFile(file, "utf8"));
-    } catch (error) {
-      log.error(`${file} can't be read and is left: ${(error as Error).message}`);
-      return "later";
-    }
+    const record: OldRecord = JSON.parse(await readFile(file, "utf8"));
     const { action, expire } = record;
     if (file.endsWith(UNDER_WAY)) {
       log.error({ record }, `${action} was under way when the server stopped: not sent again`);
@@ -117,19 +115,23 @@ class Recovery {
       if (state !== "waiting") return state;
     }
     const isPrescription = action === "UlozPreskripcnyZaznam";
+    const barcode = barcodeIn(data);
     if (isPrescription) await rename(file, file + UNDER_WAY);
     try {
       const output = await this.#ws.send<Output>(service, action, identity, data);
       const refusal = getPredpisErrorMessage(undefined, output);
+      if (barcode && !refusal) this.#ws.cancelled.add(barcode);
       log.info({ action, prescription, barcode: output?.CiarovyKod, refusal }, "recovery record sent");
       return "done";
     } catch (error) {
-      const { message, isUnanswered } = error as SoapError;
+      const { message, isUnanswered, fault } = error as SoapError;
       if (isPrescription && isUnanswered) {
         log.error({ prescription }, `${action} got no answer, and may be registered: not sent again`);
         return "unanswered";
       }
       log.error(`${action} failed again: ${message}`);
+      // He refuses what is done already.
+      if (fault && barcode && this.#ws.cancelled.has(barcode)) return "done";
       if (isPrescription) await rename(file + UNDER_WAY, file);
       return "failed";
     }
@@ -151,9 +153,10 @@ class Recovery {
     const record = await this.#ws.app.models.hr.findById(recordId);
     const section = record?.data?.[sectionCode]?.find(({ id }) => sameText(id, sectionId));
     if (section && record?.state !== hrStates.canceled) {
-      const status = asNumber(section.value["status"]?.value);
-      if (status === receptStatuses.zpError.val) return "waiting";
-      if (Date.now() - (await stat(file)).mtimeMs < CLOSING) return "later";
+      const isWaiting = asNumber(section.value["status"]?.value) === receptStatuses.zpError.val;
+      if (isWaiting && record?.state !== hrStates.open) return "waiting";
+      // Opened again, the record may be changed: its next close writes the request anew.
+      if (isWaiting || Date.now() - (await stat(file)).mtimeMs < CLOSING) return "later";
     }
     this.#ws.log.warn(
       { recordId, sectionCode, sectionId },

@@ -23,11 +23,12 @@ class Insurer extends ZpWs {
   protected readonly folder = "";
   failure: SoapFailure | undefined;
   asked = 0;
+  state = { JeOnline: true };
 
   override async send<Output>(): Promise<Output> {
     this.asked += 1;
     if (this.failure) throw new SoapError("failed", this.failure);
-    return { JeOnline: true } as Output;
+    return this.state as Output;
   }
 }
 
@@ -68,6 +69,17 @@ describe("whether an insurer answers", () => {
     const { asked } = insurer;
     await vi.advanceTimersByTimeAsync(90_000);
     expect(insurer.asked).toBe(asked);
+  });
+
+  it("is asked again also when he was away at the first login of the day", async () => {
+    const insurer = open();
+    insurer.state = { JeOnline: false };
+    await expect(insurer.doStatusCheck(identity, new Response("test", app, {}, log))).rejects.toThrow(
+      "Server je nedostupný: odstávka",
+    );
+    insurer.state = { JeOnline: true };
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(insurer.isOnline).toBe(true);
   });
 
   it("is not known from a silence, and nobody asks in the name of whom he refused", async () => {

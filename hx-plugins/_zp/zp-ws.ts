@@ -67,6 +67,11 @@ export abstract class ZpWs {
   };
 
   isOnline = true;
+  /**
+   * Barcodes that are cancelled for certain. A record that is closed again cancels them again; the insurer then refuses
+   * what is done already.
+   */
+  readonly cancelled = new Set<string>();
   readonly settings: PluginConfig<InsurerSettings>;
   readonly log: Logger;
   readonly #response: Response;
@@ -212,16 +217,18 @@ export abstract class ZpWs {
   /** At the login: fails with what the user has to know; else the insurer's announcements follow. */
   async doStatusCheck(identity: SafeIdentity, response: Response): Promise<void> {
     let reason = "odstávka";
+    let isRefused = false;
     try {
       const request = this.request("system", identity);
       const state = await this.send<{ JeOnline?: boolean }>("system", "DajStavSystemu", identity, request);
       if (state?.JeOnline !== false) reason = "";
     } catch (error) {
-      const { text, isUnreachable, isUnanswered } = error as SoapError;
+      const { text, fault, status } = error as SoapError;
       reason = text;
-      // Else nobody would ask whether he is back, and what waits for him would wait until the next login.
-      if (isUnreachable || isUnanswered) this.confirmed ??= identity;
+      isRefused = Boolean(fault) || status === 401;
     }
+    // Else nobody would ask whether he is back, and what waits for him would wait until the next login.
+    if (!isRefused) this.confirmed ??= identity;
     this.setIsOnline(!reason);
     if (reason) throw new Error(`Server je nedostupný: ${reason}`);
     this.confirmed = identity;

@@ -23,56 +23,57 @@ function operationsFor(section: SectionHelper): Operation[] {
   return [isOn(isRepeated) ? "ZneplatniPreskripcnyZaznam" : "StornujPreskripcnyZaznam"];
 }
 
-/** Cancels prescriptions at one insurer. */
-export class Cancellations {
-  readonly #ws: ZpWs;
-  /**
-   * Barcodes that are cancelled for certain. A record that stayed open for another reason cancels them again at its
-   * next close; the insurer then refuses what is done already.
-   */
-  readonly #accepted = new Set<string>();
+/** The barcode that a request takes back; nothing for a request of another kind. */
+export function barcodeIn(data: object): string | undefined {
+  const { Vstup } = data as {
+    Vstup?: { CiarovyKod?: string; UdajeStornoPZS?: { IdentifikatorZaznamuNaStorno?: string } };
+  };
+  return Vstup?.CiarovyKod ?? Vstup?.UdajeStornoPZS?.IdentifikatorZaznamuNaStorno;
+}
 
-  constructor(ws: ZpWs) {
-    this.#ws = ws;
+/** Cancels a prescription. Gives what the insurer answered, or false when he did not; fails with his reason when he refuses. */
+export async function cancel(
+  ws: ZpWs,
+  section: SectionHelper,
+  identity: SafeIdentity,
+  signal: AbortSignal,
+): Promise<{ result: Output | false }> {
+  const barcode = htmlToText(section.print("barcode")).trim();
+  const outcomes = await Promise.all(
+    operationsFor(section).map((operation) => callFor(ws, operation, barcode, identity, signal)),
+  );
+  const done = outcomes.findLast(({ output }) => output);
+  if (done?.output) {
+    ws.cancelled.add(barcode);
+    return { result: done.output };
   }
+  const refusals = outcomes.flatMap(({ refusal }) => refusal ?? []);
+  if (refusals.length && !ws.cancelled.has(barcode)) throw new CancellationRefused(refusals.join("<br>"));
+  for (const { operation, request, refusal } of outcomes)
+    if (!refusal)
+      keepRequest(ws.recoveryFolder, { action: operation, data: request, ttl: KEPT_FOR, identity });
+  return { result: false };
+}
 
-  /** Gives what the insurer answered, or false when he did not; fails with his reason when he refuses. */
-  async cancel(
-    section: SectionHelper,
-    identity: SafeIdentity,
-    signal: AbortSignal,
-  ): Promise<{ result: Output | false }> {
-    const barcode = htmlToText(section.print("barcode")).trim();
-    const outcomes = await Promise.all(
-      operationsFor(section).map((operation) => this.#call(operation, barcode, identity, signal)),
-    );
-    const done = outcomes.findLast(({ output }) => output);
-    if (done?.output) {
-      this.#accepted.add(barcode);
-      return { result: done.output };
-    }
-    const refusals = outcomes.flatMap(({ refusal }) => refusal ?? []);
-    if (refusals.length && !this.#accepted.has(barcode)) throw new CancellationRefused(refusals.join("<br>"));
-    for (const { operation, request, refusal } of outcomes)
-      if (!refusal)
-        keepRequest(this.#ws.recoveryFolder, { action: operation, data: request, ttl: KEPT_FOR, identity });
-    return { result: false };
+async function callFor(
+  ws: ZpWs,
+  operation: Operation,
+  barcode: string,
+  identity: SafeIdentity,
+  signal: AbortSignal,
+) {
+  const request = ws.request("erecept", identity, operations[operation](barcode));
+  let output: Output = {};
+  let failure: unknown;
+  try {
+    output = (await ws.send<Output>("erecept", operation, identity, request, signal)) ?? {};
+  } catch (error) {
+    failure = error;
   }
-
-  async #call(operation: Operation, barcode: string, identity: SafeIdentity, signal: AbortSignal) {
-    const request = this.#ws.request("erecept", identity, operations[operation](barcode));
-    let output: Output = {};
-    let failure: unknown;
-    try {
-      output = (await this.#ws.send<Output>("erecept", operation, identity, request, signal)) ?? {};
-    } catch (error) {
-      failure = error;
-    }
-    const refusal = getPredpisErrorMessage(failure, output);
-    if (failure || refusal) return { operation, request, refusal };
-    this.#ws.log.info({ operation, barcode }, "Storno success");
-    return { operation, request, output };
-  }
+  const refusal = getPredpisErrorMessage(failure, output);
+  if (failure || refusal) return { operation, request, refusal };
+  ws.log.info({ operation, barcode }, "Storno success");
+  return { operation, request, output };
 }
 
 /** Its message is markup already. */

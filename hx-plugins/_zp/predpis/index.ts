@@ -3,15 +3,16 @@ import { setMaxListeners } from "node:events";
 import { availableParallelism } from "node:os";
 import PQueue from "p-queue";
 import type { PluginHandler } from "../../../server/hxplugins/types.ts";
+import { receptStatuses } from "../../../shared/cs.ts";
 import { HrHelper, type SectionHelper } from "../../../shared/hr-helper.ts";
 import { asNumber } from "../../../shared/scalar.ts";
 import { patientKeyOf } from "../codes.ts";
 import { failureFor } from "../failures.ts";
 import type { ZpWs } from "../zp-ws.ts";
-import { CancellationRefused, Cancellations } from "./cancellation.ts";
+import { CancellationRefused, cancel } from "./cancellation.ts";
 import type { PrescriptionKind } from "./dosage.ts";
 import type { PrescriptionContext } from "./prescription.ts";
-import { register } from "./registration.ts";
+import { register, renew } from "./registration.ts";
 
 /**
  * The plugin host gives up after 30 s, and the record would stay open: each further close would register its
@@ -30,9 +31,10 @@ const kinds: { [sectionCode: string]: PrescriptionKind } = {
 const checkPredpisStatus = (section: SectionHelper): boolean =>
   asNumber(section.print("status")) < 1 && !section.print("barcode");
 
-export function predpis(ws: ZpWs): PluginHandler {
-  const cancellations = new Cancellations(ws);
+const isWaiting = (section: SectionHelper): boolean =>
+  asNumber(section.print("status")) === receptStatuses.zpError.val && !section.print("barcode");
 
+export function predpis(ws: ZpWs): PluginHandler {
   return (_msg, { session, patient, identity }, response) => {
     const patientKey = patientKeyOf(patient);
     // The record is still open: its next close sends what has no barcode yet.
@@ -53,8 +55,8 @@ export function predpis(ws: ZpWs): PluginHandler {
         const kind = Object.hasOwn(kinds, code) ? kinds[code] : undefined;
         if (kind && checkPredpisStatus(section))
           jobs.push(() => register(ws, context, section, kind, response, signal));
-        if (code === "xr" && section.print("barcode"))
-          jobs.push(() => cancellations.cancel(section, identity, signal));
+        if (kind && isWaiting(section)) jobs.push(async () => renew(ws, context, section, kind));
+        if (code === "xr" && section.print("barcode")) jobs.push(() => cancel(ws, section, identity, signal));
       }
 
     const queue = new PQueue({ concurrency: availableParallelism() });

@@ -32,6 +32,10 @@ const registered = async (hr: Hr) => {
   const all = await practice.insurers.deeds.registered("vszp");
   return all.filter(({ record }) => record.ExternyIdentifikatorRiadku === id);
 };
+/** As a window does when a closed record is changed. */
+const reopen = (record: Hr): Promise<Hr> =>
+  doctor.call("PUT", `/patients/${record.patientId}/hrs/${record.id}`, { ...record, state: 0, grantSave: 1 });
+
 /** Sections get ids of their own, by which the insurer's books are searched. */
 let last = 0;
 function write(lastName: string, ...sections: SectionDraft[]) {
@@ -65,7 +69,7 @@ it("cancels a prescription, and says why when it can't", async () => {
   const close = async (barcode: string, props: object = {}, changes = {}) => {
     const record = await write("Dubový", section("xr", { barcode: [barcode, { ...props }] }));
     const { stored, messages } = await practice.close(doctor, record, changes);
-    return { state: stored.state, messages, record };
+    return { state: stored.state, messages, stored };
   };
   const { stored } = await practice.close(doctor, await write("Dubový", vd("I10"), drug()));
   const [[, barcode] = []] = answers(stored) ?? [];
@@ -75,11 +79,13 @@ it("cancels a prescription, and says why when it can't", async () => {
     messages: [`5 Preskripčný záznam ${barcode} sa ruší inou operáciou.`],
   });
   // Nobody knows whether it was a repeated one: both ways are tried, and one is enough.
-  const { state, record } = await close(String(barcode));
-  expect(state).toBe(1);
+  const cancelled = await close(String(barcode));
+  expect(cancelled.state).toBe(1);
   expect(await registered(stored)).toMatchObject([{ isCancelled: true }]);
   // The record was opened again: what is cancelled stays so, though the insurer refuses to do it twice.
-  expect((await practice.close(doctor, { ...record, state: 0 })).stored.state).toBe(1);
+  const before = (await practice.insurers.deeds.seen("vszp")).length;
+  expect((await practice.close(doctor, await reopen(cancelled.stored))).stored.state).toBe(1);
+  expect((await practice.insurers.deeds.seen("vszp")).length).toBe(before + 2);
   expect(await close("990000")).toMatchObject({
     state: 0,
     messages: [expect.stringMatching("5 Preskripčný záznam 990000 neexistuje.<br>")],
@@ -153,6 +159,31 @@ it("keeps a prescription for an insurer who is not there, and registers it once 
     [{ username: "lipova" }],
     [],
   ]);
+});
+
+it("sends a waiting prescription as the doctor has corrected it, and a cancellation that was done meanwhile again", async () => {
+  const { stored: earlier } = await practice.close(doctor, await write("Dubový", vd("I10"), drug()));
+  const [[, barcode] = []] = answers(earlier) ?? [];
+  const record = await write(
+    "Dubový",
+    vd("I10"),
+    drug("0001", { qty: "3" }),
+    section("xr", { barcode: [String(barcode), { propOpakovany: false }] }),
+  );
+  await practice.insurers.stop();
+  const opened = await reopen((await practice.close(doctor, record)).stored);
+  await practice.startInsurers();
+  // Who corrects a record has all the time that he needs.
+  await expect.poll(waiting).toEqual([expect.stringMatching("^Uloz")]);
+  await wait(700);
+  expect([waiting().length, await registered(record)]).toEqual([1, []]);
+
+  const [prescription] = opened.data?.["r"] ?? [];
+  if (prescription) prescription.value["qty"] = { value: "1" };
+  const { stored, messages } = await practice.close(doctor, opened);
+  expect([stored.state, messages]).toEqual([1, []]);
+  await expect.poll(waiting).toEqual([]);
+  expect(await registered(record)).toMatchObject([{ record: { MnozstvoVykazane: "1" } }]);
 });
 
 it("closes in time when the insurer says nothing, and sends nothing twice", async () => {

@@ -3,6 +3,7 @@ import { receptStatuses } from "../../../shared/cs.ts";
 import type { SectionHelper } from "../../../shared/hr-helper.ts";
 import type { PredpisResult } from "../../../shared/types/plugin.ts";
 import { failureFor } from "../failures.ts";
+import { isKept, type KeptCall, keepRequest } from "../kept-requests.ts";
 import type { SoapError } from "../soap/soap-error.ts";
 import type { ZpWs } from "../zp-ws.ts";
 import { getPredpisStatus, type Output } from "./answers.ts";
@@ -14,6 +15,32 @@ export const KEPT_FOR = 10_080;
 
 const UlozPreskripcnyZaznam = "UlozPreskripcnyZaznam";
 
+function callOf(
+  ws: ZpWs,
+  context: PrescriptionContext,
+  section: SectionHelper,
+  kind: PrescriptionKind,
+): KeptCall & Required<Pick<KeptCall, "prescription">> {
+  const { identity, session } = context;
+  return {
+    action: UlozPreskripcnyZaznam,
+    data: ws.request("erecept", identity, { PreskripcnyZaznam: buildPrescription(context, section, kind) }),
+    ttl: KEPT_FOR,
+    identity,
+    prescription: {
+      recordId: String(session.id),
+      sectionCode: section.getSectionType(),
+      sectionId: String(section.data.id),
+    },
+  };
+}
+
+/** The record was opened again while its prescription waits: what it says now goes to the insurer. */
+export function renew(ws: ZpWs, ...prescribed: [PrescriptionContext, SectionHelper, PrescriptionKind]): void {
+  const call = callOf(ws, ...prescribed);
+  if (isKept(ws.recoveryFolder, call)) keepRequest(ws.recoveryFolder, call);
+}
+
 /** Registers a prescription with the insurer; whatever comes of it is an answer. */
 export async function register(
   ws: ZpWs,
@@ -23,16 +50,13 @@ export async function register(
   response: Response,
   signal: AbortSignal,
 ): Promise<PredpisResult> {
-  const { identity, session, patientKey } = context;
-  const sectionCode = section.getSectionType();
-  const sectionId = String(section.data.id);
-  const request = ws.request("erecept", identity, {
-    PreskripcnyZaznam: buildPrescription(context, section, kind),
-  });
+  const { identity, patientKey } = context;
+  const call = callOf(ws, context, section, kind);
+  const { sectionCode, sectionId } = call.prescription;
   let output: Output | null | undefined;
   let failure: SoapError | undefined;
   try {
-    output = await ws.send<Output>("erecept", UlozPreskripcnyZaznam, identity, request, signal);
+    output = await ws.send<Output>("erecept", UlozPreskripcnyZaznam, identity, call.data, signal);
   } catch (error) {
     failure = error as SoapError;
   }
@@ -40,14 +64,7 @@ export async function register(
   const { status, message } = getPredpisStatus(failure, output);
   const id = `${patientKey}|${UlozPreskripcnyZaznam}`;
   if (failure && status === receptStatuses.zpError.val) {
-    const prescription = { recordId: String(session.id), sectionCode, sectionId };
-    ws.repeatCall(failure, {
-      action: UlozPreskripcnyZaznam,
-      data: request,
-      ttl: KEPT_FOR,
-      identity,
-      prescription,
-    });
+    ws.repeatCall(failure, call);
     if (failure.page) response.endWithError(ws.zpCode, failureFor(failure), id);
   }
   if (message) response.send((msg) => msg.text(message).warn(), id);
