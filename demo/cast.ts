@@ -1,6 +1,7 @@
 import { hrStates } from "../shared/cs.ts";
 import { localIso } from "../shared/time-helper.ts";
 import { addDays, at, birthNumber, isoDay, workday } from "./calendar.ts";
+import { formVisits } from "./forms.ts";
 import {
   capitation,
   capitationEnd,
@@ -725,7 +726,12 @@ function buildPatient(today: Date, person: Person, place: number, born: Date): D
 
 /** The invented patients of the demo practice, each with a trait, as they are on that day. */
 export function buildCast(today = new Date()): DemoPatient[] {
-  const all = people(today);
+  const written = formVisits(today);
+  const all = people(today).map((person) => {
+    const own = written.filter(({ patient }) => patient === person.lastName);
+    const visits = own.map(({ sections }, place): Visit => ({ ago: 2 + place, sections }));
+    return { ...person, visits: [...(person.visits ?? []), ...visits] };
+  });
   return all.map((person, place) => {
     const isTwin = all[place - 1]?.trait === person.trait && person.doctor === "children";
     return buildPatient(today, person, place, birthday(today, person, isTwin ? place - 1 : place));

@@ -1,7 +1,9 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { PrintIdentity, PrintPatient, PrintUser } from "../shared/types/print.ts";
+import type { PrintIdentity, PrintPatient, PrintRecord, PrintUser } from "../shared/types/print.ts";
 import { buildCast } from "./cast.ts";
+import { formVisits } from "./forms.ts";
+import { content } from "./records.ts";
 import { staff } from "./staff.ts";
 
 const config = (name: string): PrintIdentity =>
@@ -19,15 +21,38 @@ const stamp = `data:image/svg+xml,${encodeURIComponent(
   </svg>`,
 )}`;
 
-/** Who prints, and for whom: the practice's general doctor, and the whole cast. */
-export function demoPrintData(today = new Date()): { u: PrintUser; patients: PrintPatient[] } {
+/** What one form prints: a visit that was written for it, and whose it is. */
+export interface FormData {
+  p: PrintPatient;
+  s: PrintRecord;
+}
+
+export interface DemoPrintData {
+  /** Who prints: the practice's general doctor. */
+  u: PrintUser;
+  /** The whole cast. */
+  patients: PrintPatient[];
+  forms: { [src: string]: FormData };
+}
+
+export function demoPrintData(today = new Date()): DemoPrintData {
   const [practice, doctor] = ["P90001020101", "A90001020"];
   const identity = { ...config(`${practice}-${doctor}`), code: doctor, stamp };
   const u = {
     display: staff[0].display,
     telephone: "+421900000111",
     ci: `${doctor}@${practice}`,
+    ispzsInstallId: "90001",
     identity: { ...identity, pzs: { ...config(practice), code: practice } },
   };
-  return { u, patients: buildCast(today).map(({ __, ...patient }) => patient) };
+  const patients: PrintPatient[] = buildCast(today).map(({ __, ...patient }) => patient);
+  const time = today.toISOString();
+  const forms = formVisits(today).flatMap(({ forms, patient, sections }) => {
+    const p = patients.find(({ lastName }) => lastName === patient);
+    if (!p) throw new Error(`${patient} is not in the cast`);
+    const { code = "", billTo = "" } = p;
+    const s: PrintRecord = { code, billTo, time, ts: time, data: content(sections) };
+    return forms.map((src) => [src, { p, s }] as const);
+  });
+  return { u, patients, forms: Object.fromEntries(forms) };
 }

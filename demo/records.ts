@@ -14,16 +14,21 @@ export interface DemoSection {
 
 const codeLists = readTables(join(import.meta.dirname, "ciselniky"));
 
-const text = (value: string): StoredField => ({ value, props: {} });
-const date = (day: Date): StoredField => ({ value: slovakDay(day), props: { propValue: day.toISOString() } });
+/** A field's parts, for sections that only one visit has. */
+export const text = (value: string): StoredField => ({ value, props: {} });
+export const date = (day: Date): StoredField => ({
+  value: slovakDay(day),
+  props: { propValue: day.toISOString() },
+});
 /** An item of a code list brings its points, prices and payment along. */
-const item = (list: string, code: string, name: string): StoredField => {
+export const item = (list: string, code: string, given?: string): StoredField => {
   const row = codeLists[list]?.find(({ id }) => id === code) ?? { id: code };
+  const name = given ?? row["displayName"];
   const { ids, props } = itemOf(list, row).payloadSlim;
   return { value: `[${code}] ${name}`, props: payloadToProps({ ids: { ...ids, classid: list }, props }) };
 };
 const number = (value: number): StoredField => text(String(value));
-const choice = (id: string | number, label: string): StoredField => ({
+export const choice = (id: string | number, label: string): StoredField => ({
   value: label,
   props: { propValue: id },
 });

@@ -1,9 +1,11 @@
 /** A report page in a window of its own, and what stands where on its paper. */
 import { execFileSync } from "node:child_process";
 import type { BrowserContext, Page } from "playwright-core";
-import { buildReportPage } from "../client/reports/pages.config.ts";
+import { buildReportPage, formPages } from "../client/reports/pages.config.ts";
 import type { PrintJob } from "../shared/types/print.ts";
 import { openBrowser, openContext } from "./browser.ts";
+
+export { formPages };
 
 /** Millimetres from the paper's left and upper edge. */
 export interface Word {
@@ -63,7 +65,13 @@ export async function openReport(context: BrowserContext, job: PrintJob, entry?:
   return page;
 }
 
-export const toPdf = (page: Page): Promise<Buffer> => page.pdf({ preferCSSPageSize: true });
+/** All parts at once, whatever other paper they need. */
+export async function toPdf(page: Page): Promise<Buffer> {
+  await page.evaluate(() => {
+    for (const separator of document.querySelectorAll(".__print_wait")) separator.remove();
+  });
+  return page.pdf({ preferCSSPageSize: true });
+}
 
 /** Where the text begins, each time that it is printed. It stands on one line, whatever gaps lie between its letters. */
 export function placesOf(words: readonly Word[], text: string): Word[] {

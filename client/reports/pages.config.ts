@@ -2,7 +2,7 @@
  * Makes of each folder beside this file, but `runtime`, one classic script that is whole in itself, with its styles
  * and pictures inside: a report window loads it by name, and it also runs from a file, without a server.
  */
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { build, type Plugin, type Rollup } from "vite";
 
@@ -22,6 +22,11 @@ const ownEntities: Plugin = {
   resolveId: (id, importer = "") =>
     id === "entities" && !importer.includes("node_modules") ? join(here, "runtime/entities.ts") : undefined,
 };
+
+/** Those that are filled in from a record; lists flow over as many pages as they need. */
+export const formPages = reportPages.filter((name) =>
+  readFileSync(entryOf(name), "utf8").includes("defineForm"),
+);
 
 export async function buildReportPage(name: string, entry = entryOf(name)): Promise<string> {
   const { output } = (await build({

@@ -5,11 +5,11 @@ import type { PrinterProfile, PrintPatient } from "../../shared/types/print.ts";
 import { openPrinter, openReport, placesOf, toPdf, wordsOf } from "../../test/report-window.ts";
 import { filledVisit, printJob } from "../ui/dev/form-jobs.ts";
 import { listOfPrints } from "../ui/prints/index.ts";
-import { reportPages } from "./pages.config.ts";
+import { formPages, reportPages } from "./pages.config.ts";
 
 let context: BrowserContext;
 const time = new Date("2026-03-12T08:05:00.000Z");
-const { u, patients } = demoPrintData(time);
+const { u, patients, forms } = demoPrintData(time);
 const patientCalled = (firstName: string) =>
   patients.find((one) => one.firstName === firstName) as PrintPatient;
 
@@ -32,6 +32,8 @@ interface Paper {
   options?: { [name: string]: unknown };
   /** First name of another patient than Milan Breza. */
   patient?: string;
+  /** The visit that was written for the form, by its own patient, and not every section filled. */
+  visit?: "own";
 }
 
 const a4: Paper["size"] = [210, 297];
@@ -71,6 +73,52 @@ const papers: { [page: string]: Paper[] } = {
       flows: true,
       type: ["810515/9084", 4.22],
       at: [["Milan Breza", 36.4, 21.2]],
+    },
+  ],
+  poukaz: [
+    {
+      size: a4,
+      pages: 2,
+      margin: 0,
+      visit: "own",
+      type: ["12.3.2026", 4.69],
+      at: [
+        ["A90001020", 93, 21],
+        ["25", 22, 26],
+        ["Margita Borievková", 0, 39],
+        ["Cvičná 28, Banská Bystrica, 97401", 0, 48],
+        ["M17.1", 93, 48],
+        ["A10002", 8, 62],
+        ["Obväz elastický", 0, 69],
+        ["Nestabilita", 0, 140],
+        ["12.3.2026", 58, 140],
+        ["x", 51, 149],
+        ["Odporúčajúci lekár:", 20, 30],
+      ],
+    },
+  ],
+  recept: [
+    {
+      size: a4,
+      pages: 8,
+      margin: 10,
+      visit: "own",
+      type: ["Borievková", 4.69],
+      at: [
+        ["A90001020", 75, 19],
+        ["P90001020101", 75, 22.5],
+        ["25", 39, 29],
+        ["Borievková Margita", 16, 38],
+        ["Cvičná 28, Banská Bystrica, 97401", 16, 48],
+        ["I10", 16, 57],
+        ["0005", 42, 57],
+        ["I10", 16, 117],
+        ["0006", 42, 117],
+        ["HRADÍ", 77, 55],
+        ["MORFILIP 10", 10, 69],
+        ["12.3.2026", 18, 122],
+        ["Odporúčajúci lekár:", 16, 38],
+      ],
     },
   ],
   potvrdenie: [
@@ -170,11 +218,8 @@ const profiles: (PrinterProfile | undefined)[] = [
   { x: -5, y: -5 },
 ];
 
-/** They flow, and are read in `lists.page.test.ts`. */
-const lists = ["ambulantna-kniha", "calendar-day-todo", "prehlad", "zoznam-pacientov"];
-
-it("knows the papers of all pages", () => {
-  expect([...Object.keys(papers), ...lists].sort()).toEqual(reportPages);
+it("knows the papers of all forms", () => {
+  expect(Object.keys(papers).sort()).toEqual(formPages);
 });
 
 /** What is wrong with the printed paper; nothing when all is in its place. */
@@ -194,6 +239,8 @@ function faultsOf(paper: Paper, pdf: Buffer, profile: PrinterProfile | undefined
   const { x = 0, y = 0 } = (margin !== undefined && profile) || { x: margin, y: margin };
   for (const [text, left, top] of at) {
     const wanted = { left: left + x - (margin ?? 0), top: top + y - (margin ?? 0) };
+    // What a profile moves off the paper is not printed.
+    if (wanted.left < 0) continue;
     const found = placesOf(words, text);
     const isThere = found.some(
       (word) => Math.abs(word.left - wanted.left) < 0.3 && Math.abs(word.top - wanted.top) < 0.3,
@@ -207,11 +254,11 @@ function faultsOf(paper: Paper, pdf: Buffer, profile: PrinterProfile | undefined
 
 it.each(Object.entries(papers).flatMap(([src, list]) => list.map((paper) => ({ src, ...paper }))))(
   "$src $options puts every value on its place, whatever the printer's profile",
-  async ({ src, options, patient = "Milan", ...paper }) => {
-    const p = patientCalled(patient);
-    const visit = filledVisit(p, time);
+  async ({ src, options, patient = "Milan", visit: own, ...paper }) => {
+    const anybody = patientCalled(patient);
+    const { p, s } = (own && forms[src]) || { p: anybody, s: filledVisit(anybody, time) };
     const faults = profiles.map(async (printerProfile) => {
-      const page = await openReport(context, printJob(src, u, p, visit, { printerProfile, ...options }));
+      const page = await openReport(context, printJob(src, u, p, s, { printerProfile, ...options }));
       const pdf = await toPdf(page);
       await page.close();
       return [printerProfile, faultsOf(paper, pdf, printerProfile)];

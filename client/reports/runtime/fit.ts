@@ -42,45 +42,63 @@ function setType(element: HTMLElement, { size, gap, line }: Type, scale: number,
   element.style.lineHeight = `${line * lineScale}px`;
 }
 
-function fitLine(element: HTMLElement, own: Box, end: number): void {
+function fitLine(element: HTMLElement, own: Box, end: number): boolean {
   const type = typeOf(element);
   const room = end - own.left - GAP;
   // The gap behind the last letter may pass the end.
   const width = own.right - own.left - type.gap;
-  if (width <= room) return;
+  if (width <= room) return true;
   const scale = Math.max(SMALLEST, room / width);
   // The letters keep their distance from the line on which they stand.
   setType(element, { ...type, line: own.bottom - own.top }, scale, 1);
-  if (width * scale > room + 1) element.style.width = `${room}px`;
+  const fits = width * scale <= room + 1;
+  if (!fits) element.style.width = `${room}px`;
+  return fits;
 }
 
-function fitArea(element: HTMLElement, own: Box, end: number): void {
+function fitArea(element: HTMLElement, own: Box, end: number): boolean {
   const type = typeOf(element);
   const room = end - own.top;
-  if (own.bottom <= end) return;
+  if (own.bottom <= end) return true;
   let scale = 1;
   while (element.offsetHeight > room && scale * STEP >= SMALLEST) {
     scale *= STEP;
     setType(element, type, scale);
   }
-  if (element.offsetHeight <= room) return;
-  element.classList.add("clamped");
-  element.style.setProperty(
+  if (element.offsetHeight <= room) return true;
+  // What stands below the text, such as a barcode, stays whole.
+  const text = element.querySelector<HTMLElement>(".text") ?? element;
+  const textRoom = room - (element.offsetHeight - text.offsetHeight);
+  text.classList.add("clamped");
+  text.style.setProperty(
     "-webkit-line-clamp",
-    String(Math.max(1, Math.floor(room / (type.line * scale)))),
+    String(Math.max(1, Math.floor(textRoom / (type.line * scale)))),
   );
+  return false;
 }
+
+const PX_PER_MM = 96 / 25.4;
+/** Where an area ends that has a height of its own (`area`). */
+const ownEnd = (element: HTMLElement, own: Box): number => {
+  const height = Number.parseFloat(element.style.getPropertyValue("--height"));
+  return height ? own.top + height * PX_PER_MM : Number.POSITIVE_INFINITY;
+};
 
 /** The upright sides of a paper's boxes and lines. */
 const sidesOf = ({ left, top, right, bottom }: Box): Box[] =>
   [left, right].map((side) => ({ left: side, top, right: side, bottom }));
 
-/** Call it when the page stands as it will be printed, with its typefaces. */
-export function fit(): void {
+/**
+ * Call it when the page stands as it will be printed, with its barcodes and typefaces. False when a text is still too
+ * long.
+ */
+export function fit(): boolean {
+  let fits = true;
   for (const sheet of document.querySelectorAll(".sheet")) {
     const boxesOf = (selector: string): DOMRect[] =>
       Array.from(sheet.querySelectorAll(selector), (element) => element.getBoundingClientRect());
-    const edge = sheet.getBoundingClientRect();
+    // A smaller paper ends before the sheet does.
+    const edge = (sheet.querySelector(".blank") ?? sheet).getBoundingClientRect();
     const values = sheet.querySelectorAll<HTMLElement>(".place");
     const texts = boxesOf(".place, .paper text").filter(({ width }) => width);
     const all = [...texts, ...boxesOf(".paper rect, .paper line").flatMap(sidesOf)];
@@ -91,11 +109,12 @@ export function fit(): void {
     )) {
       if (getComputedStyle(value).whiteSpace === "nowrap") {
         const behind = all.filter((other) => isBehind(other, own)).map(({ left }) => left);
-        fitLine(value, own, Math.min(edge.right, ...behind));
+        fits = fitLine(value, own, Math.min(edge.right, ...behind)) && fits;
       } else {
         const below = texts.filter((other) => isBelow(other, own)).map(({ top }) => top);
-        fitArea(value, own, Math.min(edge.bottom, ...below));
+        fits = fitArea(value, own, Math.min(edge.bottom, ownEnd(value, own), ...below)) && fits;
       }
     }
   }
+  return fits;
 }

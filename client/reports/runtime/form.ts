@@ -1,7 +1,7 @@
 import type { FormOptions } from "../../../shared/types/print.ts";
 import { html, type Markup } from "./html.ts";
 import { openPage, type Page, type PageJob, showPage } from "./page.ts";
-import { SEPARATOR } from "./printing.ts";
+import { handleAutoPrint, SEPARATOR } from "./printing.ts";
 import { RecordReader } from "./record.ts";
 
 /** Parts a printout: what follows is printed when the question was answered, perhaps on other paper. */
@@ -31,6 +31,8 @@ export interface Form<Options extends object = FormOptions> extends Page {
   ownAutoprint?: true;
   /** Stays in its place, whatever the printer profile says. */
   ignoresOffset?: true;
+  /** A text that ends in "…" is one more thing to mend: nobody may do without it. */
+  complete?: true;
   /** What is printed, in its order. The same job always gives the same sheets. */
   sheets(job: PageJob<Options>, rec: RecordReader): readonly (Markup | Separator | Problem)[];
 }
@@ -46,7 +48,7 @@ export function defineForm<Options extends object = FormOptions>(form: Form<Opti
   const rec = new RecordReader(job.data.s);
   const [codes, refusal] = form.needs ?? [];
   if (codes && ![codes].flat().some((code) => rec.has(code))) {
-    void showPage({ ...job, autoPrint: false }, html`<p class="refusal">${refusal}</p>`);
+    showPage(job, html`<p class="refusal">${refusal}</p>`);
     return;
   }
 
@@ -57,14 +59,15 @@ export function defineForm<Options extends object = FormOptions>(form: Form<Opti
   const copies = (form.copies && Number(copiesCount)) || 1;
   const asked = form.ownAutoprint ? autoprint : job.autoPrint;
   const profile = job.printerProfile ?? false;
-  void showPage(
+  const fits = showPage(
     {
       ...job,
-      autoPrint: asked && !problems.size && !rec.isIncomplete,
       printerProfile: profile && form.ignoresOffset ? { printerId: profile.printerId ?? null } : profile,
     },
     html`${Array.from({ length: copies }, () => sheets)}`,
   );
+  if (form.complete && !fits) problems.add("Text sa nezmestí na tlačivo.");
+  void handleAutoPrint({ ...job, autoPrint: asked && !problems.size && !rec.isIncomplete });
   // Behind the question the doctor sees the form that it is about, once that is painted.
   if (problems.size) requestAnimationFrame(() => setTimeout(() => alert([...problems].join("\n"))));
 }

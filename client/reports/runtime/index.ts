@@ -1,6 +1,6 @@
 /** What forms need; a page takes of it what it names. */
 export { defineForm, problem, separator } from "./form.ts";
 export { day, diagnosisCodes, isOn } from "./format.ts";
-export { html, type Insertable } from "./html.ts";
+export { html, type Insertable, type Markup } from "./html.ts";
 export { filled, signature } from "./pieces.ts";
-export { type Place, place, spaced } from "./place.ts";
+export { area, blank, type Place, place, spaced } from "./place.ts";

@@ -3,6 +3,7 @@ import { html, type Insertable, Markup } from "./html.ts";
 import css from "./list.css?inline";
 import { uiCloseWindow, uiOpenDocById, uiOpenPatient, uiSaveToDisk } from "./main-window.ts";
 import { openPage, type PageJob, showPage } from "./page.ts";
+import { handleAutoPrint } from "./printing.ts";
 
 /** A file in place of the page, and what the user reads once it is saved. */
 export interface Exported {
@@ -64,6 +65,7 @@ export async function defineList<Data extends object>(list: List<Data>): Promise
     if (key === "Enter") follow(target);
   });
   document.body.classList.add("A4");
-  await showPage(job, html`<main class="list">${await list.show(job)}</main>`);
+  showPage(job, html`<main class="list">${await list.show(job)}</main>`);
+  await handleAutoPrint(job);
   list.shown?.(job);
 }

@@ -13,7 +13,7 @@ import type {
 import { fit } from "./fit.ts";
 import type { Markup } from "./html.ts";
 import { uiCloseWindow } from "./main-window.ts";
-import { handleAutoPrint, handlePrintOffset } from "./printing.ts";
+import { handlePrintOffset, printByCommand, printPage } from "./printing.ts";
 import reportStyles from "./report.css?inline";
 
 export interface Page {
@@ -55,28 +55,27 @@ export function openPage<Options extends object>(page: Page): PageJob<Options> {
   addStyle(paper(page));
   if (page.css) addStyle(page.css);
   document.documentElement.classList.toggle("fixed", !page.flow);
-  addEventListener("keydown", (event) => {
-    if (event.key === "Escape") uiCloseWindow();
-    else if (event.key === "F5") {
-      // Prints here as everywhere. Reloaded, the window would show the whole program.
-      event.preventDefault();
-      window.print();
-    }
-  });
-
   const job = (globalThis as unknown as { qzprint: PrintJob<Options> }).qzprint;
   setInstallation(job.installation);
+  addEventListener("keydown", (event) => {
+    if (event.key === "Escape") uiCloseWindow();
+    else if (event.key === "F5" || (event.ctrlKey && event.key.toLowerCase() === "p")) {
+      // F5 prints here as everywhere. Reloaded, the window would show the whole program.
+      event.preventDefault();
+      void printPage(job);
+    }
+  });
+  printByCommand(job);
   const { u, p = {}, s = {} } = job.data ?? {};
   const identity = { ...u?.identity, pzs: { ...u?.identity?.pzs } };
   return { ...job, data: { ...(job.data as Options), p, s: { time: "", ...s }, u: { ...u, identity } } };
 }
 
-/** Replaces the window's loading indicator, too. */
-export function showPage(job: PageJob<object>, body: Markup): Promise<void> {
+/** Replaces the window's loading indicator, too. False when a text is too long for its place. */
+export function showPage(job: PageJob<object>, body: Markup): boolean {
   document.body.innerHTML = body.markup;
   adjustFontSize();
   handlePrintOffset(job);
   // biome-ignore lint/suspicious/noFocusedTests: no test
-  fit();
-  return handleAutoPrint(job);
+  return fit();
 }

@@ -20,3 +20,11 @@ export const place = <Key extends string>(
 
 /** The style of a value whose letters stand in boxes of their own: the gap between them, in millimetres. */
 export const spaced = (gap: number): string => `letter-spacing: ${gap}mm`;
+
+/** The style of a text of several lines, in millimetres. Without a height it ends at the next value below it. */
+export const area = (width: number, height?: number): string =>
+  `white-space: normal; width: ${width}mm${height ? `; --height: ${height}` : ""}`;
+
+/** A paper that is smaller than the sheet that holds it, in millimetres. */
+export const blank = (width: number, height: number, content: Insertable, kind: Insertable = ""): Markup =>
+  html`<div class="blank ${kind}" style="width: ${width}mm; height: ${height}mm">${content}</div>`;

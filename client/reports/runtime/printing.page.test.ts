@@ -120,6 +120,30 @@ it("prints itself in a browser, with the stamp and a question before each furthe
   expect(whole).toEqual([[70, "bc"], "close"]);
 });
 
+it("goes through the same parts when the user prints, and feeds no paper for an empty one", async () => {
+  await open(
+    `<div class="__print_wait">Vložte modrý</div>${PARTS}`,
+    `window.print = () => asked.push((${visible})());
+     window.confirm = (question) => asked.push(question);
+     window.close = () => asked.push("close");`,
+  );
+  const parts = ["Vložte modrý", "a", "Otočte papier", "bc", "Vložte modrý", "d"];
+  await page.evaluate(() => report.printPage({ src: "recept" }));
+  expect(await page.evaluate(() => asked)).toEqual(parts);
+  expect(await page.evaluate(visible)).toBe("abcd");
+
+  // By the window's menu the browser prints without asking the page.
+  await page.evaluate(() => {
+    asked = [];
+    report.printByCommand({ src: "recept" });
+    dispatchEvent(new Event("beforeprint"));
+  });
+  expect(await page.evaluate(visible)).toBe("a");
+  await page.evaluate(() => dispatchEvent(new Event("afterprint")));
+  await page.waitForFunction(() => asked.length > 3);
+  expect(await page.evaluate(() => asked)).toEqual(parts.slice(2));
+});
+
 it("moves the print by the printer's profile, and only where that says so", async () => {
   await open("", "");
   const rules = (printerProfile: object | undefined) =>

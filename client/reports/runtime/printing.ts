@@ -28,13 +28,21 @@ export function handlePrintOffset(job: PrintJob): void {
   document.head.append(style);
 }
 
-/** A separator belongs to the part that it introduces. */
-function showPart(part: number): void {
+/** A separator belongs to the part that it introduces. False when there is nothing else in that part. */
+function showPart(part: number): boolean {
   let current = 1;
+  let hasSheets = false;
   for (const child of document.body.children) {
-    if (child.classList.contains(SEPARATOR)) current++;
+    const isSeparator = child.classList.contains(SEPARATOR);
+    if (isSeparator) current++;
     child.classList.toggle(NOT_PRINTED, current !== part);
+    hasSheets ||= current === part && !isSeparator;
   }
+  return hasSheets;
+}
+
+function showAll(): void {
+  for (const child of document.body.children) child.classList.remove(NOT_PRINTED);
 }
 
 /** Whether the next part is wanted. */
@@ -58,13 +66,62 @@ function printPart(
   });
 }
 
-async function printParts(messages: readonly string[], opts: PrintOptions): Promise<void> {
+const questions = (): string[] =>
+  Array.from(document.querySelectorAll(`div.${SEPARATOR}`), ({ textContent }) => textContent);
+
+const optionsOf = ({ printerProfile }: PrintJob): PrintOptions => {
+  const { printerId: printer } = printerProfile || {};
+  return printer ? { deviceName: printer } : {};
+};
+
+/** While it prints part by part, the browser's own print command is this page's doing. */
+let isPrinting = false;
+
+async function printParts(messages: readonly string[], opts: PrintOptions, first = 1): Promise<void> {
   const count = messages.length + 1;
-  for (let part = 1; part <= count; part++) {
-    showPart(part);
-    if (!(await printPart(part, count, messages[part - 1] ?? null, opts))) break;
+  isPrinting = true;
+  for (let part = first; part <= count; part++) {
+    const message = messages[part - 1] ?? null;
+    // For an empty part the printer would feed a blank: only its question is asked.
+    const goesOn = showPart(part)
+      ? await printPart(part, count, message, opts)
+      : message === null || window.confirm(message);
+    if (!goesOn) break;
   }
-  uiCloseWindow();
+  isPrinting = false;
+}
+
+/** Prints because somebody asked for it, in the same parts as by itself. The window stays open. */
+export async function printPage(job: PrintJob): Promise<void> {
+  if (isPrinting) return;
+  const messages = questions();
+  if (!messages.length) return window.print();
+  await printParts(messages, optionsOf(job));
+  showAll();
+}
+
+/** The print command of the window's menu asks nobody: it gets the first part, and the others follow. */
+export function printByCommand(job: PrintJob): void {
+  let next = 0;
+  addEventListener("beforeprint", () => {
+    const count = questions().length + 1;
+    if (isPrinting || count === 1) return;
+    next = 1;
+    while (next < count && !showPart(next)) next++;
+  });
+  addEventListener("afterprint", () => {
+    const messages = questions();
+    const message = messages[next - 1];
+    if (isPrinting || !next) return;
+    const following = next + 1;
+    next = 0;
+    // Only behind this event may the page print again.
+    setTimeout(async () => {
+      if (message !== undefined && window.confirm(message))
+        await printParts(messages, optionsOf(job), following);
+      showAll();
+    });
+  });
 }
 
 /** What is printed before it has come is missing on the paper: the stamp, or a typeface. */
@@ -80,15 +137,12 @@ async function everythingLoaded(): Promise<void> {
 export async function handleAutoPrint(job: PrintJob): Promise<void> {
   if (!job.autoPrint) return;
   await everythingLoaded();
-  const { printerId: printer } = job.printerProfile || {};
-  const opts: PrintOptions = printer ? { deviceName: printer } : {};
-  const separators = document.querySelectorAll(`div.${SEPARATOR}`);
-  if (separators.length)
-    await printParts(
-      Array.from(separators, ({ textContent }) => textContent),
-      opts,
-    );
-  else if (host) host.send("qzPrintAll", opts);
+  const opts = optionsOf(job);
+  const messages = questions();
+  if (messages.length) {
+    await printParts(messages, opts);
+    uiCloseWindow();
+  } else if (host) host.send("qzPrintAll", opts);
   else {
     window.print();
     uiCloseWindow();

@@ -1,4 +1,4 @@
-/** What the development page and the tests print: every section filled, for somebody of the cast. */
+/** What the development page, the gallery and the tests print. Forms without a visit of their own take every section. */
 import { JSONToDekurz } from "../../../lib/qzeditors/data/index.ts";
 import { filledRecord } from "../../../lib/qzeditors/olva-setup/filled-record.cases.ts";
 import { getOlvaSections } from "../../../lib/qzeditors/olva-setup/index.ts";
@@ -28,3 +28,6 @@ export const printJob = (
     ...options
   }: Pick<PrintJob, "printerProfile"> & { [option: string]: unknown } = {},
 ): PrintJob => ({ src, printerProfile, data: { u, p, s, ...options } });
+
+/** The settings by which a form looks otherwise. */
+export const variants: { [src: string]: readonly { [option: string]: unknown }[] } = {};

@@ -1,12 +1,16 @@
 /** Every report page, filled for a patient of the demo cast. Not part of the built interface. */
 import "./forms.css";
-import type { PrinterProfile, PrintPatient, PrintUser } from "../../../shared/types/print.ts";
+import type { PrinterProfile, PrintPatient, PrintRecord, PrintUser } from "../../../shared/types/print.ts";
 import { environment } from "../libs/environment.ts";
 import { filledVisit, printJob } from "./form-jobs.ts";
 
-const { u, patients }: { u: PrintUser; patients: PrintPatient[] } = await (
-  await fetch("/dev/cast.json")
-).json();
+interface Cast {
+  u: PrintUser;
+  patients: PrintPatient[];
+  /** Visits that were written for single forms. */
+  forms: { [src: string]: { s: PrintRecord } };
+}
+const { u, patients, forms }: Cast = await (await fetch("/dev/cast.json")).json();
 
 const form = document.querySelector("form") as HTMLFormElement;
 const select = form.querySelector("select") as HTMLSelectElement;
@@ -33,9 +37,10 @@ function chosenProfile(choice: FormData): PrinterProfile | false {
 function show(): void {
   const choice = new FormData(form);
   const patient = patients[Number(choice.get("patient"))] as PrintPatient;
-  const visit = filledVisit(patient, new Date());
+  const filled = filledVisit(patient, new Date());
   const options = { copiesCount: Number(choice.get("copies")), printerProfile: chosenProfile(choice) };
   for (const { src, frame } of frames) {
+    const visit = { ...filled, ...(forms[src] && { data: forms[src].s.data }) };
     const job = JSON.stringify(printJob(src, u, patient, visit, options)).replaceAll("<", "\\u003c");
     frame.srcdoc = `<!doctype html><meta charset="utf-8"><body>
       <script>var qzprint = ${job}</script><script src="/data/reports/${src}.report.js"></script>`;
