@@ -77,6 +77,10 @@ describe("whether an insurer answers", () => {
     await expect(insurer.doStatusCheck(identity, new Response("test", app, {}, log))).rejects.toThrow(
       "Server je nedostupný: odstávka",
     );
+    insurer.failure = { fault: "ORA-01017" };
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(insurer.isOnline).toBe(false);
+    insurer.failure = undefined;
     insurer.state = { JeOnline: true };
     await vi.advanceTimersByTimeAsync(30_000);
     expect(insurer.isOnline).toBe(true);
@@ -84,13 +88,22 @@ describe("whether an insurer answers", () => {
 
   it("is not known from a silence, and nobody asks in the name of whom he refused", async () => {
     const insurer = open();
-    insurer.failure = { fault: "FailedAuthentication" };
+    insurer.failure = { fault: "Nesprávne prihlasovacie údaje." };
     await expect(insurer.doStatusCheck(identity, new Response("test", app, {}, log))).rejects.toThrow(
       "nedostupný",
     );
     insurer.checkIfOnline(new SoapError("silent", { isUnanswered: true }));
     await vi.advanceTimersByTimeAsync(60_000);
     expect([insurer.isOnline, insurer.asked]).toEqual([false, 1]);
+    insurer.failure = undefined;
+    await insurer.doStatusCheck(identity, new Response("test", app, {}, log));
+    // Meanwhile the password has changed.
+    insurer.failure = { isUnreachable: true };
+    insurer.checkIfOnline(new SoapError("gone", insurer.failure));
+    insurer.failure = { fault: "Nesprávne prihlasovacie údaje." };
+    const { asked } = insurer;
+    await vi.advanceTimersByTimeAsync(90_000);
+    expect(insurer.asked).toBe(asked + 1);
     // Anything that he says shows that he is there.
     insurer.checkIfOnline(new SoapError("nie", { fault: "nie" }));
     expect(insurer.isOnline).toBe(true);

@@ -223,9 +223,9 @@ export abstract class ZpWs {
       const state = await this.send<{ JeOnline?: boolean }>("system", "DajStavSystemu", identity, request);
       if (state?.JeOnline !== false) reason = "";
     } catch (error) {
-      const { text, fault, status } = error as SoapError;
+      const { text, isLoginRefused } = error as SoapError;
       reason = text;
-      isRefused = Boolean(fault) || status === 401;
+      isRefused = isLoginRefused;
     }
     // Else nobody would ask whether he is back, and what waits for him would wait until the next login.
     if (!isRefused) this.confirmed ??= identity;
@@ -301,7 +301,9 @@ export abstract class ZpWs {
       const request = this.request("system", identity);
       const state = await this.send<{ JeOnline?: boolean }>("system", "DajStavSystemu", identity, request);
       return state?.JeOnline === true;
-    } catch {
+    } catch (error) {
+      // His password has changed: the next login brings another name to ask in.
+      if ((error as SoapError).isLoginRefused) this.confirmed = undefined;
       return false;
     }
   }

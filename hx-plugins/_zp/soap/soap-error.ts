@@ -5,6 +5,8 @@ import { asText } from "../../../shared/scalar.ts";
 const unreachable =
   /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|Socks5 proxy rejected connection/;
 
+const WRONG_LOGIN = "Nesprávne prihlasovacie údaje.";
+
 /** The code stands in the error, or in its cause, or in those of the addresses that were tried. */
 function isUnreachable(error: unknown): boolean {
   if (typeof error !== "object" || error === null) return false;
@@ -64,13 +66,18 @@ export class SoapError extends Error implements SoapFailure {
     return this.fault ?? this.message;
   }
 
+  /** Tried again and again, a wrong login locks the account. */
+  get isLoginRefused(): boolean {
+    return this.fault === WRONG_LOGIN || this.status === 401;
+  }
+
   /** Of whatever the SOAP client or the network gave. */
   static of(error: unknown, hasLeft: boolean): SoapError {
     if (error instanceof SoapError) return error;
     const { message = "", code = "" } = error as { message?: string; code?: string };
     const found = getProp(error, "root.Envelope.Body.Fault.faultstring");
     const fault = message.includes("FailedAuthentication")
-      ? "Nesprávne prihlasovacie údaje."
+      ? WRONG_LOGIN
       : asText(typeof found === "object" ? getProp(found, "$value") : found);
     const response = getProp(error, "response") as { status?: number; statusText?: string } | undefined;
     const body = getProp(error, "body");
