@@ -38,7 +38,8 @@ async function tell(msg: string, payload?: unknown, from = doctor): Promise<UiMe
   return from.frames.slice(first).flatMap(({ type, payload }) => (type === "MESSAGE" ? [payload] : []));
 }
 const texts = (messages: UiMessagePayload[]) => messages.map(({ severity, text }) => `${severity} ${text}`);
-const activate = (lastName: string) => tell("UI_PATIENT_ACTIVATED", { patient: practice.patient(lastName) });
+const activate = (lastName: string, changes: object = {}) =>
+  tell("UI_PATIENT_ACTIVATED", { patient: { ...practice.patient(lastName), ...changes } });
 
 /** Picks a choice of the last message that offers any. */
 async function pick(
@@ -60,7 +61,7 @@ describe("an opened patient", () => {
     expect(texts(messages).sort()).toEqual(["0 interakcie", "0 lieková karta"]);
     expect(messages.find(({ text }) => text === "lieková karta")?.html).toContain("Perindopril");
     // Union has no interactions and no health cards, and sends its pages unpacked.
-    const [card, ...others] = await activate("Malinová");
+    const [card, ...others] = await activate("Malinová", { billTo: "2700" });
     expect([card?.html, others]).toEqual([expect.stringContaining("Azitromycín"), []]);
   });
 
