@@ -86,4 +86,8 @@ it("shows the support while the cloud says nothing, and keeps a question that wa
   await expect.poll(() => text.inputValue()).toBe("");
   expect(questions.at(-1)).toMatchObject({ user: "doktor", content: "Kde je kalendár?" });
   expect(await page.getByText("Vašu otázku nebolo možné odoslať").count()).toBe(0);
+
+  await page.getByRole("button", { name: "1. prechádzka v OLVA" }).click();
+  await page.getByText("Vitajte v Olve").waitFor();
+  expect(page.url()).toContain("#/stack");
 });

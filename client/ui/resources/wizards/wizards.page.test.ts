@@ -64,6 +64,8 @@ it("writes a dosage of each type, which stays when it is tabbed through and reac
     await dialog.waitFor({ state: "detached" });
   }
   await doctor.saved();
+  // The number of packs has a field of its own.
+  expect(JSON.stringify(await practice.records(patient))).not.toContain("pocetBaleni");
 
   await doctor.open(idOf("Breza"));
   await doctor.open(patient);
@@ -163,4 +165,18 @@ it("gives each of two people numbers of his own, also when both were offered the
   await dialog(two).getByText("spojenie so serverom prerušené").waitFor();
   practice.line.mend();
   expect(await confirm(two)).toMatch(/0701$/);
+
+  // The sequence alone, and the field alone.
+  await two.press("End", ...Array<string>(8).fill("Backspace"));
+  await openWizard(two);
+  await two.press("Alt+p", "Control+a").type("800").press("Alt+n");
+  await dialog(two).waitFor({ state: "detached" });
+  expect(await number(two).textContent()).toBe("");
+  await openWizard(two);
+  await two.press("Alt+d");
+  await dialog(two).waitFor({ state: "detached" });
+  expect(await number(two).textContent()).toMatch(/0801$/);
+  await openWizard(one);
+  await one.press("Alt+p", "Control+a").type("5").press("Escape");
+  expect(await number(one).textContent()).toMatch(/0700$/);
 });
