@@ -1,0 +1,85 @@
+import { type ChildProcess, fork } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { freePort, serverFlags } from "../../test/server.ts";
+import { copyDatabases } from "./copy.ts";
+import { createStorage, type Database, remoteDatabases, type StorageKind } from "./pouch.ts";
+
+const children: ChildProcess[] = [];
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "olva-copy-"));
+});
+afterAll(async () => {
+  for (const child of children) child.kill("SIGKILL");
+  await rm(folder, { recursive: true, force: true });
+});
+
+const design = { views: { byText: { map: "function (doc) { emit(doc.text.length, null); }" } } };
+
+it.each<StorageKind>(["leveldb", "sqlite"])(
+  "a copy with %s has every document confirmed before it, though the server writes and is killed",
+  async (kind) => {
+    const source = join(folder, kind);
+    const port = await freePort();
+    const db = remoteDatabases(`http://127.0.0.1:${port}`)("ambdata");
+    const confirmed: string[] = [];
+    let isOver = false;
+    const write = async (writer: number) => {
+      for (let n = 0; !isOver; n++) {
+        const docs = Array.from({ length: 50 }, (_, i) => ({
+          _id: `${children.length}-${writer}-${n}-${i}`,
+          text: "x".repeat(n % 2 ? 3000 : 500),
+        }));
+        const results = await db.bulkDocs(docs);
+        confirmed.push(...results.flatMap(({ id, error }) => (error ? [] : id)));
+        if (n % 5 === 0) await db.query("all/byText", { limit: 1 });
+      }
+    };
+    const start = async () => {
+      const program = join(import.meta.dirname, "../../server/forks/dbserver.ts");
+      const child = fork(program, ["--db-path", source, "--port", String(port), "--adapter", kind], {
+        execArgv: [...serverFlags],
+        silent: true,
+      });
+      children.push(child);
+      await new Promise<void>((resolve) => {
+        child.on("message", ({ type }: { type: string }) => type === "connected" && resolve());
+      });
+      await db.fetch?.("", { method: "PUT" });
+      if (children.length % 2) await db.put({ _id: "_design/all", ...design }).catch(() => {});
+      return { child, writing: Promise.allSettled([0, 1, 2].map(write)) };
+    };
+
+    const missing: string[] = [];
+    const check = async (copy: string, expected: string[]) => {
+      const opened: Database = new (createStorage(copy, kind))("ambdata");
+      const stored = new Set((await opened.allDocs()).rows.map(({ id }) => id));
+      missing.push(...expected.filter((id) => !stored.has(id)));
+      await opened.close();
+    };
+    for (let round = 0; round < 3; round++) {
+      isOver = false;
+      const { child, writing } = await start();
+      for (let n = 0; n < 4; n++) {
+        const target = confirmed.length + 300;
+        while (confirmed.length < target) await new Promise((resolve) => setTimeout(resolve, 5));
+        const before = [...confirmed];
+        const copy = `${source}-${round}-${n}`;
+        const copying = copyDatabases(source, copy);
+        if (n === 3) child.kill("SIGKILL");
+        await copying;
+        await check(copy, before);
+      }
+      isOver = true;
+      if (child.exitCode === null && child.signalCode === null) await once(child, "exit");
+      await writing;
+    }
+    expect(missing).toEqual([]);
+    expect(confirmed.length).toBeGreaterThan(3000);
+  },
+  120_000,
+);
