@@ -1,12 +1,13 @@
 /**
- * Needs the databases, the seeded practice and `qzLastBundleUpdate`.
- * Provides a database brought up to this version. There is no earlier version yet whose data would need a change.
+ * Needs the databases, the seeded practice and `upgrade.yml`.
+ * Provides a database brought up to this version, and what a restore has left to do.
  */
-import { existsSync } from "node:fs";
+import { join } from "node:path";
 import type { ServerApp } from "../../lib/application.ts";
-import { createLogger } from "../../lib/logger.ts";
+import { applyOnce, applyUpgrades, readUpgrades } from "../patches.ts";
 
 export default async function (app: ServerApp): Promise<void> {
-  const patch = app.olvaPath("config-pzs", "patch.json");
-  if (existsSync(patch)) createLogger("patch").error("this version applies no patches: %s waits", patch);
+  const upgrades = readUpgrades(join(import.meta.dirname, "../upgrade.yml"));
+  await applyOnce(app, upgrades);
+  await applyUpgrades(app, upgrades);
 }

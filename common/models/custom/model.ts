@@ -15,7 +15,7 @@ export interface MaintenanceParams {
 }
 
 export interface CustomOperations {
-  /** Null when it is missing or can't be read. */
+  /** Null when it is missing: then the database is new. */
   getPatchLastApplied(): Promise<number | null>;
   setPatchLastApplied(value: number | null): Promise<void>;
   /** "rebuild-views", "rebuild-info" or "rebuild-index-patient"; with a request its window sees how far it is. */
@@ -39,7 +39,7 @@ export const custom = defineModel<CustomRecord, CustomOperations>({
   methods,
   operations: (model) => ({
     async getPatchLastApplied() {
-      const record = await model.findById(patchLast).catch(() => undefined);
+      const record = await model.findById(patchLast);
       return record?.lastApplied ?? null;
     },
     async setPatchLastApplied(lastApplied) {
