@@ -21,8 +21,8 @@ export interface LogOptions {
   initialStreams?: LogStream[];
   /** One more stream. */
   rotatingFile?: LogStream;
-  /** Also writes each record for the human eye to the standard output. */
-  prettyPrint?: boolean;
+  /** Also writes records for the human eye to the standard output: from this level, or the usual one. */
+  prettyPrint?: boolean | pino.Level;
 }
 
 interface Sink {
@@ -93,7 +93,10 @@ function setUp({ initialStreams = [], rotatingFile, prettyPrint }: LogOptions): 
   if (isSetUp) console.warn("multiple logger reconfigurations");
   isSetUp = true;
   const next = [...initialStreams, ...(rotatingFile ? [rotatingFile] : [])].map(openStream);
-  if (prettyPrint) next.push({ level: levelOf(isDevelopment() ? "debug" : "info"), write: writePretty });
+  if (prettyPrint) {
+    const usual = isDevelopment() ? "debug" : "info";
+    next.push({ level: levelOf(prettyPrint === true ? usual : prettyPrint), write: writePretty });
+  }
   for (const sink of sinks) sink.close?.();
   sinks = next;
   const lowest = Math.min(...sinks.map((sink) => sink.level), levelOf("fatal"));

@@ -77,21 +77,28 @@ function readConfigFile(path: string): unknown {
   }
 }
 
+type LocalConfiguration = Partial<Configuration> & { qz: QzSettings };
+
 /**
  * The settings of this computer: the program's file, the user's file over it, the overrides over both. Names the
- * data root when nobody else did, and starts the logger.
+ * data root when nobody else did.
  */
-export function loader(overrides?: unknown): Partial<Configuration> & { qz: QzSettings } {
+export function readLocal(overrides?: unknown): LocalConfiguration {
   const ofUser = readConfigFile(join(homedir(), ".olva", fileName));
   const ofProgram = readConfigFile(join(programFolder(), fileName));
   const merged = merge(merge(ofProgram, ofUser), overrides) as Partial<Configuration> | undefined;
   const olvaPathMap: OlvaPathMap = { ...merged?.qz?.olvaPathMap };
   olvaPathMap.root ||= productionRoot(process.env) ?? programFolder();
-  const configuration = {
+  return {
     ...merged,
     qz: { ...merged?.qz, olvaPathMap },
     olvaPublicPath: join(expandHome(olvaPathMap.root), "public"),
   };
+}
+
+/** The same, and starts the logger by them. */
+export function loader(overrides?: unknown): LocalConfiguration {
+  const configuration = readLocal(overrides);
   initLogger(configuration);
   return configuration;
 }
@@ -133,9 +140,17 @@ export function environmentLayer(env: NodeJS.ProcessEnv): unknown {
   };
 }
 
-/** All layers: the base file beside the server, this computer's settings, the environment. */
-export async function loadConfiguration(folder: string, overrides?: unknown): Promise<Configuration> {
+/**
+ * All layers: the base file beside the server, this computer's settings, the environment.
+ *
+ * @param read `readLocal` where a log of the server's own must not be opened
+ */
+export async function loadConfiguration(
+  folder: string,
+  overrides?: unknown,
+  read: typeof readLocal = loader,
+): Promise<Configuration> {
   const base: unknown = JSON.parse(readFileSync(join(folder, "config.json"), "utf8"));
-  const local = loader(merge(await loadOverrides(folder), overrides));
+  const local = read(merge(await loadOverrides(folder), overrides));
   return merge(merge(base, local), environmentLayer(process.env)) as Configuration;
 }

@@ -123,17 +123,14 @@ async function hxStart(log: Log, isHidden: boolean): Promise<void> {
   });
 }
 
-async function runBackupTool(_words: string[]): Promise<void> {
-  throw new Error("this version has no backup tool yet");
-}
-
 async function main(words: string[]): Promise<void> {
   configureEnv();
   const folder = userDataFolder(program);
   const settingsPath = join(folder, "settings.json");
   const settings = readSettings(settingsPath);
   if (words.some((word) => word === "backup" || word === "restore")) {
-    await runBackupTool(words);
+    const { runCmd } = await import("./backup/command.ts");
+    await runCmd(words);
     process.exit();
   }
   const { hidden } = parseOptions(words, settings);

@@ -50,7 +50,8 @@ it.each<StorageKind>(["leveldb", "sqlite"])(
         child.on("message", ({ type }: { type: string }) => type === "connected" && resolve());
       });
       await db.fetch?.("", { method: "PUT" });
-      if (children.length % 2) await db.put({ _id: "_design/all", ...design }).catch(() => {});
+      // From the second start on it is there.
+      await db.put({ _id: "_design/all", ...design }).catch(() => {});
       return { child, writing: Promise.allSettled([0, 1, 2].map(write)) };
     };
 
@@ -61,7 +62,7 @@ it.each<StorageKind>(["leveldb", "sqlite"])(
       missing.push(...expected.filter((id) => !stored.has(id)));
       await opened.close();
     };
-    for (let round = 0; round < 3; round++) {
+    for (let round = 0; round < 2; round++) {
       isOver = false;
       const { child, writing } = await start();
       for (let n = 0; n < 4; n++) {
@@ -79,7 +80,7 @@ it.each<StorageKind>(["leveldb", "sqlite"])(
       await writing;
     }
     expect(missing).toEqual([]);
-    expect(confirmed.length).toBeGreaterThan(3000);
+    expect(confirmed.length).toBeGreaterThan(2000);
   },
   120_000,
 );

@@ -37,7 +37,7 @@ export interface Database extends NodeJS.EventEmitter {
   readonly adapter: string;
   info(): Promise<{ db_name: string; doc_count: number; update_seq: number | string }>;
   /** Fails with status 404 for a missing or removed document. */
-  get(id: string, options?: { rev?: string; conflicts?: boolean }): Promise<StoredDoc>;
+  get(id: string, options?: { rev?: string; conflicts?: boolean; attachments?: boolean }): Promise<StoredDoc>;
   put(doc: object): Promise<{ ok: true; id: string; rev: string }>;
   remove(id: string, rev: string): Promise<{ ok: true; id: string; rev: string }>;
   /** Refused documents are results with `error`, not a failure. */

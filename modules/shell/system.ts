@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -38,4 +39,27 @@ export function userDataFolder(program: string): string {
   if (process.platform === "win32") return join(APPDATA || join(homedir(), "AppData/Roaming"), program);
   if (process.platform === "darwin") return join(homedir(), "Library/Application Support", program);
   return join(XDG_CONFIG_HOME || join(homedir(), ".config"), program);
+}
+
+const userFolders: { [name: string]: string } = {
+  desktop: "Desktop",
+  documents: "Documents",
+  downloads: "Downloads",
+  music: "Music",
+  pictures: "Pictures",
+  videos: "Videos",
+};
+
+/** One of the folders that the system makes for every user; `home` is above them. Nothing for another name. */
+export function userFolder(name: string): string | undefined {
+  if (name === "home") return homedir();
+  const usual = Object.hasOwn(userFolders, name) ? userFolders[name] : undefined;
+  if (!usual) return undefined;
+  if (process.platform !== "linux") return join(homedir(), usual);
+  // There they bear names in the user's language.
+  const list = join(process.env["XDG_CONFIG_HOME"] || join(homedir(), ".config"), "user-dirs.dirs");
+  const key = name === "downloads" ? "DOWNLOAD" : name.toUpperCase();
+  const text = existsSync(list) ? readFileSync(list, "utf8") : "";
+  const own = new RegExp(`^XDG_${key}_DIR="(.+)"$`, "m").exec(text)?.[1];
+  return own ? own.replace(/^\$HOME/, () => homedir()) : join(homedir(), usual);
 }

@@ -1,14 +1,14 @@
 /**
- * Needs the setting `backup` of `qz`.
- * Provides a backup at the start when one is due, and the reminder of it.
+ * Needs the setting `backup` of `qz`, and databases that nobody has opened yet.
+ * Provides a backup when one is due, and the reminder while there is none.
  */
 import type { ServerApp } from "../../lib/application.ts";
-import { createLogger } from "../../lib/logger.ts";
+import { BackupCheck, type BackupSettings, wantedBackups } from "../backup/check.ts";
 
 export default async function (app: ServerApp): Promise<void> {
-  const backup = app.get("qz")["backup"] as { disabled?: boolean } | undefined;
-  if (backup && !backup.disabled)
-    createLogger("backup").error(
-      "this version makes no backup at its start: back up the data folder yourself",
-    );
+  const settings = wantedBackups(app.get("qz")["backup"] as BackupSettings | undefined);
+  if (!settings) return;
+  const check = new BackupCheck(app, settings);
+  check.watch();
+  if (await check.checkTheNeed()) await check.execBackup();
 }

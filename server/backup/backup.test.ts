@@ -1,0 +1,169 @@
+import { fork } from "node:child_process";
+import { randomBytes } from "node:crypto";
+import { once } from "node:events";
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { createStorage, type StorageKind } from "../../lib/db/pouch.ts";
+import { serverFlags } from "../../test/server.ts";
+import type { ToolMessage } from "./run.ts";
+import { settingsVariable } from "./settings.ts";
+
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 60_000 });
+
+let folder: string;
+let data: string;
+const visits = 3000;
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "olva-backup-"));
+  data = join(folder, "data");
+  const files: { [path: string]: string | Uint8Array } = {
+    "binstore-files/nález č. 1.bin": new Uint8Array(randomBytes(30_000_000)),
+    "uzavierka/90001020/_sequences.json": "{}",
+    "ez-recovery/a.json": "{}",
+    "olva-hx.config": "{}",
+    "log/olva-hx.log": "x",
+  };
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(join(data, path, ".."), { recursive: true });
+    writeFileSync(join(data, path), content);
+  }
+  mkdirSync(join(data, "pouchdb"));
+  const db = new (createStorage(join(data, "pouchdb"), "leveldb"))("ambdata");
+  const docs = Array.from({ length: visits - 2 }, (_, i) => ({ _id: `v${i}`, patientId: `p${i % 99}` }));
+  await db.bulkDocs([...docs, { _id: "x/1", text: "a" }, { _id: "x1", text: "b" }]);
+  await db.close();
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+interface Settings {
+  adapter?: StorageKind;
+  map?: { [name: string]: string };
+}
+
+/** Runs the tool as the server does. With `until` it is killed as soon as that is true. */
+async function run(words: string[], { adapter = "leveldb", map }: Settings = {}, until?: () => boolean) {
+  const settings = { qz: { olvaPathMap: { root: data, ...map } }, pouchdb: { port: 1, adapter } };
+  const child = fork(join(import.meta.dirname, "../forks/backup.ts"), words, {
+    execArgv: [...serverFlags],
+    env: { ...process.env, OLVA_DB_REMOTE: "", [settingsVariable]: JSON.stringify(settings) },
+    silent: true,
+  });
+  const messages: ToolMessage[] = [];
+  child.on("message", (message: ToolMessage) => messages.push(message));
+  let hasEnded = false;
+  const ended = once(child, "exit").then(() => {
+    hasEnded = true;
+  });
+  while (until && !hasEnded && !until()) await nextTurn();
+  if (until) child.kill("SIGKILL");
+  await ended;
+  return messages;
+}
+
+const success = { type: "end" };
+const backupsIn = (root: string) => readdirSync(root).filter((name) => name !== "backup.log");
+
+it.each<[string, StorageKind]>([
+  ["comes back as it was", "leveldb"],
+  ["comes back in the form that the settings name", "sqlite"],
+])("a practice %s", async (_, adapter) => {
+  const root = join(folder, `backups-${adapter}`);
+  const script = join(folder, "after.sh");
+  writeFileSync(script, '#!/bin/sh\necho "hotovo $1"\n');
+  chmodSync(script, 0o700);
+  const words = ["backup", data, root, "--run-after", script, "-e", "tajné", "-v"];
+  const elsewhere = join(folder, `closings-${adapter}`);
+  cpSync(join(data, "uzavierka"), elsewhere, { recursive: true });
+  writeFileSync(join(elsewhere, "iba-tu.json"), "{}");
+
+  const [safe, end] = await run(words, { map: { uzavierka: elsewhere } });
+  const [name = ""] = backupsIn(root);
+  const backup = join(root, name);
+  expect([safe, end]).toEqual([{ type: "safe", path: backup }, success]);
+  const log = readFileSync(join(root, "backup.log"), "utf8");
+  expect(log).toContain(`hotovo ${backup}`);
+  expect(log).not.toContain("tajné");
+  expect(new Date(readFileSync(join(data, "backup-ts.dat"), "utf8")).getTime()).toBeGreaterThan(
+    Date.now() - 60_000,
+  );
+  expect(readdirSync(backup).sort()).toEqual(
+    ["_export_", "_quick-done.json", "binstore-files", "ez-recovery", "olva-hx.config", "uzavierka"].sort(),
+  );
+
+  const restored = join(folder, `restored-${adapter}`);
+  expect(await run(["restore", backup, restored], { adapter, map: { root: restored } })).toEqual([success]);
+  expect(existsSync(join(restored, "uzavierka/iba-tu.json"))).toBe(true);
+  expect(JSON.parse(readFileSync(join(restored, "config-pzs/patch.json"), "utf8"))).toEqual({
+    patches: [{ cmd: "rebuild-index-patient" }],
+  });
+  const db = new (createStorage(join(restored, "pouchdb"), adapter))("ambdata");
+  expect((await db.allDocs({ endkey: "_", limit: 0 })).total_rows).toBeGreaterThanOrEqual(visits);
+  expect([(await db.get("x/1"))["text"], (await db.get("x1"))["text"]]).toEqual(["a", "b"]);
+  await db.close();
+
+  const [refused] = await run(["restore", backup, restored], { adapter });
+  expect(refused).toMatchObject({ exitCode: 303 });
+});
+
+it("a run that was cut off in any stage leaves nothing that the next one can't put right", async () => {
+  const root = join(folder, "killed");
+  mkdirSync(root);
+  const has = (pattern: RegExp) => readdirSync(root).some((name) => pattern.test(name));
+  const stages: { [stage: string]: () => boolean } = {
+    copy: () => has(/^\.nedokoncene-[\d-]+$/),
+    export: () =>
+      backupsIn(root).some((name) => {
+        const exported = join(root, name, "_export_");
+        return (
+          existsSync(join(exported, "data/ambdata/pacient")) &&
+          !existsSync(join(exported, "_native-done.json"))
+        );
+      }),
+    archive: () => has(/^\.nedokoncene-.*7z/),
+  };
+  for (const [stage, isReached] of Object.entries(stages)) {
+    await run(["backup", data, root, "-c", "1"], {}, isReached);
+    expect(isReached(), stage).toBe(true);
+  }
+  expect((await run(["backup", data, root, "-c", "1"])).at(-1)).toEqual(success);
+  const left = backupsIn(root);
+  expect(left.length).toBeGreaterThanOrEqual(3);
+  for (const name of left) {
+    const files = readdirSync(join(root, name));
+    expect(files).toEqual(expect.arrayContaining([`${name}.7z`, "_quick-done.json", "_export_"]));
+    expect(files).not.toContain("pouchdb");
+    expect(existsSync(join(root, name, "_export_/_native-done.json"))).toBe(true);
+  }
+});
+
+it("only one works on a folder, and what it doesn't know there stops the clean-up", async () => {
+  const root = join(folder, "shared");
+  mkdirSync(join(root, "fotky"), { recursive: true });
+  mkdirSync(join(root, "lost+found"));
+  const both = await Promise.all([run(["backup", data, root]), run(["backup", data, root])]);
+  const codes = both.map((messages) => (messages.at(-1) as { exitCode?: number }).exitCode);
+  expect(codes.sort()).toEqual([203, 666]);
+  const [name = ""] = backupsIn(root).filter((one) => /^\d/.test(one));
+  expect(existsSync(join(root, name, "pouchdb"))).toBe(true);
+
+  rmSync(join(root, "fotky"), { recursive: true });
+  expect(await run(["backup", data, root, "--maintain-only"])).toEqual([success]);
+  expect(existsSync(join(root, name, "pouchdb"))).toBe(false);
+  expect(await run(["backup", join(data, "niet"), root])).toMatchObject([{ exitCode: 100 }]);
+  expect(await run(["restore", join(root, "lost+found"), join(folder, "new")])).toMatchObject([
+    { exitCode: 301 },
+  ]);
+});

@@ -1,0 +1,85 @@
+/**
+ * The first stage: a copy of the data root, made while the server works or before it does.
+ * Needs a data root. `_quick-done.json` marks it done, and only then the folder gets its name.
+ */
+import { existsSync } from "node:fs";
+import { copyFile, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { copyDatabases, unlessGone } from "../../lib/db/copy.ts";
+import { createLogger } from "../../lib/logger.ts";
+import { ExitError } from "./exit-error.ts";
+import { databaseFolder, isMarked, mark, quickMarker, unfinishedName } from "./folders.ts";
+import { type DataSettings, foldersElsewhere, isElsewhere } from "./settings.ts";
+
+const log = createLogger("olva-backup");
+
+/** Closings as well: made anew, a closed month would get other invoice numbers. */
+const isCopied = (name: string): boolean =>
+  /^(pouchdb|config-pzs|binstore-files|uzavierka|\w+-recovery|olva-hx\.config)/.test(name) ||
+  name === "dbserver.config.json";
+
+/** A file or a folder with all that lies in it. What the server removes meanwhile stays out. */
+export async function copyTree(source: string, target: string): Promise<void> {
+  const found = await unlessGone(stat(source));
+  if (found?.isFile()) await unlessGone(copyFile(source, target));
+  if (!found?.isDirectory()) return;
+  await mkdir(target, { recursive: true });
+  for (const name of (await unlessGone(readdir(source))) ?? [])
+    await copyTree(join(source, name), join(target, name));
+}
+
+export class BackupQuick {
+  readonly #folder: string;
+
+  /** @param folder the new backup */
+  constructor(folder: string) {
+    this.#folder = folder;
+  }
+
+  getTargetFolder(): string {
+    return this.#folder;
+  }
+
+  isDone(): Promise<boolean> {
+    return isMarked(join(this.#folder, quickMarker));
+  }
+
+  markAsDone(folder: string): Promise<void> {
+    return mark(join(folder, quickMarker));
+  }
+
+  async createFrom(root: string, settings: DataSettings): Promise<void> {
+    if (existsSync(this.#folder)) {
+      log.error("cieľový adresár pre zálohu už existuje");
+      throw new ExitError("backup folder already exists", 201);
+    }
+    const began = Date.now();
+    log.info("kopírujem súbory z %s", root);
+    const folder = join(dirname(this.#folder), unfinishedName(basename(this.#folder)));
+    try {
+      await mkdir(folder);
+      await this.#copy(root, folder, settings);
+      await this.markAsDone(folder);
+      await rename(folder, this.#folder);
+    } catch (error) {
+      // On a full disk the half copy would leave no room for the next one.
+      await rm(folder, { recursive: true, force: true });
+      throw error;
+    }
+    log.info({ cas: Date.now() - began }, "kopírovanie ukončené");
+  }
+
+  async #copy(root: string, folder: string, settings: DataSettings): Promise<void> {
+    const places = new Map((await readdir(root)).map((name) => [name, join(root, name)]));
+    for (const [name, path] of Object.entries(foldersElsewhere(settings, root))) places.set(name, path);
+    if (isElsewhere(settings)) {
+      log.warn("databázy sú na inom serveri, záloha obsahuje iba súbory a nastavenia");
+      places.delete(databaseFolder);
+    }
+    for (const [name, path] of places) {
+      if (!isCopied(name) || !existsSync(path)) continue;
+      if (name === databaseFolder) await copyDatabases(path, join(folder, name));
+      else await copyTree(path, join(folder, name));
+    }
+  }
+}

@@ -1,0 +1,47 @@
+import { fork } from "node:child_process";
+import type { Socket } from "node:net";
+import { join } from "node:path";
+import type { ServerApp } from "../../lib/application.ts";
+import { createLogger } from "../../lib/logger.ts";
+import type { ToolMessage } from "./run.ts";
+import { type DataSettings, settingsVariable } from "./settings.ts";
+
+export interface RunningTool {
+  /** The data have been copied. Stays open when the tool ends before. */
+  safe: Promise<void>;
+  /** Its exit code, or the signal that ended it. */
+  ended: Promise<number | string>;
+}
+
+/** Starts the backup tool, which goes on when this server ends. */
+export function forkTool(app: ServerApp, words: string[]): RunningTool {
+  const settings: DataSettings = {
+    qz: { olvaPathMap: app.get("qz").olvaPathMap },
+    pouchdb: app.get("pouchdb"),
+  };
+  const child = fork(join(import.meta.dirname, "../forks/backup.ts"), words, {
+    execArgv: process.execArgv.filter((flag) => !/^--(debug|inspect)/.test(flag)),
+    env: { ...process.env, [settingsVariable]: JSON.stringify(settings) },
+    // A key that ends the server in its terminal would reach the tool, too.
+    detached: true,
+    // It has a log of its own; here comes only what it could not write there.
+    stdio: ["ignore", "ignore", "pipe", "ipc"],
+  });
+  child.stderr?.on("data", (text) => createLogger("backup").error(String(text).trim()));
+  for (const link of [child, child.channel, child.stderr as Socket | null]) link?.unref();
+
+  let exitCode: number | undefined;
+  return {
+    safe: new Promise((resolve) => {
+      child.on("message", (message: ToolMessage) => {
+        if (message.type === "safe") resolve();
+        // Outside Windows the process itself tells only the low eight bits.
+        else exitCode = message.exitCode ?? 0;
+      });
+    }),
+    ended: new Promise((resolve, reject) => {
+      child.once("error", reject);
+      child.once("exit", (code, signal) => resolve(exitCode ?? code ?? signal ?? 0));
+    }),
+  };
+}

@@ -1,0 +1,149 @@
+/** The two commands, from their first line in the log to the last message to the parent process. */
+import { existsSync, readdirSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import { constants, setPriority } from "node:os";
+import { join } from "node:path";
+import { createLogger } from "../../lib/logger.ts";
+import { takeSingleInstance } from "../../modules/shell/single-instance.ts";
+import { runScript } from "../run-script.ts";
+import { Backup } from "./backup.ts";
+import { ExitError } from "./exit-error.ts";
+import { removeUnfinished } from "./folders.ts";
+import { noteBackup } from "./last-backup.ts";
+import { restoreLog } from "./restore.ts";
+import type { Counts } from "./rotation.ts";
+import { readSettings } from "./settings.ts";
+
+/** What the tool tells the process that started it. */
+export type ToolMessage = { type: "safe"; path: string } | { type: "end"; exitCode?: number; err?: string };
+
+export interface RestoreOptions {
+  source: string;
+  target?: string | undefined;
+  verbose: boolean;
+}
+
+export interface BackupOptions extends Counts {
+  source: string;
+  target: string;
+  verbose: boolean;
+  compression?: number | undefined;
+  encryption?: string | undefined;
+  runAfter?: string | undefined;
+  maintainOnly: boolean;
+  gfs: boolean;
+}
+
+const UNKNOWN = 666;
+const log = createLogger("olva-backup");
+
+/** The parent may have ended long ago. */
+function tell(message: ToolMessage): void {
+  if (process.connected) process.send?.(message, () => {});
+}
+
+function openLog(path: string, verbose: boolean): void {
+  const level = verbose ? "debug" : "info";
+  createLogger({ initialStreams: [{ type: "file", path, level }], prettyPrint: level }, true);
+}
+
+/** The first patients come: the practice's server goes first, on every core. */
+function stepBack(): void {
+  const lowest = constants.priority.PRIORITY_LOW;
+  setPriority(lowest);
+  // On Linux each thread has its own.
+  if (process.platform === "linux")
+    for (const thread of readdirSync("/proc/self/task")) setPriority(Number(thread), lowest);
+}
+
+const countsOf = ({ days, weeks, months, years }: Counts): Counts => ({ days, weeks, months, years });
+
+async function reporting(words: { ofWhat: string }, work: () => Promise<void>): Promise<number> {
+  try {
+    await work();
+    log.info("oznámenie o úspešnom ukončení %s", words.ofWhat);
+    tell({ type: "end" });
+    return 0;
+  } catch (error) {
+    const exitCode = error instanceof ExitError ? error.exitCode : UNKNOWN;
+    const cause = exitCode === UNKNOWN ? " pri neznámej chybe" : "";
+    log.info(`oznámenie o neúspešnom ukončení %s${cause}`, words.ofWhat);
+    tell({ type: "end", exitCode, err: String((error as Error).message) });
+    log.error({ err: error }, "%s", (error as Error).message);
+    return exitCode;
+  }
+}
+
+export function runBackup(options: BackupOptions): Promise<number> {
+  return reporting({ ofWhat: "zálohovania" }, async () => {
+    const { source, target, verbose, compression, encryption, runAfter, maintainOnly, gfs } = options;
+    await mkdir(target, { recursive: true });
+    openLog(join(target, "backup.log"), verbose);
+    log.info("--- Olva Záloha ---");
+    log.debug(
+      {
+        source,
+        target,
+        compression,
+        encryption: encryption && "***",
+        runAfter,
+        maintainOnly,
+        gfs,
+        ...countsOf(options),
+      },
+      "parametre vytvorenia zálohy",
+    );
+    if (encryption) log.warn("zálohy sa nešifrujú, zadané heslo alebo kľúč nemá účinok");
+    const instance = await takeSingleInstance(target);
+    if (!instance) throw new ExitError(`do '${target}' práve zálohuje iný proces`, UNKNOWN);
+    try {
+      await backUp(options);
+    } finally {
+      instance.release();
+    }
+  });
+}
+
+async function backUp(options: BackupOptions): Promise<void> {
+  const { source, target, compression, runAfter, maintainOnly, gfs } = options;
+  log.info("začínam vykonávať zálohu z '%s' do '%s'", source, target);
+  if (!existsSync(source)) throw new ExitError(`dátový adresár '${source}' neexistuje`, 100);
+  const settings = await readSettings();
+  const backup = new Backup(target);
+  await removeUnfinished(target);
+
+  let folder: string | undefined;
+  if (!maintainOnly) {
+    folder = await backup.createQuick(source, settings);
+    log.info("oznámenie, že je možné bezpečne používať databázu");
+    tell({ type: "safe", path: folder });
+  }
+  stepBack();
+  await backup.finishNative(settings, folder);
+  if (gfs) await backup.cleanHistory(countsOf(options));
+  if (folder) {
+    await backup.createNative(folder, settings);
+    await noteBackup(source);
+  }
+  if (compression !== undefined) await backup.compress(compression);
+  await backup.removeUnneeded();
+  log.info("zálohovanie ukončené");
+  if (folder && runAfter) {
+    log.info("spúšťam externý script '%s' v '%s'", runAfter, folder);
+    log.info(await runScript(runAfter, [folder]));
+  } else log.info("nespúšťa sa žiadny externý script");
+}
+
+export function runRestore(options: RestoreOptions): Promise<number> {
+  return reporting({ ofWhat: "obnovy" }, async () => {
+    const { source, target, verbose } = options;
+    if (!target) throw new Error("chýba adresár, kde sa majú vytvoriť dáta");
+    await mkdir(target, { recursive: true });
+    openLog(join(target, restoreLog), verbose);
+    log.info("--- Olva Obnova ---");
+    log.debug({ source, target }, "parametre obnovy zo zálohy");
+    log.info("začínam obnovovať zálohu z '%s' do '%s'", source, target);
+    await new Backup(source).restore(target);
+    log.info("záloha obnovovená");
+  });
+}
