@@ -156,4 +156,10 @@ it("makes the bundle of a closing, fills it in and packs it", async () => {
   expect(page && !page.directory && (await page.getData(new TextWriter()))).toBe("doklady");
   await expect.poll(() => existsSync(fn)).toBe(false);
   await rm(folder, { recursive: true });
+
+  // Its invoices could never be printed.
+  await rm(join(pages, "doklady.report.js"));
+  await expect(attachment.makeUzavierkaBundle("ico", folder, { files: {}, script })).rejects.toThrow(
+    "doklady",
+  );
 });

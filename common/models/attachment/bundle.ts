@@ -4,11 +4,10 @@ import { join, relative, sep } from "node:path";
 import { Readable, Writable } from "node:stream";
 import { configure, ZipWriter } from "@zip.js/zip.js";
 import type { ServerApp } from "../../../lib/application.ts";
-import { createLogger } from "../../../lib/logger.ts";
 
 declare module "../../../lib/application.ts" {
   interface Settings {
-    /** Where the report pages lie that go into every closing; by default those of the program. */
+    /** Where the report pages lie that go into every closing; by default those of the built user interface. */
     closingReportPages: string | undefined;
   }
 }
@@ -22,23 +21,16 @@ export interface BundleFiles {
   script: unknown;
 }
 
-const programPages = join(import.meta.dirname, "../../../lib/helpers/temp-reports");
+const builtPages = join(import.meta.dirname, "../../../dist/ui/data/reports");
 const reportPages = ["davka-soc-poist.report.js", "doklady.report.js"];
 
 /** What is written later says that these files are whole, also after a power cut. */
 const writeThrough = (path: string, data: Content): Promise<void> => writeFile(path, data, { flush: true });
 
-/** Without its page a document can't be printed, but the claims can be sent. */
+/** The desktop prints the documents with them, without a server. */
 async function copyPages(app: ServerApp, folder: string): Promise<void> {
-  const pages = app.get("closingReportPages") ?? programPages;
-  for (const page of reportPages) {
-    try {
-      await copyFile(join(pages, page), join(folder, page));
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
-      createLogger("attachment").error("the closing has no report page %s", join(pages, page));
-    }
-  }
+  const pages = app.get("closingReportPages") ?? builtPages;
+  for (const page of reportPages) await copyFile(join(pages, page), join(folder, page));
 }
 
 export async function makeUzavierkaBundle(

@@ -121,9 +121,10 @@ const findings = (text: string): string => {
   return [...globalErrors, ...reports.flatMap(({ errors }) => errors)].map(lineOf).join("\n");
 };
 
-/** All files in one text; of those for the viewer only what was found wrong. Carriage returns are seen. */
+/** All files but the pages in one text; of those for the viewer only what was found wrong. Carriage returns are seen. */
 const shown = (files: Map<string, string>): string =>
   [...files]
+    .filter(([name]) => !name.endsWith(".js"))
     .sort(([a], [b]) => (a < b ? -1 : 1))
     .map(
       ([name, text]) =>

@@ -125,6 +125,8 @@ it("a month is simulated, closed and fetched, and then stays as it is", async ()
     [
       "_overview.json",
       "_post-proc.json",
+      "davka-soc-poist.report.js",
+      "doklady.report.js",
       "fa-24.json",
       "fa-25.json",
       "fa-27.json",
