@@ -1,18 +1,9 @@
 import { join } from "node:path";
+import type { PostProcJob, PostProcScript } from "../../shared/types/closing-bundle.ts";
 import type { ConfigEntry, PosudkovyLekar, PzsConfig } from "../practice/types.ts";
-import type { Doklad, PostProcJob } from "./types.ts";
+import type { Doklad } from "./types.ts";
 
 /** What the desktop does with the files of a bundle, and the data of its printed pages. */
-
-export interface PostProcScript {
-  head: {
-    jobUuid: string;
-    title: string;
-    /** Folder below the one that the user picks. */
-    dest: string;
-  };
-  jobs: PostProcJob[];
-}
 
 /** The report pages that a closing prints with. */
 type ReportPage = "doklady" | "davka-soc-poist";

@@ -1,8 +1,8 @@
 import { mkdir, open, readdir, readFile, rename, rm } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
+import type { PostProcScript } from "../../shared/types/closing-bundle.ts";
 import { createLogger } from "../logger.ts";
 import { type Fact, FactStore } from "./facts.ts";
-import type { PostProcScript } from "./jobs.ts";
 import { KnownPatients } from "./patients.ts";
 import type { Company, FileIndexEntry, MasterState, SequenceRegister } from "./types.ts";
 

@@ -1,3 +1,4 @@
+import type { PostProcJob } from "../../shared/types/closing-bundle.ts";
 import type { Hr, HrReporting, Patient } from "../../shared/types/record.ts";
 import type { Models, ServerApp } from "../application.ts";
 import type { Capitation, DiagnosisEntry, Infos, LogEntry, PatientItem } from "../info/types.ts";
@@ -61,15 +62,6 @@ export interface SequenceRegister {
 export interface FileIndexEntry {
   type: "davka" | "davka-xml" | "doklad" | "print" | "stat" | "stats";
   fn: string;
-}
-
-/** What the desktop does with a file of the bundle. */
-export interface PostProcJob {
-  cmd: "cp" | "print-pdf";
-  title: string;
-  src: string;
-  dest: string;
-  data?: { _print: string };
 }
 
 type Produced<T> = T | (() => T | Promise<T>);

@@ -7,12 +7,13 @@ import { htmlToText } from "../../../shared/html-text.ts";
 import { sumAmounts } from "../../../shared/money.ts";
 import type { PriceBuilder } from "../../../shared/price-builder.ts";
 import { asNumber, asText } from "../../../shared/scalar.ts";
+import type { PostProcJob } from "../../../shared/types/closing-bundle.ts";
 import { giveWay } from "../../give-way.ts";
 import type { PosudkovyLekar } from "../../practice/types.ts";
 import { dateToMonthId } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
 import { postProcCopy } from "../jobs.ts";
-import type { FileMap, PostProcJob, ReportedPatient } from "../types.ts";
+import type { FileMap, ReportedPatient } from "../types.ts";
 import {
   type BatchFormat,
   code,

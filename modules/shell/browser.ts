@@ -1,0 +1,149 @@
+/**
+ * A Chromium of our own, driven through its DevTools pipe: no port is open to other programs, and the browser ends
+ * with the process that started it.
+ */
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+
+/** Where the systems put a Chromium, Chrome or Edge; `OLVA_CHROMIUM` names another. */
+export function findBrowser(): string {
+  const { OLVA_CHROMIUM, PROGRAMFILES, "PROGRAMFILES(X86)": programFiles86, LOCALAPPDATA } = process.env;
+  const windows = [PROGRAMFILES, programFiles86, LOCALAPPDATA].flatMap((folder) =>
+    folder
+      ? [
+          join(folder, "Google/Chrome/Application/chrome.exe"),
+          join(folder, "Microsoft/Edge/Application/msedge.exe"),
+        ]
+      : [],
+  );
+  const found = [
+    OLVA_CHROMIUM,
+    "/usr/bin/chromium",
+    "/usr/bin/chromium-browser",
+    "/usr/bin/google-chrome",
+    "/usr/bin/microsoft-edge",
+    "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
+    "/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge",
+    ...windows,
+  ].find((path) => path && existsSync(path));
+  if (!found) throw new Error("Nenašiel sa prehliadač Chromium, Chrome ani Edge.");
+  return found;
+}
+
+interface Message {
+  id?: number;
+  method?: string;
+  sessionId?: string;
+  params?: { [name: string]: unknown };
+  result?: unknown;
+  error?: { message: string };
+}
+
+interface Call {
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+export class Browser {
+  private readonly calls = new Map<number, Call>();
+  private readonly listeners = new Set<(message: Message) => void>();
+  private readonly child: ChildProcess;
+  private readonly profile: string;
+  private lastId = 0;
+  private rest = "";
+
+  private constructor(child: ChildProcess, profile: string) {
+    this.child = child;
+    this.profile = profile;
+    const answers = child.stdio[4] as Readable;
+    answers.setEncoding("utf8");
+    answers.on("data", (text: string) => this.read(text));
+    child.once("error", (error) => this.end(error));
+    child.once("exit", () => this.end(new Error("Prehliadač sa ukončil.")));
+    // Writing to a browser that has gone is told by its exit.
+    (child.stdio[3] as Writable).on("error", () => {});
+  }
+
+  /** One that shows nothing, with a profile that goes with it. */
+  static async startHidden(): Promise<Browser> {
+    const program = findBrowser();
+    const profile = await mkdtemp(join(tmpdir(), "olva-browser-"));
+    const options = [
+      "--headless",
+      "--remote-debugging-pipe",
+      `--user-data-dir=${profile}`,
+      "--no-first-run",
+      "--disable-gpu",
+      "--disable-background-networking",
+      "--disable-component-update",
+      "--disable-sync",
+      // Chromium refuses to start for root otherwise. Everybody else keeps its protection.
+      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    ];
+    const child = spawn(program, options, {
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      // What it leaves lying about goes with the profile.
+      env: { ...process.env, TMPDIR: profile },
+    });
+    return new Browser(child, profile);
+  }
+
+  private get isRunning(): boolean {
+    const { pid, exitCode, signalCode } = this.child;
+    return pid !== undefined && exitCode === null && signalCode === null;
+  }
+
+  private read(text: string): void {
+    const messages = (this.rest + text).split("\0");
+    this.rest = messages.pop() ?? "";
+    for (const message of messages) this.take(JSON.parse(message));
+  }
+
+  private take(message: Message): void {
+    const { id, result, error } = message;
+    const call = id === undefined ? undefined : this.calls.get(id);
+    if (id !== undefined && call) {
+      this.calls.delete(id);
+      if (error) call.reject(new Error(error.message));
+      else call.resolve(result);
+    }
+    for (const listener of [...this.listeners]) listener(message);
+  }
+
+  private end(error: Error): void {
+    for (const { reject } of this.calls.values()) reject(error);
+    this.calls.clear();
+    this.listeners.clear();
+  }
+
+  call<Result>(method: string, params: object = {}, sessionId?: string): Promise<Result> {
+    return new Promise((resolve, reject) => {
+      if (!this.isRunning) return reject(new Error("Prehliadač sa ukončil."));
+      const id = ++this.lastId;
+      this.calls.set(id, { resolve: resolve as (result: unknown) => void, reject });
+      (this.child.stdio[3] as Writable).write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    });
+  }
+
+  /** Listens until the function that comes back is called. */
+  on(sessionId: string, listener: (method: string, params: { [name: string]: unknown }) => void): () => void {
+    const heard = (message: Message): void => {
+      if (message.sessionId === sessionId && message.method) listener(message.method, message.params ?? {});
+    };
+    this.listeners.add(heard);
+    return () => this.listeners.delete(heard);
+  }
+
+  async close(): Promise<void> {
+    if (this.isRunning) {
+      const ended = new Promise((resolve) => this.child.once("exit", resolve));
+      this.child.kill();
+      await ended;
+    }
+    await rm(this.profile, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+  }
+}
