@@ -16,7 +16,7 @@ export const chromiumPath = (): string => {
 };
 
 /** One browser for a test file; close it in `afterAll`. Like any browser, it refuses windows that nobody asked for. */
-export const openBrowser = (): Promise<Browser> =>
+export const openBrowser = (args: readonly string[] = []): Promise<Browser> =>
   chromium.launch({
     executablePath: chromiumPath(),
     ignoreDefaultArgs: ["--disable-popup-blocking"],
@@ -25,6 +25,7 @@ export const openBrowser = (): Promise<Browser> =>
       "--disable-quic",
       "--disable-background-networking",
       "--disable-component-update",
+      ...args,
     ],
   });
 

@@ -157,8 +157,11 @@ export interface Practice {
   close(): Promise<void>;
 }
 
-export async function openPractice(options: ServerProcessOptions = {}): Promise<Practice> {
-  const [server, browser] = await Promise.all([startServerProcess(options), openBrowser()]);
+export async function openPractice({
+  browserArgs,
+  ...options
+}: ServerProcessOptions & { browserArgs?: readonly string[] } = {}): Promise<Practice> {
+  const [server, browser] = await Promise.all([startServerProcess(options), openBrowser(browserArgs)]);
   const line = await openLine(server.url);
   const sources = await serveSources(line.url);
   const { id: token } = await server.login("doktor");

@@ -2,7 +2,6 @@ import type { Component } from "vue";
 import { type EditorHotkey, multiEditHotkeyHelp } from "../configs/editor-hotkeys.ts";
 import { type HotkeyName, hotkeyMap, kbdFull } from "../configs/hotkey-map.ts";
 import type { Store } from "../features/store-adaptor.ts";
-import { hasDialog } from "../libs/dialog-register.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { desktop, environment } from "../libs/environment.ts";
 import { actionDropdownActive, getVmRef, vmRegister } from "../libs/ui-state.ts";
@@ -171,7 +170,6 @@ export const globalHotkeyHelp: HotkeyTable = {
   scanCode: {
     comb: comb(hotkeyMap.scanner),
     caption: "Čítačka čiarového kódu",
-    isEnabled: () => hasDialog("barcode-scanner"),
     exec: hotkeyActions.SHOW_BARCODE_SCANNER,
   },
   openCalendarView: {

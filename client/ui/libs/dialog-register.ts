@@ -3,7 +3,7 @@ import { type DialogResult, openDialog } from "./dialogs.ts";
 import { blurActiveElement } from "./focus.ts";
 
 /** Dialogs that workflows and hotkeys open without knowing the page they belong to. */
-export type DialogName = "barcode-scanner" | "month-remote-zp" | "search-item-detail";
+export type DialogName = "month-remote-zp" | "search-item-detail";
 
 type Loader = () => Promise<{ default: Component }>;
 const loaders = new Map<DialogName, Loader>();

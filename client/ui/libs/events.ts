@@ -14,6 +14,7 @@ export const SELECT_IDENTITY = "select_identity";
 export const EVENT_QUICK_SETTING_SET = "quick_setting_set";
 export const EVENT_HISTORY_POSITION_CHANGE = "history_position_change";
 export const EVENT_CALENDAR_GOTO_DATE = "calendar_goto_date";
+export const BARCODE_SCANNER_RESULT = "barcode_scanner_result";
 export const FOCUS_DEMOGRAPHICS_ADRESA = "focus-demographics-adresa";
 
 // biome-ignore lint/suspicious/noExplicitAny: each event has its own payload, known to both of its sides

@@ -6,7 +6,6 @@ import { openPage } from "../commands/open-page.ts";
 import { saveFiles } from "../commands/save-files.ts";
 import { blurActiveElement, exclusiveTimeout, qzDispatchUiMessage } from "../commands/ui-helpers.ts";
 import { createError, UiError } from "../features/errors.ts";
-import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { publish, SELECT_IDENTITY, TOGGLE_SESSION_JSON } from "../libs/events.ts";
 import {
@@ -64,8 +63,10 @@ export function* workSagaHotkeyAction({ payload: { action } }: { payload: { acti
     const { default: dialog } = yield* call(() => import("../resources/hotkeys/hotkey-help-dialog.vue"));
     yield* call(openDialog, dialog, forHotkeyHelp(), { isLocked: false });
   }
-  if (action === 4 && hasDialog("barcode-scanner")) {
-    const { output } = yield* call(() => openNamedDialog<{ code?: string }>("barcode-scanner"));
+  if (action === 4) {
+    blurActiveElement();
+    const { default: dialog } = yield* call(() => import("../resources/scanner/barcode-scanner-dialog.vue"));
+    const { output } = yield* call(() => openDialog<{ code: string }>(dialog));
     if (!output?.code) return;
     yield* put(sagaSearchEmit({ query: scannedQuery(output.code), isOpen: true, focusEditor: true }));
   }
