@@ -4,6 +4,7 @@ import { actionChannel, call, cancel, delay, fork, put, spawn, take } from "type
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { handleDownload } from "../commands/save-files.ts";
 import { openDialog } from "../libs/dialogs.ts";
+import { typingPause } from "../libs/focus.ts";
 import { uiPrompt } from "../libs/prompt.ts";
 import { sagaHandleDownload } from "../reducers/app.ts";
 import { type Download, type MessageAction, redAddUiMessage, type UiMessage } from "../reducers/messages.ts";
@@ -30,6 +31,8 @@ function* workAutoremove({ payload: { id, text, autoremove } }: { payload: UiMes
 
 function* workMessage({ payload: message }: { payload: UiMessage }) {
   if (message.text === true) return;
+  // Whoever is typing would answer with the next letters of his sentence.
+  if (message.autoOpen || message.dialog || message.modal) yield* call(typingPause, 330);
   // Not by way of the list, which not every page shows.
   const { executeMessageAction, openMessage } = yield* call(
     () => import("../resources/navigation/components/message-actions.ts"),
