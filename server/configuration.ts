@@ -17,6 +17,8 @@ export interface QzSettings {
   initialStreams?: LogStream[];
   /** Up to five digits; empty or all zeros means none. */
   installId?: string;
+  /** How the maker calls the customer. */
+  customer?: string;
   /** The laboratory tables are loaded when the practice has this identity. */
   labDefIdentity?: string;
   updateDataOnBoot?: boolean;

@@ -30,7 +30,7 @@ export const infoForClient = method({
       // Where windows find the templates, unless it is the usual place.
       ...(dbPort !== defaultPort && { dbPort }),
     };
-    const updates = { ...(app.get("updManifest") as object | null | undefined | false) };
+    const updates = { ...(app.get("updManifest") || undefined) };
     const newsAnswer = agreements ? newsFor(news, agreements) : null;
     if (!options.accessToken) return { ...server, updates, user: null, news: newsAnswer };
 
