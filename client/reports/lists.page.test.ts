@@ -162,20 +162,19 @@ const day = (start: string, own: object = {}) => ({
   patient: "Novák Ján",
   type: "K",
   typeTitle: "kontrola",
-  cal: "a",
+  calTitle: "ambulancia",
   patientData: { rc: "760216/1237", billTo: "25", birthDate: "1976-02-16" },
   ...own,
 });
 const appointments = [
   day("08:00"),
-  day("08:30", { cal: "b", patientData: undefined, patient: "Cudzí" }),
+  day("08:30", { calTitle: "sono", patientData: undefined, patient: "Cudzí" }),
   day("12:00", { type: "L", display: 0, patient: "tajné", typeTitle: "obed" }),
 ];
-const u = { identity: { config: { appointmentCals: { a: { label: "ambulancia" }, b: { label: "sono" } } } } };
 const date = new Date("2026-03-12T00:00").toISOString();
 
 it("the day's appointments come by calendar, to read or to sign, and hide whom they should", async () => {
-  const page = await open("calendar-day-todo", { u, date, appointments, podpisat: null });
+  const page = await open("calendar-day-todo", { date, appointments, podpisat: null });
   expect(await textOf(page)).toBe(
     "Objednávky na 12.3.2026 ambulancia Čas Meno - Rodné číslo ZP Typ 8:00 Novák Ján - 760216/1237 25 kontrola 12:00 obed " +
       "Objednávky na 12.3.2026 sono Čas Meno - Rodné číslo ZP Typ 8:30 Cudzí kontrola",
@@ -183,7 +182,7 @@ it("the day's appointments come by calendar, to read or to sign, and hide whom t
   await page.close();
   const vzor =
     '<section data-type="t-nadpis"><label data-for="nadpis">n</label><div data-name="nadpis"> </div></section>Súhlasím';
-  const sheet = await open("calendar-day-todo", { u, date, appointments, podpisat: 1, vzor });
+  const sheet = await open("calendar-day-todo", { date, appointments, podpisat: 1, vzor });
   expect(await textOf(sheet)).toBe(
     "Objednávky na 12.3.2026 ambulancia Súhlasím Čas Pacient ZP Podpis 8:00 Novák Ján, 1976 25 " +
       "Objednávky na 12.3.2026 sono Súhlasím Čas Pacient ZP Podpis 8:30 Cudzí",
@@ -191,7 +190,7 @@ it("the day's appointments come by calendar, to read or to sign, and hide whom t
   expect(wordsOf(await toPdf(sheet)).pages).toHaveLength(2);
   await sheet.close();
 
-  const file = await open("calendar-day-todo", { u, date, appointments, export: true });
+  const file = await open("calendar-day-todo", { date, appointments, export: true });
   await expect.poll(() => asked.length).toBe(2);
   const [workbook] = savedFiles<number[]>();
   expect(workbook?.fn).toBe("Obj. 12.3.2026.xlsx");

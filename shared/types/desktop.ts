@@ -57,6 +57,8 @@ export interface PdfOptions {
   header?: { height: string };
   /** For the archive. */
   sign?: boolean;
+  /** The printer; without one the default one. */
+  deviceName?: string;
 }
 
 /** From the page to the host. */

@@ -67,8 +67,8 @@ export interface ListedAppointment {
   type?: string;
   /** The name of its type. */
   typeTitle?: string | undefined;
-  /** Key of its calendar. */
-  cal?: string;
+  /** The name of its calendar; empty for one that the doctor no longer has. */
+  calTitle: string;
   /** 0 hides the patient. */
   display?: number;
   patientData?: { rc?: string; code?: string; billTo?: string | number; birthDate?: string };
@@ -81,4 +81,28 @@ export interface DayList {
   vzor: DekurzHTML | null;
   /** On: the patients sign the list. */
   podpisat: Scalar;
+}
+
+export interface BulkEditQuery {
+  examinedFrom: string;
+  examinedUntil: string;
+  procedure: string;
+  procedureTitle: string;
+  billTo: Scalar;
+  patientId: string | null;
+  /** 0 only shows what would be done. */
+  allowWrite: 0 | 1;
+}
+
+/** What a procedure over many records did. The cells are markup. */
+export interface BulkEdit {
+  headers: readonly string[];
+  rows: readonly (readonly Scalar[])[];
+  procedureTitle: string;
+  _options: BulkEditQuery;
+  reloadCurrentPatientIfExists: true;
+}
+
+export interface IssuedNumbers {
+  sequences: readonly string[];
 }

@@ -224,3 +224,19 @@ export interface PrintOptions {
   /** Without one the default printer. */
   deviceName?: string;
 }
+
+/** What the paper card is continued with. */
+export interface CardOptions {
+  /** Millimetres below the upper border where the last print ended; 0 is a fresh sheet. */
+  posTop: number;
+  addSuhlas: Switch;
+  /** Points. */
+  fontSize: number;
+  fromTime: string;
+  /** With an end, nothing is remembered of the print. */
+  toTime: string | null;
+  /** Of the newest record that was looked at. */
+  lastTime: string;
+  /** Whose card it is; none for a patient who is not stored yet. */
+  patientCode: string | null;
+}

@@ -15,16 +15,8 @@ type Job = PageJob<DayList>;
 
 const isShown = ({ display }: ListedAppointment): boolean => asText(display) !== "0";
 
-function calendarNames({ data }: Job): (appointment: ListedAppointment) => string {
-  const calendars = data.u.identity.config?.["appointmentCals"] as
-    | { [key: string]: { label?: string } | undefined }
-    | undefined;
-  return ({ cal }) => calendars?.[cal ?? ""]?.label ?? "";
-}
-
 async function workbook(job: Job): Promise<Exported> {
   const { appointments, date } = job.data;
-  const calendarOf = calendarNames(job);
   const sheet = `Obj. ${day(date)}`;
   const header = ["Čas", "Pacient", "RČ", "ZP", "Typ", "Kalendár"];
   const rows = appointments.map((one) => [
@@ -33,7 +25,7 @@ async function workbook(job: Job): Promise<Exported> {
     isShown(one) && one.patientData?.rc,
     isShown(one) && one.patientData?.billTo,
     one.typeTitle,
-    calendarOf(one),
+    one.calTitle,
   ]);
   const file = await writeExcelFile(
     [
@@ -79,7 +71,7 @@ void defineList<DayList>({
     const columns = isSigned
       ? ["Čas", "Pacient", "ZP", "Podpis"]
       : ["Čas", "Meno - Rodné číslo", "ZP", "Typ"];
-    const groups = groupBy(appointments, calendarNames(job));
+    const groups = groupBy(appointments, ({ calTitle }) => calTitle);
     return html`${[...groups].map(
       ([calendar, all]) => html`<section class="${isSigned ? "signed" : ""}">
         <header>

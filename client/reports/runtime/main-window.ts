@@ -41,9 +41,9 @@ export const uiMsgPrint2Ui = (action: string, payload?: unknown): void => {
   call("qzMsgPrint2Ui", action, payload);
 };
 
-/** What only this doctor knows of the patient who is open in the main window. */
-export const uiUpdateCurrentPatientInfo = (data: object): void =>
-  uiMsgPrint2Ui("SAGA_PATIENT_INFO_UPDATE", { data });
+/** What only this doctor knows of the patient who is open in the main window, or of the one named. */
+export const uiUpdateCurrentPatientInfo = (data: object, patientCode?: string): void =>
+  uiMsgPrint2Ui("SAGA_PATIENT_INFO_UPDATE", { data, ...(patientCode ? { patientCode } : {}) });
 
 /** A text is searched for, the ids of a visit open that. */
 export const uiOpenPatient = (

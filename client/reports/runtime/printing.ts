@@ -125,7 +125,7 @@ export function printByCommand(job: PrintJob): void {
 }
 
 /** What is printed before it has come is missing on the paper: the stamp, or a typeface. */
-async function everythingLoaded(): Promise<void> {
+export async function everythingLoaded(): Promise<void> {
   // Chromium puts off printing while a page loads, and returns at once.
   if (document.readyState !== "complete")
     await new Promise((resolve) => addEventListener("load", resolve, { once: true }));

@@ -50,7 +50,8 @@ export const sectionCodes = (list = ""): string[] =>
     .map((code) => code.trim())
     .filter(Boolean);
 
-const CONSENT = html`<b>Informovaný súhlas pacienta podľa zákona 576/2004 §6</b> Svojím podpisom potvrdzujem, že ma
+/** The usual one. */
+export const consentText = html`<b>Informovaný súhlas pacienta podľa zákona 576/2004 §6</b> Svojím podpisom potvrdzujem, že ma
   zdravotnícky pracovník osobne, zrozumiteľne, ohľaduplne a bez nátlaku, s možnosťou a dostatočným časom slobodne sa
   rozhodnúť informoval o účele, povahe, následkoch a rizikách odmietnutia poskytnutia zdravotnej starostlivosti s
   prihliadnutím na moju rozumovú a vôľovú vyspelosť ako aj zdravotný stav.`;
@@ -58,6 +59,6 @@ const CONSENT = html`<b>Informovaný súhlas pacienta podľa zákona 576/2004 §
 /** The practice's own text, or the usual one, beside the place for the patient's signature. */
 export const consent = (own: DekurzHTML = ""): Markup =>
   html`<div class="informovanySuhlas">
-    <div class="FieldHtml">${htmlToText(own).trim() ? recordBody(own) : CONSENT}</div>
+    <div class="FieldHtml">${htmlToText(own).trim() ? recordBody(own) : consentText}</div>
     <div class="podpis"><div>podpis pacienta</div></div>
   </div>`;

@@ -36,16 +36,11 @@ const form = (title: string): ConfiguratorForm =>
   optionsForm(title, [
     new Section("dates", "Dátumy", "", examinedFields()),
     new Section("filter", "Filtrovať", "filter obsahu", [
-      choiceField(
-        "hrState",
-        "Stav dekurzu",
-        [
-          { id: null, label: "všetky" },
-          { id: hrStates.closed, label: "uzavreté" },
-          { id: hrStates.open, label: "neuzatvorené" },
-        ],
-        "všetky: bez pohladu na stav, uzavreté: len uzavreté dekurzy, neuzatvorené: len otvorené dekurzy",
-      ).onNextLine(),
+      choiceField("hrState", "Stav dekurzu", [
+        { id: null, label: "všetky" },
+        { id: hrStates.closed, label: "uzavreté" },
+        { id: hrStates.open, label: "neuzatvorené" },
+      ]).onNextLine(),
       billToField(),
       patientField(),
       doctorField(),

@@ -7,7 +7,7 @@ import { isOn } from "../../../shared/scalar.ts";
 import type { DayList, ListedAppointment } from "../../../shared/types/print-lists.ts";
 import { Busy } from "../commands/busy.ts";
 import { Store } from "../features/store-adaptor.ts";
-import { selAppointmentTypes } from "../reducers/appointments.ts";
+import { type Appointment, selAppointmentCals, selAppointmentTypes } from "../reducers/appointments.ts";
 import { hasErr } from "../sagas/apis/api-helpers.ts";
 import { hxFetchAppointments } from "../sagas/apis/hx-appointment.ts";
 import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
@@ -17,14 +17,14 @@ import { getVzorHtml } from "./vzor-html.ts";
 
 const hint = "do poľa vpíšte `=dnes` a bude sa vždy ponúkať aktuálny dátum";
 
-async function fetchDay(date: Date): Promise<readonly ListedAppointment[]> {
+async function fetchDay(date: Date): Promise<Appointment[]> {
   const end = new Date(date);
   end.setHours(23, 59, 59, 999);
   Busy.instance.on();
   try {
     const answer = await hxFetchAppointments({ start: date, end }, true);
     if (hasErr(answer)) throw answer.err;
-    return answer as unknown as readonly ListedAppointment[];
+    return answer;
   } finally {
     Busy.instance.off();
   }
@@ -35,10 +35,16 @@ async function appointments(item: PrintSearchItem): Promise<DayList> {
   const date = startOfDay(settings.date("date", "print") ?? new Date());
   const podpisat = settings.chosen("podpisat", 0);
   const vzor = isOn(podpisat) ? ((await getVzorHtml("Informovaný súhlas pacienta")) ?? null) : null;
-  const types = selAppointmentTypes(Store.instance.getState());
+  const state = Store.instance.getState();
+  const types = selAppointmentTypes(state);
+  const cals = selAppointmentCals(state);
   const all = await fetchDay(date);
   return {
-    appointments: all.map((one) => ({ ...one, typeTitle: getAppoType(types as never, one) })),
+    appointments: all.map((one) => ({
+      ...one,
+      typeTitle: getAppoType(types, one),
+      calTitle: cals[one.cal ?? ""]?.label ?? "",
+    })) as ListedAppointment[],
     date: date.toISOString(),
     vzor,
     podpisat,

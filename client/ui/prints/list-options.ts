@@ -23,11 +23,15 @@ interface Choice {
   id: string | number | null;
   label: string;
 }
-/** The first choice stands there until another is made. */
-export function choiceField(name: string, title: string, choices: readonly Choice[], help = ""): Field {
-  const [first] = choices;
-  const field = new FieldList(name, title, help, [...choices]);
-  return first ? field.setDefault({ value: first.label, props: { value: first.id } }) : field;
+/** The first choice stands there until another is made, or the one of this id. */
+export function choiceField(
+  name: string,
+  title: string,
+  choices: readonly [Choice, ...Choice[]],
+  initialId = choices[0].id,
+): Field {
+  const { id, label } = choices.find((choice) => choice.id === initialId) ?? choices[0];
+  return new FieldList(name, title, "", [...choices]).setDefault({ value: label, props: { value: id } });
 }
 
 export const billToField = (): Field =>

@@ -46,7 +46,7 @@ const textOf = async (page: Page) => (await page.locator(".list").innerText()).r
 
 it("prints yesterday's visits by keyboard alone, opens one of them, and exports the book", async () => {
   const breza = patientCalled("Breza");
-  const { id: _, ...record } = hr(vd("I10", "Hypertenzia"), vv("62"));
+  const { id: _, ...record } = hr(vd("I10", "Hypertenzia"), vv("62", {}, 1));
   const time = yesterday(9);
   await practice.call("POST", "/hrs", { ...record, patientId: breza.id, code: breza.code, time, state: 1 });
   const settings = () => find("ambulantna kniha").press("Control+Shift+p").pause(900);
@@ -67,4 +67,73 @@ it("prints yesterday's visits by keyboard alone, opens one of them, and exports 
   const file = await readFile(await (await download).path(), "utf8");
   expect(file).toMatch(/^\ufeffDátum;Čas;IČP;/);
   expect(file).toContain(";Milan;Breza;");
+});
+
+it("prints the care overview, the patients, and the day of two calendars to be signed", async () => {
+  const overview = await reportAfter(() =>
+    find("prehlad starostlivosti")
+      .press("Control+Shift+p")
+      .pause(900)
+      .type("=v")
+      .press("Tab", "Tab", "Space")
+      .press("Control+p"),
+  );
+  expect(await textOf(overview)).toMatch(
+    /pre ZP 25.* I10 1x[\d.]+€ \(62\).* chýba sekcia príjmového dokladu/,
+  );
+  await look(overview, "prehlad");
+
+  const patients = await reportAfter(() => find("zoznam pacientov").press("Enter"));
+  const rows = await patients.locator(".row").allInnerTexts();
+  expect(rows.length).toBe(practice.patients.length);
+  await look(patients, "pacienti");
+  await patients.locator("[data-patient]", { hasText: "Breza" }).first().click();
+  await expect
+    .poll(() =>
+      doctor.page
+        .getByLabel("Priezvisko")
+        .inputValue()
+        .catch(() => ""),
+    )
+    .toBe("Breza");
+
+  const day = await reportAfter(() =>
+    find("kalendar objednavky").press("Enter").pause(900).press("Tab", "Space").press("Control+p"),
+  );
+  expect(await textOf(day)).toContain("Podpis");
+  await look(day, "objednavky");
+});
+
+it("issues no number twice, and asks each time how many", async () => {
+  const nurse = await practice.openWindow("sestra");
+  const issue = async (window: PracticeWindow) => {
+    const page = await reportAfter(
+      () =>
+        find("posun ciselny", window)
+          .press("Enter")
+          .pause(900)
+          .press("Tab", "Tab")
+          .type("3")
+          .press("Control+p"),
+      window,
+    );
+    return (await textOf(page)).match(/\d{8}/g) ?? [];
+  };
+  const numbers = await Promise.all([issue(doctor), issue(nurse)]);
+  expect(new Set(numbers.flat()).size).toBe(6);
+
+  // The same row, still in the line.
+  await doctor.press("Alt+h").pause(300).press("Enter").pause(900);
+  const form = doctor.page.locator(".editor-page");
+  expect(await form.innerText()).toMatch(/Počet čísiel\s*1\s/);
+  const [next] = [await reportAfter(() => doctor.press("Control+p"))];
+  expect((await textOf(next!)).match(/\d{8}/g)).toHaveLength(1);
+  await look(next!, "cisla");
+
+  // What only an administrator may do.
+  await find("hromadne upravy", nurse);
+  expect(await nurse.page.locator(".search-results, body").first().innerText()).not.toContain(
+    "Hromadné úpravy",
+  );
+  await nurse.page.context().close();
 });

@@ -1,10 +1,109 @@
-import { needsRecord } from "./availability.ts";
-import type { PrintDefinition } from "./definition.ts";
-
 /** Onto the patient's paper card, each time below what stands there. */
+import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
+import { FieldDateTime, FieldR, FieldSwitchLogical } from "../../../lib/qzeditors/fields/index.ts";
+import { Section } from "../../../lib/qzeditors/sections/index.ts";
+import { isTempPatientId } from "../../../shared/clever-data.ts";
+import { asNumber, isOn } from "../../../shared/scalar.ts";
+import { toDate } from "../../../shared/time-helper.ts";
+import type { CardOptions, PrintData, PrintRecord } from "../../../shared/types/print.ts";
+import { Store } from "../features/store-adaptor.ts";
+import { uiPrompt } from "../libs/prompt.ts";
+import { selCurrentPatientInfo } from "../reducers/patient.ts";
+import { needsRecord } from "./availability.ts";
+import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
+import { optionsForm } from "./options-form.ts";
+import type { ConfiguratorForm } from "./print-configurator.ts";
+import { savedSettings } from "./saved-settings.ts";
+
+/** How far the patient's card is written, as the server keeps it for each doctor. */
+interface Remembered {
+  posTop?: number;
+  lastFromTime?: string;
+}
+function remembered(): Remembered {
+  const info = selCurrentPatientInfo(Store.instance.getState());
+  const prints = info?.["print"] as { "zaznam-vysetrenia"?: Remembered } | undefined;
+  return prints?.["zaznam-vysetrenia"] ?? {};
+}
+
+const fields = () => [
+  new FieldDateTime("from", "záznamov od času (vrátane)", "je možné použiť presný čas"),
+  new FieldDateTime(
+    "to",
+    "do času",
+    "dátum bez času zahŕňa záznamy z predchádzajúceho dňa, pri vyplnení sa neuchovávajú nastavenia",
+  ),
+  new FieldR("posTop", "začať na pozícii papiera (mm)")
+    .setDefault(0)
+    .showIf((data) => !data["to"]?.value)
+    .onNextLine(),
+  new FieldSwitchLogical("addSuhlas", "pridať informovaný súhlas na koniec tlače").onNextLine(),
+  new FieldR("fontSize", "veľkosťou fontu (pt)").setDefault(10).onNextLine(),
+];
+
+/** Goes on where the last print ended. */
+const form = (title: string): ConfiguratorForm => ({
+  ...optionsForm(title, [new Section("print", "Tlač do zdravotnej karty", "", fields())]),
+  modifyValue(value) {
+    const { posTop, lastFromTime } = remembered();
+    const field = value["print"]?.[0]?.value;
+    if (!field) return value;
+    const top = asNumber(posTop);
+    field["posTop"] = { value: String(top).replace(".", ","), props: { propValue: top } };
+    field["to"] = { value: "", props: { propValue: null } };
+    if (lastFromTime) {
+      const from = new Date(toDate(lastFromTime).getTime() + 1000);
+      field["from"] = {
+        value: formatDateTime(from, "DD.MM.YYYY HH:mm"),
+        props: { propValue: from.toISOString() },
+      };
+    }
+    return value;
+  },
+});
+
+const timeOf = ({ time }: PrintRecord): number => toDate(time).getTime();
+const hasContent = ({ data }: PrintRecord): boolean =>
+  Object.entries(data ?? {}).some(([code, sections]) => code !== "_" && sections?.length);
+
+async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOptions | false> {
+  const settings = await savedSettings(item);
+  const from = (settings.date("from", "print") ?? new Date(0)).getTime();
+  const to = settings.date("to", "print");
+  const addSuhlas = settings.chosen("addSuhlas", 0);
+  const all = data.sessions ?? [];
+  const kept = all
+    .filter((record) => timeOf(record) >= from && (!to || timeOf(record) <= to.getTime()))
+    .sort((a, b) => timeOf(a) - timeOf(b));
+  if (!kept.some(hasContent) && !isOn(addSuhlas)) {
+    await uiPrompt("Na kartu nie je čo vytlačiť: od posledného záznamu na nej nepribudol žiadny ďalší.");
+    return false;
+  }
+  // Returned, the shorter list would be laid over the longer one.
+  data.sessions = kept;
+  const { id, code } = data.p ?? {};
+  return {
+    posTop: asNumber(settings.chosen("posTop", 0)),
+    addSuhlas,
+    fontSize: asNumber(settings.chosen("fontSize", 10)) || 10,
+    fromTime: new Date(from).toISOString(),
+    toTime: to?.toISOString() ?? null,
+    lastTime: new Date(Math.max(from, ...all.map(timeOf))).toISOString(),
+    patientCode: code && !isTempPatientId(id) ? code : null,
+  };
+}
+
 export const zaznamVysetrenia: PrintDefinition = {
   id: "zaznam-vysetrenia",
   title: "Skrátené vyšetrenie do karty",
+  enableProfile: true,
   isDisabled: needsRecord,
-  payloadSlim: { src: "zaznam-vysetrenia" },
+  forceSetup: true,
+  setup: { editorDef: form, storageKey: true },
+  payloadSlim: {
+    src: "zaznam-vysetrenia",
+    _dataToHtml: true,
+    _includeHistory: true,
+    mergeDataOnExecFn: cardData,
+  },
 };

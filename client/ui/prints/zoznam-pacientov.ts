@@ -22,16 +22,26 @@ const form = (title: string): ConfiguratorForm =>
     ]),
     new Section("filter", "Filtrovať", "filter obsahu", [
       billToField(),
-      choiceField("kapit", "Kapitácia", [
-        { id: ALL, label: "všetci" },
-        { id: 1, label: "len kapitovaný" },
-        { id: 0, label: "len nekapitovaný" },
-      ]),
-      choiceField("nonsk", "Cudzinci", [
-        { id: ALL, label: "všetci" },
-        { id: 1, label: "len cudzinci" },
-        { id: 0, label: "bez cudzincov" },
-      ]),
+      choiceField(
+        "kapit",
+        "Kapitácia",
+        [
+          { id: 1, label: "len kapitovaný" },
+          { id: 0, label: "len nekapitovaný" },
+          { id: ALL, label: "všetci" },
+        ],
+        ALL,
+      ),
+      choiceField(
+        "nonsk",
+        "Cudzinci",
+        [
+          { id: 1, label: "len cudzinci" },
+          { id: 0, label: "bez cudzincov" },
+          { id: ALL, label: "všetci" },
+        ],
+        ALL,
+      ),
     ]),
   ]);
 

@@ -59,10 +59,17 @@ export function* workSagaPatientInfoRefresh({ force = false }: { force?: boolean
   }
 }
 
-export function* workSagaPatientInfoUpdate({ data }: { data?: object }) {
-  const patient = storedPatient(yield* state());
-  if (!data || !patient) return;
-  const answer = yield* call(hxUpdatePatientInfo, patient.code, data);
+/** Of the open patient, or of the one named: a print may end when the next one is open already. */
+export function* workSagaPatientInfoUpdate({
+  data,
+  patientCode = undefined,
+}: {
+  data?: object;
+  patientCode?: string | undefined;
+}) {
+  const code = patientCode ?? storedPatient(yield* state())?.code;
+  if (!data || !code) return;
+  const answer = yield* call(hxUpdatePatientInfo, code, data);
   if (hasErr(answer)) yield* call(handleErrorFromSaga, errorKey, answer.err);
 }
 

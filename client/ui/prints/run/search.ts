@@ -1,6 +1,7 @@
 /** The print list in the search line, scope "tlac". */
 import { currentDataForPrint, currentPrintKeys } from "../../commands/current-data-for-print.ts";
 import { blurEditors } from "../../commands/ui-helpers.ts";
+import { readyParts } from "../../configs/ready-parts.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { environment } from "../../libs/environment.ts";
 import { textSearch } from "../../libs/texts.ts";
@@ -14,8 +15,10 @@ import { loadStamp } from "./stamp.ts";
 const EVERYTHING = "*";
 
 /** Part of the list comes before its pages do. */
-const isBuilt = ({ hasNoPage, executeReport, payloadSlim }: PrintDefinition): boolean =>
-  Boolean(executeReport) || (hasNoPage ?? environment.reportPages.includes(payloadSlim?.src ?? ""));
+function isBuilt({ part, hasNoPage, executeReport, payloadSlim }: PrintDefinition): boolean {
+  if (part && !readyParts[part]) return false;
+  return Boolean(executeReport) || (hasNoPage ?? environment.reportPages.includes(payloadSlim?.src ?? ""));
+}
 
 function toItem(
   definition: PrintDefinition,

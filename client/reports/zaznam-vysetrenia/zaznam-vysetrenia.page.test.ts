@@ -1,0 +1,83 @@
+import { writeFileSync } from "node:fs";
+import type { BrowserContext } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { JSONToDekurz } from "../../../lib/qzeditors/data/index.ts";
+import { getOlvaSections } from "../../../lib/qzeditors/olva-setup/index.ts";
+import { cleanHtml } from "../../../shared/clean-html.ts";
+import type { CardOptions, PrinterProfile } from "../../../shared/types/print.ts";
+import { hr, patient, section, vd } from "../../../test/builders.ts";
+import { openPrinter, openReport, toPdf, type Word, wordsOf } from "../../../test/report-window.ts";
+
+let context: BrowserContext;
+let asked: { print: { "zaznam-vysetrenia": { posTop: number; lastFromTime: string } } }[] = [];
+beforeAll(async () => {
+  context = await openPrinter();
+  await context.exposeFunction("ask", (data: (typeof asked)[number]) => asked.push(data));
+  await context.addInitScript(() => {
+    const { ask } = globalThis as unknown as { ask(data: unknown): void };
+    const qzMsgPrint2Ui = (_: string, { data, patientCode }: { data: unknown; patientCode: string }) => {
+      if (patientCode === "7602161237") ask(data);
+    };
+    Object.defineProperty(window, "opener", { value: { qzMsgPrint2Ui } });
+    Object.assign(window, { print: () => {}, close: () => {}, confirm: () => true });
+  });
+});
+afterAll(() => context?.browser()?.close());
+
+const sections = getOlvaSections();
+const lastTime = "2026-03-12T08:05:00.000Z";
+const visit = (text: string) => {
+  const s = { ...hr(vd("I10"), section("s", { s: text }), section("t", { t: "Koniec" })), time: lastTime };
+  return { ...s, content: cleanHtml(JSONToDekurz(s.data ?? {}, sections, "view")) };
+};
+
+async function print(texts: string[], own: Partial<CardOptions> = {}, printerProfile?: PrinterProfile) {
+  asked = [];
+  const u = { identity: { name: "MUDr. Lipová", type: "VLD", pzs: { street: "Lipová 1", city: "Zvolen" } } };
+  const options = { posTop: 0, fontSize: 10, lastTime, toTime: null, patientCode: "7602161237" };
+  const data = { u, p: patient(), sessions: texts.map(visit), ...options, ...own };
+  const page = await openReport(context, {
+    src: "zaznam-vysetrenia",
+    data,
+    ...(printerProfile && { printerProfile }),
+  });
+  await page.waitForFunction(() => document.querySelector("main") && !document.querySelector(".columns"));
+  await page.waitForTimeout(300);
+  const pdf = await toPdf(page);
+  if (process.env["LOOK"]) {
+    writeFileSync(`${process.env["LOOK"]}/karta-${own.posTop ?? 0}.pdf`, pdf);
+    await page.screenshot({ path: `${process.env["LOOK"]}/karta-${own.posTop ?? 0}.png` });
+  }
+  await page.close();
+  const { words, pages } = wordsOf(pdf);
+  const last = words.findLast(({ text }) => text === "Koniec") as Word;
+  return { words, pages: pages.length, last, place: asked[0]?.print["zaznam-vysetrenia"] };
+}
+const has = (words: Word[], text: string, page = 1) =>
+  words.some((word) => word.page === page && word.text === text);
+
+const LONG = Array.from(
+  { length: 25 },
+  (_, line) => `Veta ${line} o tom, ako sa pacient cíti a čo užíva. `,
+).join("");
+
+it.each([
+  ["a short one", ["Bolesť hlavy"], 10, {}],
+  ["several, in larger type", ["Bolesť", LONG, "Kašeľ"], 13, {}],
+  ["over two pages", Array.from({ length: 10 }, () => LONG), 10, {}],
+  ["by the printer's own borders", [LONG, LONG], 9, { x: 22.3, y: 17.7 }],
+])("continues the card to the millimetre below the last print: %s", async (_, texts, fontSize, profile) => {
+  const top = profile.y ?? 10;
+  const first = await print(texts, { fontSize }, profile);
+  expect(has(first.words, "Lipová")).toBe(true);
+  expect(first.place?.lastFromTime).toBe(lastTime);
+  const posTop = first.place?.posTop ?? 0;
+  expect(posTop + top).toBeGreaterThan(first.last.bottom - 0.5);
+  expect(posTop + top).toBeLessThan(first.last.bottom + 1);
+
+  const next = await print(["Nasledujúci"], { fontSize, posTop }, profile);
+  expect(has(next.words, "Lipová")).toBe(false);
+  const start = Math.min(...next.words.map((word) => word.top));
+  expect(start - first.last.bottom).toBeGreaterThan(-0.3);
+  expect(start - first.last.bottom).toBeLessThan(1);
+});
