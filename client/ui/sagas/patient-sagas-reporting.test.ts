@@ -79,6 +79,18 @@ it("shows the copy that is claimed, also after it was changed, and leaves the ot
   ]);
 });
 
+it("begins anew with the record as it is now, also when another one was opened beside the copy", async () => {
+  await enter("rProper");
+  bind();
+  ui.dispatch(patient.redSwitchCurrentSession({ sessionId: null }));
+  await enter("history");
+  const data = { data: content(vd("I10")) } as never;
+  ui.dispatch(patient.redSessionPartialUpdate({ patientId: "p1", sessionId: "hr1", data }));
+  ui.dispatch(patient.redSwitchCurrentSession({ sessionId: "hr1" }));
+  await enter("rProper");
+  expect(codes()).toEqual(["vd"]);
+});
+
 it("gets the record's content anew, unless the month is closed", async () => {
   await enter("rProper");
   bind();

@@ -100,10 +100,9 @@ import {
   selCurrentPatient,
   selCurrentPatientId,
   selCurrentPatientMode,
+  selCurrentPatientReportingsCollection,
   selCurrentPatientSession,
   selCurrentPatientSessionId,
-  selCurrentPatientSessionReporting,
-  selCurrentPatientSessionReportingId,
   selCurrentPatientSummary,
   selPatient,
   selSession,
@@ -248,17 +247,20 @@ export function* workSagaCreatePatientHx({ query }: { query: string }) {
 
 // Modes
 
-/** What was written into the copy is saved; one that was only looked at goes, as its record may change. */
+/**
+ * What was written into the copy is saved. Those that were only looked at go, as their records may change; another record
+ * may have been opened already.
+ */
 function* leaveReporting() {
   yield* call(workPushSessionReportingModelToHx);
   yield* call(workPushModelsToStore);
   const now = yield* state();
   const patientId = selCurrentPatientId(now);
-  const sessionId = selCurrentPatientSessionReportingId(now);
-  const copy = selCurrentPatientSessionReporting(now);
-  if (!patientId || !sessionId || !copy || !isOnlyPrepared(copy)) return;
+  const { items } = selCurrentPatientReportingsCollection(now);
+  const prepared = Object.entries(items).filter(([, copy]) => isOnlyPrepared(copy));
+  if (!patientId || prepared.length === 0) return;
   destroyModel(sessionReportingDataModel);
-  yield* put(sessionReportingKill({ patientId, sessionId }));
+  for (const [sessionId] of prepared) yield* put(sessionReportingKill({ patientId, sessionId }));
 }
 
 export function* workSagaChangeCurrentPatientMode({ mode }: { mode: string }) {
