@@ -136,9 +136,12 @@ it("copies, exports and deletes what is shown, and begins anew when it is gone",
   expect([copy.shortcut, texts(copy)]).toEqual(["vz", ["text"]]);
 
   await open("template", copy._id);
+  await page.locator("[name=title]").fill("");
   await choose("Exportovať");
   await dialog().getByText("Export vzoru").waitFor();
   await window.press("Escape");
+  expect((await stored(copy._id)).title).toBe("Kópia");
+  await page.locator("[name=title]").fill("Kópia");
   await choose("Zmazať");
   await dialog().getByText("Ste si istý").waitFor();
   await window.press("Tab", "Enter");

@@ -86,14 +86,10 @@ export class StoredDocument<T extends TitledDocument> {
 
   /** Something in the form may have changed. */
   touch(): void {
-    if (this.shown) this.timer ??= setTimeout(() => void this.saveIfValid(), longestWait);
+    if (this.shown) this.timer ??= setTimeout(() => void this.save(), longestWait);
   }
 
-  async saveIfValid(): Promise<void> {
-    if (this.isTitled) await this.save();
-  }
-
-  /** False when something could not be saved. */
+  /** False when something could not be saved. Without a title, nothing is. */
   save(): Promise<boolean> {
     this.isAskedAgain = true;
     this.saving ??= this.saveAll().finally(() => {
@@ -107,7 +103,7 @@ export class StoredDocument<T extends TitledDocument> {
     while (this.isAskedAgain && this.shown && !this.isDeleted) {
       this.isAskedAgain = false;
       this.end();
-      if (!this.id || this.isChanged) isSaved = await this.write(this.shown);
+      if (this.isTitled && (!this.id || this.isChanged)) isSaved = await this.write(this.shown);
     }
     return isSaved;
   }

@@ -129,7 +129,7 @@ export function useDocumentPage<T extends TitledDocument>(page: DocumentPage<T>)
       target.addEventListener(name, listener, { signal });
     on(text, "blur", () => {
       isTitleAsked.value = true;
-      void edited.saveIfValid();
+      void edited.save();
     });
     on(element, "input", () => edited.touch());
     on(element, "focusin", ({ target }) => {
