@@ -31,6 +31,13 @@ export function nested<Variables extends object>(outer: Context, variables: Vari
   return variables;
 }
 
+/** The context behind all such variables. */
+export function outermost(context: Context): Context {
+  let home: { [OUTER]?: Context } = context;
+  while (home[OUTER]) home = home[OUTER];
+  return home;
+}
+
 function variable(context: Context, name: string): unknown {
   let home: { [OUTER]?: Context } | undefined = context;
   while (home && !Object.hasOwn(home, name)) home = home[OUTER];

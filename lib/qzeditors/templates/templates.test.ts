@@ -61,6 +61,7 @@ const records: { [key: string]: Hr } = {
     section("r", { id: ["[777] Ibalgin", { id: "777" }] }),
     r("Paralen", "2-0-2"),
     vv("63"),
+    vv("160"),
     vd("E11"),
     section("r-p", { id: "Bez kódu" }),
   ),
@@ -203,12 +204,16 @@ const cases: [name: string, sections: SectionDraft[], result: string[]][] = [
       t(
         `{{ sessions|getSections('r')|where("d|pred(s, 'vd')|trans('value', 'id')|trans('startsWith', '[I')")|trans('length') }}`,
       ),
+      t(
+        `{{ sessions|getSections('r')|where("sessions|getSections('vv')|where('sekcia.predchadzajuci')|trans('length')")|trans('length') }}`,
+      ),
       t("{{ sessions|getSections('r')|trans('text') }}"),
       t("{{ sessions|getSections('r')|trans('sort', 's.value.schedule.value')|trans('text') }}"),
     ],
     [
       "t 1",
       "t 1",
+      "t 3",
       "t 3",
       "t Ibalgin, davkovanie: <br>Paralen, davkovanie: 1-0-1",
       "t Paralen, davkovanie: 2-0-2<br>Ibalgin, davkovanie:",

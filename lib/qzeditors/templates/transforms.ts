@@ -1,6 +1,6 @@
 /** What the expressions of templates can do beyond those of price lists: pick and shape the patient's past sections. */
 import { dekurzToText, type LabConfig } from "../../../shared/dekurz-to-text.ts";
-import { type ExpressionLanguage, nested } from "../../../shared/expression.ts";
+import { type ExpressionLanguage, nested, outermost } from "../../../shared/expression.ts";
 import { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
 import { contextSection, sharedRuleTransforms } from "../../../shared/patient-context.ts";
 import { asText } from "../../../shared/scalar.ts";
@@ -82,6 +82,9 @@ const shapings = (labConfig: () => LabConfig | false): { [name: string]: Shaping
   startsWith: (text: string, prefix: string) => text.startsWith(prefix),
 });
 
+/** Also within `where`, a transform knows the patient. */
+const patientOf = (context: object): TemplateContext => outermost(context) as TemplateContext;
+
 /** `labConfig` gives the practice's laboratory definition. */
 export function addTemplateTransforms(
   language: ExpressionLanguage,
@@ -93,9 +96,9 @@ export function addTemplateTransforms(
   language.addBinaryOp("_=", 20, (a: string, b: string) => a.toLowerCase() === b.toLowerCase());
   language.addTransforms({
     getSections(this: TemplateContext, sessions: Sessions, ...codes: string[]): HistoryEntry[] {
-      const records = this.p?.hrs;
-      return pastRecords(sessions, this.sessionId).flatMap((record) =>
-        codes.flatMap((code) => (record.data?.[code] ?? []).map((s) => historyEntry(records, record, s))),
+      const { p, sessionId } = patientOf(this);
+      return pastRecords(sessions, sessionId).flatMap((record) =>
+        codes.flatMap((code) => (record.data?.[code] ?? []).map((s) => historyEntry(p?.hrs, record, s))),
       );
     },
 
@@ -125,7 +128,7 @@ export function addTemplateTransforms(
 
     trans(this: TemplateContext, value: unknown, name: string, ...args: unknown[]): unknown {
       const shaping = Object.hasOwn(shape, name) ? shape[name] : undefined;
-      return shaping ? shaping.call(this, value as never, ...(args as never[])) : value;
+      return shaping ? shaping.call(patientOf(this), value as never, ...(args as never[])) : value;
     },
 
     /** In `where`, the diagnosis of a prescription is `d|pred(s, 'vd')`. */
