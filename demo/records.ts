@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { payloadToProps } from "../lib/qzeditors/data/index.ts";
+import { formatDateTime } from "../lib/qzeditors/date-time.ts";
 import { itemOf, readTables } from "../scripts/make-bundles.ts";
 import { textToValue } from "../shared/html-text.ts";
 import type { DekurzJSON, SectionEntry, StoredField } from "../shared/types/record.ts";
@@ -19,6 +20,10 @@ export const text = (value: string): StoredField => ({ value, props: {} });
 export const date = (day: Date): StoredField => ({
   value: slovakDay(day),
   props: { propValue: day.toISOString() },
+});
+export const moment = (time: Date): StoredField => ({
+  value: formatDateTime(time, "DD.MM.YYYY HH:mm"),
+  props: { propValue: time.toISOString() },
 });
 /** An item of a code list brings its points, prices and payment along. */
 export const item = (list: string, code: string, given?: string): StoredField => {

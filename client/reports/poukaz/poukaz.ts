@@ -1,11 +1,21 @@
 /** A voucher for each medical aid. */
 import { prescriptionBarcode } from "../runtime/barcode.ts";
 import { buildAddress } from "../runtime/format.ts";
-import { area, blank, day, defineForm, html, place, problem, separator, spaced } from "../runtime/index.ts";
+import {
+  area,
+  blank,
+  day,
+  defineForm,
+  html,
+  monospaced,
+  place,
+  problem,
+  separator,
+  spaced,
+} from "../runtime/index.ts";
 import {
   lines,
   missing,
-  monospaced,
   nameOf,
   payerBoxes,
   quantityLine,

@@ -1,8 +1,19 @@
 /** Drugs on the blanks that pharmacies take, two on each where they may share one. */
 import { prescriptionBarcode } from "../runtime/barcode.ts";
-import { area, blank, day, defineForm, html, isOn, type Markup, place, spaced } from "../runtime/index.ts";
+import {
+  area,
+  blank,
+  day,
+  defineForm,
+  html,
+  isOn,
+  type Markup,
+  monospaced,
+  place,
+  spaced,
+} from "../runtime/index.ts";
 import type { PageJob } from "../runtime/page.ts";
-import { lines, missing, monospaced, payerBoxes, smallMonospaced } from "../runtime/prescription.ts";
+import { lines, missing, payerBoxes, smallMonospaced } from "../runtime/prescription.ts";
 import type { RecordReader } from "../runtime/record.ts";
 import css from "./recept.css?inline";
 import { type Item, type Slip, slipsOf } from "./slips.ts";

@@ -6,6 +6,8 @@ export interface Drawing {
   size: readonly [width: number, height: number];
   /** A label's place is its upper left corner, as that of a value. Without a size it has 2.8 mm. */
   labels: readonly (readonly [text: string, left: number, top: number, size?: number, style?: string])[];
+  /** Labels of which a mark as wide as they are crosses out what does not apply. */
+  choices?: readonly (readonly [text: string, left: number, top: number, width: number])[];
   lines?: readonly (readonly [left: number, top: number, right: number, bottom: number])[];
   /** Lines to write on. */
   dotted?: readonly (readonly [left: number, top: number, right: number])[];
@@ -15,6 +17,7 @@ export interface Drawing {
 export function drawing({
   size: [width, height],
   labels,
+  choices = [],
   lines = [],
   dotted = [],
   boxes = [],
@@ -33,6 +36,10 @@ export function drawing({
     ${labels.map(
       ([text, left, top, size = 2.8, style = ""]) =>
         html`<text x="${left}" y="${top}" font-size="${size}" style="${style}">${text}</text>`,
+    )}
+    ${choices.map(
+      ([text, left, top, width]) =>
+        html`<text x="${left}" y="${top - 0.5}" font-size="2.8" textLength="${width}" lengthAdjust="spacingAndGlyphs">${text}</text>`,
     )}
   </svg>`;
 }

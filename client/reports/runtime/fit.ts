@@ -94,13 +94,15 @@ const sidesOf = ({ left, top, right, bottom }: Box): Box[] =>
  */
 export function fit(): boolean {
   let fits = true;
+  // What is printed sideways is measured upright.
+  document.documentElement.classList.add("measured");
   for (const sheet of document.querySelectorAll(".sheet")) {
     const boxesOf = (selector: string): DOMRect[] =>
       Array.from(sheet.querySelectorAll(selector), (element) => element.getBoundingClientRect());
     // A smaller paper ends before the sheet does.
     const edge = (sheet.querySelector(".blank") ?? sheet).getBoundingClientRect();
     const values = sheet.querySelectorAll<HTMLElement>(".place");
-    const texts = boxesOf(".place, .paper text").filter(({ width }) => width);
+    const texts = boxesOf(".place, .paper text").filter(({ width, height }) => width && height);
     const all = [...texts, ...boxesOf(".paper rect, .paper line").flatMap(sidesOf)];
     // All are measured before the first one changes.
     for (const [value, own] of Array.from(
@@ -116,5 +118,6 @@ export function fit(): boolean {
       }
     }
   }
+  document.documentElement.classList.remove("measured");
   return fits;
 }

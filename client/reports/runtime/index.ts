@@ -2,5 +2,5 @@
 export { defineForm, problem, separator } from "./form.ts";
 export { day, diagnosisCodes, isOn } from "./format.ts";
 export { html, type Insertable, type Markup } from "./html.ts";
-export { filled, signature } from "./pieces.ts";
-export { area, blank, type Place, place, spaced } from "./place.ts";
+export { type Cell, filled, roomForStamp, ruledCells, signature } from "./pieces.ts";
+export { area, blank, monospaced, type Place, place, spaced } from "./place.ts";

@@ -23,9 +23,10 @@ export interface Page {
   margin: number;
   /**
    * The text goes on over as many pages as it needs. Without it each sheet is one page, whose values keep their
-   * places to a fraction of a millimetre; what passes the paper's edge is cut off.
+   * places to a fraction of a millimetre; what passes the paper's edge is cut off. A form that is either printed whole
+   * or onto official paper asks its settings.
    */
-  flow?: true;
+  flow?: true | ((options: FormOptions) => boolean);
   css?: string;
 }
 
@@ -44,18 +45,20 @@ function addStyle(text: string): void {
   document.head.append(style);
 }
 
-const paper = ({ page: [width, height], margin, flow }: Page): string =>
+const paper = ({ page: [width, height], margin }: Page, flow: boolean): string =>
   // Only an important margin outlasts the rule of a printer profile, which comes last.
   `@page { size: ${width}mm ${height}mm; margin: ${flow ? `${margin}mm` : "0 !important"}; }
   :root { --page-width: ${width}mm; --page-height: ${height}mm; --page-margin: ${margin}mm; }`;
 
 /** Call it first: until the page has its styles it would jump. */
 export function openPage<Options extends object>(page: Page): PageJob<Options> {
-  addStyle(reportStyles);
-  addStyle(paper(page));
-  if (page.css) addStyle(page.css);
-  document.documentElement.classList.toggle("fixed", !page.flow);
   const job = (globalThis as unknown as { qzprint: PrintJob<Options> }).qzprint;
+  const { flow = false } = page;
+  const flows = typeof flow === "function" ? flow((job.data ?? {}) as FormOptions) : flow;
+  addStyle(reportStyles);
+  addStyle(paper(page, flows));
+  if (page.css) addStyle(page.css);
+  document.documentElement.classList.toggle("fixed", !flows);
   setInstallation(job.installation);
   addEventListener("keydown", (event) => {
     if (event.key === "Escape") uiCloseWindow();

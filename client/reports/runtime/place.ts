@@ -18,6 +18,9 @@ export const place = <Key extends string>(
       html`<div class="place" style="left: ${left}mm; top: ${top}mm; ${style}">${values[key]}</div>`,
   )}`;
 
+/** The style of what is written into boxes. */
+export const monospaced = 'font-family: "Courier New", monospace';
+
 /** The style of a value whose letters stand in boxes of their own: the gap between them, in millimetres. */
 export const spaced = (gap: number): string => `letter-spacing: ${gap}mm`;
 

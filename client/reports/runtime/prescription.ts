@@ -2,6 +2,7 @@
 import { LatinNumbers } from "../../../shared/latin.ts";
 import type { FormOptions } from "../../../shared/types/print.ts";
 import { html, type Markup } from "./html.ts";
+import { monospaced } from "./place.ts";
 import type { SectionReader } from "./record.ts";
 
 type Prescription = SectionReader<"r"> | SectionReader<"pp">;
@@ -43,6 +44,5 @@ export const payerBoxes = (billTo: unknown): string => {
   return payer.length < 5 ? payer : "";
 };
 
-export const monospaced = 'font-family: "Courier New", monospace';
 /** What is prescribed, in type of which a line holds the most. */
 export const smallMonospaced = `${monospaced}; font-size: 0.8rem; line-height: 1.15`;

@@ -1,6 +1,6 @@
 /** Head and foot that all requests for an examination share; their style is `requestStyles`. */
 import { day, qzGetPhone } from "./format.ts";
-import { html, type Markup } from "./html.ts";
+import { html, type Insertable, type Markup } from "./html.ts";
 import type { PageJob } from "./page.ts";
 
 export { default as requestStyles } from "./request-sheet.css?inline";
@@ -37,3 +37,7 @@ export const qzRenderFooter = ({ s, u }: PageJob["data"]): Markup =>
       <tr><td></td><td></td><th class="name">pečiatka lekára</th></tr>
     </table>
   </div>`;
+
+/** What the doctor asks, row by row. */
+export const requestRows = (rows: readonly (readonly [label: string, value?: Insertable])[]): Markup =>
+  html`${rows.map(([label, value]) => html`<div class="v"><label>${label}</label>${value}</div>`)}`;

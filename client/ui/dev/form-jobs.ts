@@ -30,4 +30,9 @@ export const printJob = (
 ): PrintJob => ({ src, printerProfile, data: { u, p, s, ...options } });
 
 /** The settings by which a form looks otherwise. */
-export const variants: { [src: string]: readonly { [option: string]: unknown }[] } = {};
+export const variants: { [src: string]: readonly { [option: string]: unknown }[] } = {
+  pn: [{}, { ineRiadovanie: 1 }],
+  "prikaz-na-prepravu": [{ background: 1 }, { background: 1, horizontal: 1 }, { igaz: 1 }, {}],
+  "vymenny-poukaz": [{ isPoukaz: true, background: 1 }, { isPoukaz: true }, { isPoukaz: true, igaz: 1 }, {}],
+  "z-ultrazvukove-vysetrenie": [{}, { version: 2, background: 1 }, { version: 2 }],
+};

@@ -17,6 +17,7 @@ import { hasSection, noRecord } from "./availability.ts";
 import type { PrintDefinition } from "./definition.ts";
 import { fetchDoctors } from "./doctors.ts";
 import { optionsForm } from "./options-form.ts";
+import { numberedRecord } from "./run/first-stored.ts";
 import { copiesCount, type SavedSettings, savedSettings } from "./saved-settings.ts";
 
 interface Form {
@@ -34,6 +35,8 @@ interface Form {
   sectionTitle?: string;
   /** What the page gets besides the record. */
   data?(settings: SavedSettings, record: PrintRecord): FormOptions | Promise<FormOptions>;
+  /** Bears the record's national number. */
+  isNumbered?: true;
 }
 
 const autoprint = (): Field => new FieldSwitchX("autoprint", "Tlač automaticky");
@@ -184,6 +187,7 @@ const table = {
         background: settings.chosen("background", 0),
         isPoukaz: true,
       }),
+      isNumbered: true,
     },
     {
       title: "Potvrdenie",
@@ -194,6 +198,7 @@ const table = {
       title: "Výmenný list",
       src: "vymenny-poukaz",
       needs: ["vl", "dekurz neobsahuje sekciu vl"],
+      isNumbered: true,
     },
   ],
 
@@ -381,7 +386,16 @@ function missing({ needs, lacks }: Form, record: PrintRecord): string | false {
 }
 
 function toDefinition(form: Form): PrintDefinition {
-  const { title, src, autoPrint, options, formTitle = title, sectionTitle = "Tlač", data: added } = form;
+  const {
+    title,
+    src,
+    autoPrint,
+    options,
+    formTitle = title,
+    sectionTitle = "Tlač",
+    data: added,
+    isNumbered,
+  } = form;
   const editorDef = () => optionsForm(formTitle, [new Section("print", sectionTitle, "", options?.())]);
   return {
     title,
@@ -391,8 +405,13 @@ function toDefinition(form: Form): PrintDefinition {
     ...(options ? { setup: { editorDef, storageKey: true } } : {}),
     payloadSlim: {
       src,
-      ...(added
-        ? { mergeDataOnExecFn: async (item, { s = {} }) => added(await savedSettings(item), s) }
+      ...(added || isNumbered
+        ? {
+            mergeDataOnExecFn: async (item, { s = {} }) => ({
+              ...(await added?.(await savedSettings(item), s)),
+              ...(isNumbered && (await numberedRecord(item))),
+            }),
+          }
         : {}),
     },
   };

@@ -8,7 +8,7 @@ import { needsRecord } from "./availability.ts";
 import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
 import { optionsForm } from "./options-form.ts";
 import type { ConfiguratorForm } from "./print-configurator.ts";
-import { firstStored } from "./run/first-stored.ts";
+import { numberedRecord } from "./run/first-stored.ts";
 import { copiesCount, type SavedSettings, savedSettings } from "./saved-settings.ts";
 import { getVzorHtml } from "./vzor-html.ts";
 
@@ -55,9 +55,7 @@ async function recordOptions(settings: SavedSettings): Promise<RecordPrintOption
 
 async function nalezData(item: PrintSearchItem): Promise<object> {
   const options = await recordOptions(await savedSettings(item));
-  // The national number of the record, which stands on the finding, is made from it.
-  const ts = item._data?.u?.ispzsInstallId ? await firstStored(item) : undefined;
-  return ts ? { ...options, s: { ts } } : options;
+  return { ...options, ...(await numberedRecord(item)) };
 }
 
 async function opisData(item: PrintSearchItem): Promise<RecordPrintOptions> {

@@ -6,6 +6,12 @@ import { selSession } from "../../reducers/patient.ts";
 import { postToHx } from "../../sagas/saving/hx-post.ts";
 import type { PrintSearchItem } from "../definition.ts";
 
+/** For papers with the national number of the record, which follows from the moment when it was first stored. */
+export async function numberedRecord(item: PrintSearchItem): Promise<{ s?: { ts: string } }> {
+  const ts = item._data?.u?.ispzsInstallId ? await firstStored(item) : undefined;
+  return ts ? { s: { ts } } : {};
+}
+
 /** A browser opens no window much later than the key was pressed. */
 const patience = 3000;
 

@@ -1,0 +1,82 @@
+/** What the papers of one visit say of it, whichever of them is printed. */
+import type { BrowserContext } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { hr, patient, type SectionDraft, section, vd } from "../../test/builders.ts";
+import { openPrinter, openReport } from "../../test/report-window.ts";
+
+let context: BrowserContext;
+beforeAll(async () => {
+  context = await openPrinter();
+});
+afterAll(() => context?.browser()?.close());
+
+/** The text of each sheet. */
+async function sheetsOf(src: string, sections: SectionDraft[], options: object = {}): Promise<string[]> {
+  const u = { ispzsInstallId: "90001", identity: { code: "A1", name: "MUDr. Lipová", pzs: { code: "P1" } } };
+  const s = { ...hr(...sections), time: "2026-03-12T08:05:00Z" };
+  const page = await openReport(context, { src, data: { u, p: patient(), s, ...options } });
+  const sheets = await page.locator(".sheet").allInnerTexts();
+  await page.close();
+  return sheets.map((text) => text.replace(/\s+/g, " ").trim());
+}
+
+it("gives each certificate the diagnosis that stands before it", async () => {
+  const pn = (employer: string) => section("pn", { for: employer });
+  const sheets = await sheetsOf("pn", [pn("A"), vd("I10"), pn("B"), vd("J45.0"), pn("C")]);
+  expect(sheets.map((text) => text.match(/I10|J45\.0/)?.[0])).toEqual([undefined, "I10", "J45.0"]);
+});
+
+it("asks with the record's diagnosis unless the doctor named another one", async () => {
+  const asked = section("z-rtg", { predmet: "hrudník" });
+  const own = section("z-rtg", { dg_text: ["[J45.0] Astma", { id: "J45.0" }] });
+  for (const src of ["rtg", "ziadanka-sl"]) {
+    expect((await sheetsOf(src, [vd("I10", "Hypertenzia"), asked]))[0]).toContain("I10");
+    const [named] = await sheetsOf(src, [vd("I10", "Hypertenzia"), own]);
+    expect(named).toContain("J45.0");
+    expect(named).not.toContain("I10");
+  }
+});
+
+it("ticks what is asked for, and prefers what the ultrasound is to show", async () => {
+  const xRay = (code: string) =>
+    section("z-rtg", { dg_text: [`[${code}]`, { id: code }], predmet: "hrudník" });
+  const [three] = await sheetsOf("ziadanka-sl", [xRay("I10"), xRay("J45"), xRay("I10")]);
+  expect(three).toMatch(/DVOJMO\)RTG RDG ☑ CT ☐ USG ☐ .*TDg. podľa MKCH:I10,J45 /);
+  const ultrasound = section("z-ultrazvukove-vysetrenie", { predmet: "brucho" });
+  const [both] = await sheetsOf("ziadanka-sl", [xRay("I10"), ultrasound]);
+  expect(both).toMatch(/DVOJMO\)RTGUSG RDG ☑ CT ☐ USG ☑ .*brucho/);
+  expect(both).not.toMatch(/hrudník|I10/);
+  const identity = { pzs: { code: "P1" }, config: { ziadankaAdresat: { P1: "Nemocnica\nRádiológia" } } };
+  const [addressed] = await sheetsOf("ziadanka-sl", [xRay("I10")], { u: { identity } });
+  expect(addressed).toMatch(/^Nemocnica Rádiológia ŽIADANKA/);
+});
+
+it("numbers vouchers only by the moment when their record was stored", async () => {
+  const tickets = [section("vl", { text: "EKG" }), section("vl", { text: "<br>" })];
+  const numbers = (sheets: string[]) => sheets.map((text) => text.replace(/.*eZdravie ID: ?/, ""));
+  expect(numbers(await sheetsOf("vymenny-poukaz", tickets))).toEqual(["", ""]);
+  const s = { ...hr(...tickets), ts: "2026-01-01T00:00:10Z" };
+  const stored = numbers(await sheetsOf("vymenny-poukaz", tickets, { s }));
+  expect(stored.map((number) => number.slice(0, -1))).toEqual([
+    "02700900012600000010",
+    "02700900012610000010",
+  ]);
+});
+
+it("crosses out on the transport order what does not apply, and turns the way round", async () => {
+  const order = section("t-prikaz-na-prepravu", {
+    obmedzenia: ["sediaca", { propValue: 2 }],
+    vozidlo: ["so DS", { propValue: "DS" }],
+    doprava_z: "Nemocnica",
+    doprava_do: "domov",
+    pristavenie: "o desiatej",
+    odovodnenie: "nepočuje",
+  });
+  const [there = "", andBack = ""] = await sheetsOf("prikaz-na-prepravu", [vd("I10"), order]);
+  expect(there).toMatch(/I10 Nemocnica domov/);
+  expect(andBack).toMatch(/I10 domov Nemocnica/);
+  expect([there.includes("o desiatej"), andBack.includes("o desiatej")]).toEqual([true, false]);
+  expect(there).not.toContain("nepočuje");
+  // Walking, lying, an escort, and four vehicles.
+  expect(there.match(/\bx+\b/g)?.map(({ length }) => length)).toEqual([7, 5, 15, 3, 3, 3, 4]);
+});

@@ -1,0 +1,39 @@
+/** Request for an X-ray picture. */
+import { day, defineForm, html, type Insertable, signature } from "../runtime/index.ts";
+import css from "./rtg.css?inline";
+
+const value = (label: string, text: Insertable) => html`${label} <b>${text}</b>`;
+
+defineForm({
+  page: [210, 297],
+  margin: 10,
+  flow: true,
+  css,
+  needs: ["z-rtg", "dekurz neobsahuje sekciu z-rtg"],
+  sheets({ data: { p, s, u } }, rec) {
+    const request = rec.first("z-rtg", "");
+    // The doctor names a diagnosis only where it is another one than that of the record.
+    const diagnosis =
+      request.id("dg_text") || request.text("dg_text") || rec.before("vd", request, "").id("id");
+    return [
+      html`<p>RTG pracovisko: </p><p>RTG protokol: </p>
+        <header><hr><h1>Žiadanka na RTG vyšetrenie</h1><hr></header>
+        <table>
+          <tr>
+            <td>${value("Meno:", html`${p.firstName} ${p.lastName}`)}</td>
+            <td>${value("Zdravotná poisťovňa:", p.billTo)}</td>
+          </tr>
+          <tr>
+            <td>${value("Bydlisko:", html`${p.address}, ${p.city} ${p.postcode}`)}</td>
+            <td>${value("Rodné číslo:", p.rc)}</td>
+          </tr>
+        </table>
+        <div class="rows">
+          <p>${value("Klinická diagnóza:", diagnosis)}</p>
+          <p>${value("Epikríza:", request.markup("epikriza"))}</p>
+          <p>${value("Ktorá oblasť má byť vyšetrená:", request.markup("predmet"))}</p>
+        </div>
+        <footer><div>Vystavené: ${day(s.time)}</div>${signature(u.identity)}</footer>`,
+    ];
+  },
+});

@@ -1,0 +1,45 @@
+/** Request for a magnetic resonance. */
+import { timeSlovak } from "../../../shared/time-helper.ts";
+import { day, defineForm, html } from "../runtime/index.ts";
+import { qzRenderFooter, qzRenderHeader, requestRows, requestStyles } from "../runtime/request-sheet.ts";
+
+defineForm({
+  page: [210, 297],
+  margin: 5,
+  flow: true,
+  css: requestStyles,
+  needs: ["z-mr-vysetrenie", "dekurz neobsahuje sekciu z-mr-vysetrenie"],
+  sheets({ data }, rec) {
+    const request = rec.first("z-mr-vysetrenie", "");
+    const appointment = request.date("termin");
+    return [
+      html`<div class="qzziadanka">
+        ${qzRenderHeader(data, "Žiadanka o vyšetrenie magnetickou rezonanciou (MR)")}
+        ${requestRows([
+          ["Objednaný:", appointment && `${day(appointment)} ${timeSlovak(appointment)}`],
+          [" "],
+          ["Termín vyšetrenia oznámiť na adresu pacienta/lekára:"],
+          ["Bol už pacient na MR vyšetrení? Kedy? Kde?", request.markup("predchadzajuce_vysetrene")],
+          ["Ktorý orgán má byť MR vyšetrený:", request.markup("oblast")],
+          ["Otázka, na ktorú má dať MR vyšetrenie odpoveď:", request.markup("otazka")],
+          ["Požiadavka na narkózu:", request.markup("narkoza")],
+          ["Alergia v anamnéze:", request.markup("alergia")],
+          [
+            "Implentovaný kardiostimuláror je absolútnou kontraindikáciou k vyšetreniu MR:",
+            request.markup("kardiostimulator"),
+          ],
+          [
+            "Prítomnosť kovových implantátov a úlomkov, ciev. scoriek, umelej chlopne, gravidita pacientky:",
+            request.markup("rizika"),
+          ],
+          ["Epikríza:", request.markup("epikriza")],
+          ["Výsledky vyšetrení:", request.markup("predchadzajuce_vysledky")],
+          ["Diagnóza podstatná pre vyšetrenie:", request.markup("dg")],
+        ])}
+        <p>K vyšetreniu žiadame RDG dokumentáciu a chorobopis. Vypisovať dvojmo strojom!</p>
+        <p>V prípade pozitívneho nálezu prosíme o zaslanie spätnej informácie.</p>
+        ${qzRenderFooter(data)}
+      </div>`,
+    ];
+  },
+});
