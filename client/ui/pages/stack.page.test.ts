@@ -15,7 +15,9 @@ let doctor: PracticeWindow;
 
 beforeAll(async () => {
   service = await startStandIn("ecasenka", folder);
-  practice = await openPractice({ settings: service.settings });
+  const { ecasenkaUrl } = service.settings["qz"].installation;
+  const installation = { ecasenkaUrl, stackWidgetUrl: `${ecasenkaUrl}/terminal/index` };
+  practice = await openPractice({ settings: { ...service.settings, qz: { installation } } });
   [nurse, doctor] = await Promise.all([practice.openWindow("sestra"), practice.openWindow("doktor")]);
   for (const window of [nurse, doctor]) {
     await window.press("F7");
@@ -132,6 +134,18 @@ it("opens a patient with his reason as the title of the visit", async () => {
   await doctor.page.locator(".patient-line").first().waitFor();
 });
 
+it("offers in the menu of a line what can be done with it", async () => {
+  const menuOf = async (place: number) => {
+    await doctor.page.locator(".patient-line").nth(place).click({ button: "right" });
+    const labels = await doctor.page.locator(".context-menu .label").allTextContents();
+    await doctor.press("Escape");
+    return labels;
+  };
+  const always = ["Otvoriť pacienta", "Informácie"];
+  expect(await menuOf(0)).toEqual([...always, "Vybav skôr", "Vybav neskôr", "Vybavené", "Zmazať z čakárne"]);
+  expect(await menuOf(1)).toEqual([...always, "Čakajúci", "Zmazať z čakárne"]);
+});
+
 it("asks whether those who wait go on into a new day", async () => {
   const empty = async (window: PracticeWindow) => {
     await window.press("Alt+h").pause(100).type(" ").press("Control+Shift+Insert").pause(200);
@@ -174,5 +188,21 @@ describe("the waiting-room service", () => {
     await next(nurse).first().click();
     await nurse.page.getByText("Ordinácia už nepracuje.").first().waitFor();
     expect(await calls()).toBe(2);
+  });
+
+  it("gives way to the page of another one, where a workstation was told so", async () => {
+    await nurse.page.evaluate(() => localStorage.setItem("stackThirdpartyWidget", "1"));
+    await nurse.press("F8").pause(500).press("F7");
+    await nurse.page.frameLocator("iframe").getByRole("heading", { name: "Ambulancia" }).waitFor();
+    expect(await nurse.page.locator(".ecasenka").count()).toBe(0);
+  });
+
+  it("leaves the page with the calendar, and comes back with it", async () => {
+    await doctor.press("F7");
+    await doctor.page.locator(".ecasenka").waitFor();
+    await doctor.press("Control+k");
+    await doctor.page.locator(".ecasenka").waitFor({ state: "detached" });
+    await doctor.press("Control+k");
+    await doctor.page.locator(".ecasenka").waitFor();
   });
 });

@@ -28,11 +28,14 @@ const move =
     dispatch(redStackReorderPatients({ patient: id, direction }));
 
 /** The search line finds him, as if his name had been typed; the reason becomes the title of a new record. */
-export function openPatient({ id, reason }: Entry): void {
+export function openPatient({ id, code, reason }: Entry): void {
+  // Others may have the same name: then the user sees them, and chooses.
+  const isUncertain = !code;
   dispatch(
     sagaSearchEmit({
       query: `${id}${endCharacter}`,
-      isOpen: false,
+      isOpen: isUncertain,
+      focusEditor: isUncertain,
       follow: "initCurrentPatient",
       followParams: { title: reason },
     }),
