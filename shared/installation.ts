@@ -3,6 +3,8 @@
  * windows learn them with the handshake. An empty one hides what needs it. Paths are put behind them with a slash.
  */
 export const installation = {
+  /** Stands below each invoice. */
+  websiteUrl: "www.olva.example",
   supportEmail: "podpora@olva.example",
   /** The maker's store of help videos and of the questions that users send. */
   supportCloudUrl: "",

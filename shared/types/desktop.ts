@@ -48,6 +48,19 @@ export interface PartPrinted extends Pick<PrintPart, "winName" | "partIdx" | "pa
   cancel?: boolean;
 }
 
+export interface LaboratoryPortalTask {
+  username: unknown;
+  password: unknown;
+  /** AlphaLAB: results and requests of the patient. */
+  list?: true;
+  /** synlab: his results, or his requests. */
+  listVysledky?: true;
+  listZiadanky?: true;
+  /** Of a new request. */
+  templateId?: string | number;
+  data: { [name: string]: unknown };
+}
+
 /** How a page becomes a PDF. */
 export interface PdfOptions {
   format: "A4";
@@ -87,6 +100,10 @@ export interface HostMessages extends ReportCalls {
   "ui-print-all": { opts?: object | undefined };
   /** From the main window to the report window that asked. */
   "re:qzGetTemplates": readonly PrintTemplate[];
+
+  /** Opens a laboratory's portal, logged in, with a new request or with what there is of the patient. */
+  "ui-alphalab-fill": LaboratoryPortalTask;
+  "ui-synlab-fill": LaboratoryPortalTask;
 
   "documents-refresh": { code: string };
   /** Into the patient's folder: 1 files by their paths, which are moved or copied, 2 links to download. */

@@ -1,30 +1,168 @@
 /** Records of examinations in the national e-health system. */
+import {
+  Field,
+  FieldDate,
+  FieldLabel,
+  FieldN,
+  FieldSearch,
+  FieldSwitchX,
+} from "../../../lib/qzeditors/fields/index.ts";
+import { Section } from "../../../lib/qzeditors/sections/index.ts";
 import { hrStates } from "../../../shared/cs.ts";
+import { olvaToNcziId } from "../../../shared/luhn-calc.ts";
+import { isOn } from "../../../shared/scalar.ts";
+import { handleErrorFromApi } from "../features/errors.ts";
 import { environment } from "../libs/environment.ts";
+import { UiError } from "../libs/ui-error.ts";
+import { askPlugins } from "./ask-plugins.ts";
 import { needsRecord, noRecord } from "./availability.ts";
-import type { PrintDefinition } from "./definition.ts";
+import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
+import { choiceField, chosenDay } from "./list-options.ts";
+import { optionsForm } from "./options-form.ts";
+import type { ConfiguratorForm } from "./print-configurator.ts";
+import { savedSettings } from "./saved-settings.ts";
 
 const notInstalled = "eZdravie install ID nie je známy";
 
+const kinds = {
+  ZAZNAM_O_ODBORNOM_VYSETRENI: "záznam o odbornom vyšetrení",
+  ZAZNAM_O_ZOBRAZOVACOM_VYSETRENI: "záznam o zobrazovacom vyšetrení",
+  ZAZNAM_PREPUSTACIA_SPRAVA: "záznam o prepúšťacej správe",
+};
+const crossed = [
+  { id: 1, label: "x" },
+  { id: 0, label: "" },
+];
+
+const SHORTEST_NOTE = 6;
+const tooShort = (id: string): string | false =>
+  id && id.length < SHORTEST_NOTE
+    ? `Pre vyhľadávanie výmenného lístka zadajte minimálne ${SHORTEST_NOTE} znakov`
+    : false;
+
+const search = (name: string, title: string, source: string, help = ""): Field =>
+  new FieldSearch(name, title, help, [source], `@${source} `).onNextLine();
+
+const form = (title: string): ConfiguratorForm => ({
+  ...optionsForm(title, [
+    new Section("filter", "Vyhľadávacie kritéria", "", [
+      new FieldDate("DatumVysetreniaOd", "dátum vykonania vyšetrenia od").onNextLine(),
+      new FieldDate("DatumVysetreniaDo", "do"),
+      new FieldDate("DatumOd", "dátum zápisu od").onNextLine(),
+      new FieldDate("DatumDo", "do"),
+      search(
+        "ZdravotnickaOdbornost",
+        "zdravotnícka odbornosť",
+        "odbornost",
+        "špecializácia odosielajúceho alebo ošetrujúceho lekára",
+      ),
+      search("OdborneZameranie", "odborné zameranie", "zameranie"),
+      search("OdbornyUtvarPZS", "odborný útvar", "pzs"),
+      search("PoskytovatelZS", "PZS", "pzs"),
+      new FieldLabel("lident", "Identifikátory:").heading(),
+      new Field("IDVymennehoListku", "výmenný lístok"),
+      new Field("IDZaznamuVysetrenia", "identifikátor záznamu"),
+      new FieldLabel("lvysledky", "Zobrazenie výsledkov:").heading(),
+      new FieldLabel("TypVysetrenia", "typ vyšetrenia:"),
+      ...Object.entries(kinds).map(([name, label]) =>
+        new FieldSwitchX(name, label, "", crossed).setDefault(1),
+      ),
+      new FieldLabel("lpage", "zobraziť stránku:").onNextLine(),
+      new FieldN("page").setDefault(1),
+      new FieldN("pageSize", "o veľkosti").setDefault(15).readonly(),
+      new FieldLabel("lsort", "triedenie:").onNextLine(),
+      choiceField("sortField", "podľa", [
+        { id: "DatumVytvorenia", label: "dátumu a času odoslania" },
+        { id: "DatumVysetrenia", label: "dátumu a času vyšetrenia" },
+        { id: "TypVysetrenia", label: "typu vyšetrenia" },
+      ]),
+      choiceField(
+        "sortType",
+        "",
+        [
+          { id: "ASC", label: "vzostupne" },
+          { id: "DESC", label: "zostupne" },
+        ],
+        "DESC",
+      ),
+    ]).validate((data, section) => {
+      section
+        .byName("IDVymennehoListku")
+        .setError(tooShort(String(data["IDVymennehoListku"]?.value ?? "").trim()));
+    }),
+  ]),
+  dontSave: true,
+});
+
+async function readFilter(item: PrintSearchItem): Promise<{ [condition: string]: unknown }> {
+  const settings = await savedSettings(item);
+  const text = (name: string) => settings.shown(name, "", "filter").trim();
+  const moment = (name: string) => settings.date(name, "filter")?.toISOString() ?? null;
+  /** Without its version. */
+  const nationalId = (name: string) => settings.id(name, "filter", "ezid").split("@")[0] || null;
+  const IDVymennehoListku = text("IDVymennehoListku");
+  const error = tooShort(IDVymennehoListku);
+  if (error) throw new UiError(error);
+  return {
+    DatumVysetreniaOd: moment("DatumVysetreniaOd"),
+    DatumVysetreniaDo: moment("DatumVysetreniaDo"),
+    DatumOd: chosenDay(settings, "DatumOd", "filter"),
+    DatumDo: chosenDay(settings, "DatumDo", "filter"),
+    ZdravotnickaOdbornost: nationalId("ZdravotnickaOdbornost"),
+    OdborneZameranie: nationalId("OdborneZameranie"),
+    OdbornyUtvarPZS: nationalId("OdbornyUtvarPZS") ?? (settings.id("OdbornyUtvarPZS", "filter") || null),
+    PoskytovatelZS: settings.id("PoskytovatelZS", "filter", "ico") || null,
+    IDVymennehoListku,
+    IDZaznamuVysetrenia: text("IDZaznamuVysetrenia"),
+    TypVysetrenia: Object.keys(kinds).filter((name) => isOn(settings.chosen(name, 1, "filter"))),
+    page: text("page"),
+    pageSize: text("pageSize"),
+    sortField: settings.chosen("sortField", null, "filter"),
+    sortType: settings.chosen("sortType", null, "filter"),
+  };
+}
+
+async function searchRecords(item: PrintSearchItem, openSettings?: () => void): Promise<void> {
+  try {
+    askPlugins("UI_CALL_EVYSETRENIE", { patient: item._data?.p, filter: await readFilter(item) });
+  } catch (error) {
+    await handleErrorFromApi(item.displayName, error);
+    openSettings?.();
+  }
+}
+
 export const hladajVysetrenia: PrintDefinition = {
   title: "eVyšetrenie - vyhľadanie záznamov vyšetrenia",
+  part: "eHealth",
   isDisabled: needsRecord,
+  forceSetup: true,
+  setup: { editorDef: form, storageKey: true },
+  executeReport: (item, openSettings) => void searchRecords(item, openSettings),
 };
 
 export const opisVysetrenia: PrintDefinition = {
   title: "eVyšetrenie - opis môjho záznamu",
+  part: "eHealth",
   isDisabled: ({ u, s }) => {
     if (!s) return noRecord;
     if (s.state !== hrStates.closed) return "vybraný dekurz nie je uzavretý";
     return u?.ispzsInstallId ? false : notInstalled;
   },
+  executeReport: ({ _data: { u, p, s } = {} }) => {
+    const time = s?.ts ?? s?.time;
+    if (!u?.ispzsInstallId || !time) return;
+    const IDZaznamuVysetrenia = olvaToNcziId(u.ispzsInstallId, time);
+    askPlugins("UI_CALL_EVYSETRENIE", { patient: p, filter: { IDZaznamuVysetrenia } });
+  },
 };
 
 export const xmlVysetrenia: PrintDefinition = {
   title: "eVyšetrenie - view XML",
+  part: "eHealth",
   isDisabled: ({ u, s }) => {
     if (!environment.debug) return "available only in debug mode";
     if (!s) return noRecord;
     return u?.ispzsInstallId ? false : notInstalled;
   },
+  executeReport: ({ _data }) => askPlugins("UI_VYSETRENIE_XML", { session: _data?.s }),
 };
