@@ -3,7 +3,7 @@
  * the cast, so that every form can be printed from the search line.
  */
 import { addDays, at, slovakDay } from "./calendar.ts";
-import { choice, type DemoSection, date, diagnosis, item, moment, note, text } from "./records.ts";
+import { choice, cross, type DemoSection, date, diagnosis, item, moment, note, text } from "./records.ts";
 
 export interface FormVisit {
   /** Pages that print it. */
@@ -100,8 +100,8 @@ export function formVisits(today: Date): FormVisit[] {
               "Prosím o vyšetrenie očného pozadia v mydriáze.<br>Posledné vyšetrenie pred dvoma rokmi.",
             ),
             odbor: item("zameranie", "015"),
-            presne: text(""),
-            extended: choice(1, "áno"),
+            presne: cross(false),
+            extended: cross(),
             patientInfo: text("Na vyšetrenie neprísť autom."),
           },
         },
@@ -134,12 +134,12 @@ export function formVisits(today: Date): FormVisit[] {
             id: text("A000102"),
             praceneschopny_do: date(addDays(today, 19)),
             zmena_diagnozy: choice(1, "áno"),
-            choroba: text(""),
-            karantenne_opatrenie: text(""),
-            uraz: text("x"),
-            choroba_povolanie: text(""),
-            uraz_pracovny: text("x"),
-            uraz_ina_osoba: text(""),
+            choroba: cross(false),
+            karantenne_opatrenie: cross(false),
+            uraz: cross(),
+            choroba_povolanie: cross(false),
+            uraz_pracovny: cross(),
+            uraz_ina_osoba: cross(false),
             zmena_od: date(addDays(today, 3)),
           },
         },
@@ -155,7 +155,7 @@ export function formVisits(today: Date): FormVisit[] {
           code: "t-prikaz-na-prepravu",
           value: {
             obmedzenia: choice(3, "ležiaca"),
-            so_sprievodcom: text("x"),
+            so_sprievodcom: cross(),
             odovodnenie: text("nepočuje"),
             doprava_z: text("Cvičná 15, B. Bystrica"),
             doprava_do: text("Nemocnica Cvičná"),

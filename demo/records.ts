@@ -38,6 +38,12 @@ export const choice = (id: string | number, label: string): StoredField => ({
   props: { propValue: id },
 });
 
+/** A box that is crossed or not. */
+export const cross = (isSet = true): StoredField => ({
+  value: isSet ? "x" : "",
+  props: { propValue: isSet ? 1 : null },
+});
+
 /** Free text under the section's own code ("s", "o", "th", "z", "odp"), or as plain text under none. */
 export const note = (code: "s" | "o" | "th" | "z" | "odp" | "t", value: string): DemoSection => ({
   code,

@@ -28,7 +28,7 @@ defineForm({
           ],
           [["Diagnóza číslom podľa MKCH", rec.before("vd", pn, "").id("id"), 4]],
           [
-            ["Dátum vystavenia potvrdenia o dočasnej PN", day(s.time), 2],
+            ["Dátum vystavenia potrvdenia o dočasnej PN", day(s.time), 2],
             [
               "Neschopný práce od*",
               html`${pn.markup("date")}<hr><label>Schopný práce od**</label><div></div>`,
