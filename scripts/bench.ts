@@ -15,6 +15,7 @@ const benchmarks: { [name: string]: () => Promise<Figures> } = {
   templates: async () => (await import("./bench/templates.ts")).benchTemplates(),
   calendar: async () => (await import("./bench/calendar.ts")).benchCalendar(),
   summary: async () => (await import("./bench/summary.ts")).benchSummary(),
+  backup: async () => (await import("./bench/backup.ts")).benchBackup(),
   search: async () => (await import("./bench/search.ts")).benchSearch(),
 };
 
