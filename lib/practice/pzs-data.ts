@@ -84,7 +84,9 @@ export function readPzsFiles(
     if (!practice) throw new Error(`Missing configuration file for PZS. Required for configuration ${key},`);
     const entry: Entry = { ...identityDefaults, ...file };
     const accounts = { ...practice.accounts, ...entry.accounts };
-    const config = { ...practice.config, ...entry.config };
+    const { cennikyVlastne, ...settings } = entry.config ?? {};
+    const config = { ...practice.config, ...settings };
+    if (cennikyVlastne) config.cenniky = { ...config.cenniky, ...cennikyVlastne };
     entries[key] = { ...entry, accounts, config, pzs, code: entry.code || doctor };
     for (const [username, roles] of Object.entries(accounts)) {
       accountMap[username] ??= {};

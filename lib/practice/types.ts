@@ -47,6 +47,8 @@ export interface PriceListEntry {
 export interface PracticeSettings {
   zp?: { [payer: string]: Payer };
   cenniky?: { [payer: string]: PriceListEntry };
+  /** In an identity's file: the lists that differ from its practice's. `cenniky` would take the place of all of them. */
+  cennikyVlastne?: { [payer: string]: PriceListEntry };
   vzory?: { sources?: string };
   [key: string]: unknown;
 }

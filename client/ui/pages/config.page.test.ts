@@ -57,6 +57,11 @@ it("keep what a colleague changed meanwhile, and write down nothing that the use
   const before = fileOf(lipova);
   await openSettings(doctor);
   await openSettings(admin);
+  // A heading takes no text: it would be stored nowhere.
+  const heading = field(admin, `g-${javor}`, "action");
+  await heading.click();
+  await admin.type("abc").pause(50);
+  expect(await heading.textContent()).toBe("");
   // A specialisation that is not among those to choose from.
   expect(await field(admin, javor, "specialization").textContent()).toBe("001");
   await write(admin, javor, "name", "MUDr. Peter Javor");
@@ -64,8 +69,10 @@ it("keep what a colleague changed meanwhile, and write down nothing that the use
   await admin.press("Control+Enter");
   await isLeft(admin);
   const changed = JSON.parse(fileOf(lipova));
-  expect(changed.config.cenniky["24"].params).toBe("cenaBodu=0,05");
-  expect({ ...changed, config: { ...changed.config, cenniky: undefined } }).toEqual(JSON.parse(before));
+  // The other insurers' lists go on following the practice.
+  const { cennikyVlastne, ...others } = changed.config;
+  expect(cennikyVlastne).toEqual({ 24: { src: "demo/cenniky#/zp", params: "cenaBodu=0,05" } });
+  expect({ ...changed, config: others }).toEqual(JSON.parse(before));
   expect(JSON.parse(fileOf(javor))).toMatchObject({ name: "MUDr. Peter Javor", specialization: "001" });
 
   const afterAdmin = fileOf(lipova);
@@ -169,7 +176,8 @@ it("hold the doctor's stamp, whose file goes only when the settings no longer na
 
   // Removed, but not saved. Keys under the question are the question's.
   await openGallery();
-  await doctor.press("Delete").pause(100);
+  await doctor.press("Delete");
+  await page.getByRole("dialog").waitFor();
   await doctor.press("ArrowRight", "Delete", "Enter");
   await files.getByText("Miesto pre súbor").waitFor();
   await doctor.press("Escape").pause(50);

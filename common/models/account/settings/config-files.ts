@@ -46,6 +46,14 @@ async function replaceFile(path: string, content: object): Promise<void> {
   await rename(`${path}.new`, path);
 }
 
+/** What a file without a `config` inherits as a whole: that of its higher unit, or the defaults of all identities. */
+async function inheritedConfig(folder: string, key: string, inForce: Partial<ConfigEntry> = {}) {
+  if (!key.includes("@")) return inForce.config;
+  const own = join(folder, "__.json");
+  const path = existsSync(own) ? own : join(defaultsFolder, "__.json");
+  return (JSON5.parse(await readFile(path, "utf8")) as Partial<ConfigEntry>).config;
+}
+
 /** The practice's own defaults, so that a later version of the program doesn't change them under it. */
 async function keepDefaults(folder: string): Promise<void> {
   if (existsSync(join(folder, "_.json"))) return;
@@ -69,6 +77,10 @@ export function saveSettings(app: ServerApp, key: string, sections: SettingsSect
     const file = existsSync(path) ? (JSON5.parse(await readFile(path, "utf8")) as Partial<ConfigEntry>) : {};
     const changed = changeEntry(key, sections, before ?? {}, file);
     if (!changed) return;
+    // A `config` of its own takes the place of the inherited one, of which nothing must get lost.
+    if (changed.config && !file.config) {
+      changed.config = { ...(await inheritedConfig(folder, key, before)), ...changed.config };
+    }
 
     await keepDefaults(folder);
     await replaceFile(path, changed);

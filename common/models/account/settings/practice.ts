@@ -6,10 +6,11 @@ import { given, type SettingsSection } from "./content.ts";
 type Map = { [name: string]: unknown };
 type Entry = Partial<ConfigEntry>;
 
-/** New values of an entry's keys, and of the keys of its `config`. */
+/** New values of an entry's keys, of the keys of its `config`, and of the price lists there. */
 interface Changes {
   entry?: Map;
   config?: PracticeSettings;
+  priceLists?: { [payer: string]: PriceListEntry };
 }
 type Reader = (section: SettingsSection, entry: Entry, key: string) => Changes;
 
@@ -100,7 +101,7 @@ const priceList: Reader = (section, { config }, payer) => {
       bezfaktury: section.isOn("bezfaktury"),
     }),
   };
-  return { config: { cenniky: { ...config?.cenniky, [payer]: changed } } };
+  return { priceLists: { [payer]: changed } };
 };
 
 const laboratory: Reader = (section, { config }, key) => {
@@ -185,6 +186,12 @@ function isSame(a: unknown, b: unknown): boolean {
   return [...Object.keys(left), ...Object.keys(right)].every((key) => isSame(left[key], right[key]));
 }
 
+/** A file that has all price lists keeps them together; any other goes on following its practice in the rest. */
+function withPriceList(own: PracticeSettings = {}, payer: string, list: PriceListEntry): PracticeSettings {
+  const name = own.cenniky ? "cenniky" : "cennikyVlastne";
+  return { ...own, [name]: { ...own[name], [payer]: list } };
+}
+
 /**
  * Lays a form's sections over an entry's own file. Only what differs from the entry in force gets there: the form
  * brings inherited values too, and written down they would no longer follow the practice.
@@ -200,7 +207,7 @@ export function changeEntry(
   for (const section of sections) {
     const found = findReader(section.code, group);
     if (!found) continue;
-    const { entry: values = {}, config = {} } = found.read(section, entry, found.key);
+    const { entry: values = {}, config = {}, priceLists = {} } = found.read(section, entry, found.key);
     for (const [name, value] of Object.entries(values)) {
       if (isSame(entry[name], value)) continue;
       entry = { ...entry, [name]: value };
@@ -212,6 +219,12 @@ export function changeEntry(
       if (compare(entry.config?.[name], value)) continue;
       entry = { ...entry, config: { ...entry.config, [name]: value } };
       own = { ...own, config: { ...own.config, [name]: value } };
+    }
+    for (const [payer, list] of Object.entries(priceLists)) {
+      const cenniky = entry.config?.cenniky;
+      if (isSame(cenniky?.[payer], list)) continue;
+      entry = { ...entry, config: { ...entry.config, cenniky: { ...cenniky, [payer]: list } } };
+      own = { ...own, config: withPriceList(own.config, payer, list) };
     }
   }
   return own === file ? undefined : own;

@@ -224,6 +224,15 @@ describe("practices", () => {
     });
     expect(await readdir(folder)).toEqual(expect.arrayContaining(["_.json", "__.json"]));
   });
+
+  it("lose nothing of their higher unit's when they get the first of their own", async () => {
+    await writeFile(join(folder, `${pzs}.json`), JSON.stringify({ admins: ["doktor"] }));
+    await save([{ code: `g-${pzs}` }, { code: `${pzs}ecasenka`, fields: [text("key", "k3")] }]);
+    expect(await file(pzs)).toEqual({
+      admins: ["doktor"],
+      config: { ...files[`${company}.json`].config, ecasenka: { key: "k3" } },
+    });
+  });
 });
 
 describe("identities", () => {
@@ -266,10 +275,7 @@ describe("identities", () => {
       config: {
         vszp: { enable: 2, username: "u&v", password: "p", extra: 1 },
         alphalab: { enable: 1, username: "portal", passkey: "heslo<" },
-        cenniky: {
-          24: { src: "zdroj24", nosync: true, params: "koef=1,5", bezfaktury: true },
-          25: { src: "zdroj25", params: { koef: 1.25 } },
-        },
+        cennikyVlastne: { 24: { src: "zdroj24", nosync: true, params: "koef=1,5", bezfaktury: true } },
         "lab-sync": {
           medirex: { host: "ftp.example", user: "lab", pass: "labpass", enable: 1, useDate: "dateReceived" },
         },
@@ -294,6 +300,25 @@ describe("identities", () => {
       username: "vlastny",
       password: "tajne-udzs",
     });
+  });
+
+  it("follow the practice in the price lists that they leave alone, unless they had lists of their own", async () => {
+    const changeList = (params: string) =>
+      save([{ code: `g-${doctor}` }, { code: `${doctor}ceny_24`, fields: [text("params", params)] }]);
+    const inForce = () => readPzsFiles(folder, folder).entries[doctor]?.config;
+    await changeList("koef=2");
+    const practice = { config: { cenniky: { 24: { src: "a" }, 25: { src: "novy25" } } } };
+    await writeFile(join(folder, `${pzs}.json`), JSON.stringify(practice));
+    expect(inForce()).toEqual({
+      vszp: expect.anything(),
+      "lab-sync": expect.anything(),
+      cenniky: { 24: { params: "koef=2" }, 25: { src: "novy25" } },
+    });
+
+    const own = { config: { cenniky: { 27: { src: "vlastny27" } } } };
+    await writeFile(join(folder, `${pzs}-A11111020.json`), JSON.stringify(own));
+    await changeList("koef=3");
+    expect(inForce()).toEqual({ cenniky: { 24: { params: "koef=3" }, 27: { src: "vlastny27" } } });
   });
 
   it("keep printer profiles of several prints", async () => {
