@@ -178,5 +178,18 @@ it("gives each of two people numbers of his own, also when both were offered the
   expect(await number(two).textContent()).toMatch(/0801$/);
   await openWizard(one);
   await one.press("Alt+p", "Control+a").type("5").press("Escape");
+  await dialog(one).waitFor({ state: "detached" });
   expect(await number(one).textContent()).toMatch(/0700$/);
+
+  // A proposal that somebody else has got meanwhile does not set the sequence back.
+  await two.press("Shift+Tab");
+  for (const window of [one, two]) {
+    await window.press("End", ...Array<string>(8).fill("Backspace"));
+    await openWizard(window);
+  }
+  expect(await confirm(one)).toMatch(/0801$/);
+  await two.press("Alt+n");
+  await dialog(two).waitFor({ state: "detached" });
+  await openWizard(two);
+  expect(await result(two)).toMatch(/0803$/);
 });
