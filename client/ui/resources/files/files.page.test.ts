@@ -73,7 +73,8 @@ it("is put in order and emptied by keys, which are its own only while it is open
   expect(await names()).toBe("z.png b y.txt x.png");
   await doctor.press("Control+ArrowRight", "Control+ArrowRight");
   expect(await names()).toBe("b x.png y.txt z.png");
-  await doctor.press("Delete").pause(100);
+  await doctor.press("Delete");
+  await doctor.page.getByRole("dialog").waitFor();
   await doctor.press("ArrowRight", "Control+ArrowRight", "Enter");
   await expect.poll(names).toBe("b y.txt z.png");
   expect(((await gallery()) as Gallery).deleted).toEqual(["local://g/x.png", "local://g/thumb-x.png"]);

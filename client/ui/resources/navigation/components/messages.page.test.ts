@@ -82,6 +82,10 @@ it("offers by the right button what the keys do, and shows the entries of a menu
   ]);
   await menu.getByText("Zmazať správu").click();
   await row("Tretia správa").waitFor({ state: "detached" });
+  // The keyboard stays in the list, whichever way a message went.
+  await send({ id: "d", text: "Štvrtá správa" });
+  await row("Štvrtá správa").locator(".remove").click();
+  await doctor.page.waitForFunction(() => document.activeElement?.textContent?.includes("Druhá správa"));
 
   await row("Druhá správa").getByLabel("Ponuka").click();
   await doctor.page.locator(".actions-dropdown").getByText("Ponúknuté").click();
