@@ -1,10 +1,11 @@
 import { legacy_createStore } from "redux";
-import { beforeAll, expect, it } from "vitest";
+import { beforeAll, expect, it, vi } from "vitest";
 import type { SectionMask } from "../../../../lib/qzeditors/data/masks.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { cuLoaded } from "../../reducers/current-user.ts";
+import { redDetailChangeMask } from "../../reducers/detail.ts";
 import { rootReducer } from "../../reducers/index.ts";
-import { type MaskTexts, maskTexts, readMaskTexts } from "./mask-lists.ts";
+import { currentMask, type MaskTexts, maskTexts, readMaskTexts } from "./mask-lists.ts";
 
 beforeAll(() => {
   Store.configure({ store: legacy_createStore(rootReducer as never) as never });
@@ -41,4 +42,18 @@ it.each<[MaskTexts, SectionMask, MaskTexts]>([
   expect(readMaskTexts(written)).toEqual(mask);
   const empty = { hide: "", hideEmpty: "", collapse: "", important: "", notImportant: "" };
   expect(maskTexts(mask)).toEqual({ ...empty, ...shown });
+});
+
+it("has the last mask again after a restart, also one that the panel did not set", () => {
+  const kept = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => kept.set(key, value),
+  });
+  const mask = { "*": { hide: true }, vd: { hide: true } } as const;
+  Store.instance.dispatch(redDetailChangeMask(mask));
+  expect(currentMask()).toEqual(mask);
+  Store.instance.dispatch(redDetailChangeMask({}));
+  expect(currentMask()).toEqual(mask);
+  vi.unstubAllGlobals();
 });

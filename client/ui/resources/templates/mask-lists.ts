@@ -91,10 +91,14 @@ export function changeMask(mask: SectionMask): void {
   Store.instance.dispatch(redDetailChangeMask(mask));
 }
 
-/** The mask in use. After a restart it is the last one that was. */
+/** The mask in use. After a restart it is the last one that was, whoever had set it. */
 export function currentMask(): SectionMask {
   const mask = selCurrentDetailState(state()).get("mask") as SectionMask;
-  const remembered = Object.keys(mask).length > 0 ? mask : readMaskTexts(rememberedTexts());
-  if (Object.keys(remembered).length > 0 && remembered !== mask) changeMask(remembered);
+  if (Object.keys(mask).length > 0) {
+    rememberMask(mask);
+    return mask;
+  }
+  const remembered = readMaskTexts(rememberedTexts());
+  if (Object.keys(remembered).length > 0) changeMask(remembered);
   return remembered;
 }
