@@ -1,6 +1,7 @@
 /** Expands the templates of visits: what was written once becomes the record of this patient. */
 import type { LabConfig } from "../../../shared/dekurz-to-text.ts";
 import { expressions } from "../../../shared/expression.ts";
+import { escapeHtml } from "../../../shared/html-text.ts";
 import { extended } from "../../../shared/lazily.ts";
 import { asText } from "../../../shared/scalar.ts";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
@@ -143,7 +144,7 @@ class Expansion {
       qzDispatchUiMessage({
         id: "template_include_stack_exists",
         severity: 5,
-        text: `Nemôžete vložiť vzor '${found.title}' viac ako raz`,
+        text: `Nemôžete vložiť vzor '${escapeHtml(found.title)}' viac ako raz`,
       });
       return [];
     }
