@@ -174,6 +174,23 @@ it("opens the window with the next key when its data came too late for the brows
   await doctor.inEditor();
 });
 
+it("prints a template as the open patient's record would have it", async () => {
+  await doctor.open(patientCalled("Breza"));
+  await doctor.type("Kasel").pause(200);
+  const content =
+    '<section data-type="t"><div class="FieldHtml" data-name="t">Diéta pre {{ p.priezvisko }}</div></section>';
+  const data = { action: "template_to_print", template: { title: "Diéta", content } };
+  const report = await reportAfter(() =>
+    doctor.page.evaluate(
+      `import("/libs/events.ts").then((all) => all.publish(all.EDITOR_FIELD_ACTION, ${JSON.stringify({ data })}))`,
+    ),
+  );
+  expect(report.text).toContain("Milan Breza");
+  expect(report.text).toContain("Diéta pre Breza");
+  expect(report.text).not.toContain("Kasel");
+  await closeByKey(report);
+});
+
 /** Entries as other parts of the list will have them, and what came of each. */
 const entries = `
   import { searchPrints } from "/prints/run/search.ts";

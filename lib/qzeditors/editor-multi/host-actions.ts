@@ -40,14 +40,12 @@ export async function executeEditorAction(editor: EditorMultiCtl, { data }: Host
   if (action === "apply_dekurz" && apply) return applyToRecord(editor, apply);
   if (!template) return;
   const record = editor.recordKey;
-  if (action === "template_to_editor") {
-    const html = await editor.getTemplateContent(template);
-    if (html && editor.recordKey === record) editor.insertHtml(html, "last");
-  } else if (action === "template_to_clipboard") {
-    editor.host.request("set-template-content-to-clipboard", await editor.getTemplateContent(template));
-  } else if (action === "template_to_print") {
-    editor.host.request("set-template-content-to-print", await editor.getTemplateContent(template));
-  }
+  const html = await editor.getTemplateContent(template);
+  // It was expanded for the patient whose record was open.
+  if (!html || editor.recordKey !== record) return;
+  if (action === "template_to_editor") editor.insertHtml(html, "last");
+  else if (action === "template_to_clipboard") editor.host.request("set-template-content-to-clipboard", html);
+  else if (action === "template_to_print") editor.host.request("set-template-content-to-print", html);
 }
 
 /** A template, a text and a link, in this order; all but the first go to the end of the record. */

@@ -48,9 +48,6 @@ interface FieldAction {
   data?: { action: string };
 }
 
-const tellUnavailable = (): void =>
-  qzDispatchUiMessage({ text: "Akcie nie su k dispozicii.", autoremove: 4000 });
-
 class EditorRequests {
   private readonly editor: EditorMultiCtl;
   /** The field for which the search bar is open, and the token by which its answer is known. */
@@ -234,6 +231,12 @@ class EditorRequests {
     qzDispatchUiMessage({ text: "Obsah vzoru bol skopírovaný do pamäťovej schránky", autoremove: 4000 });
   }
 
+  async printTemplate(html: string | undefined): Promise<void> {
+    if (!html) return;
+    const { printContent } = await import("../../prints/run/print-content.ts");
+    await printContent(html);
+  }
+
   focusAgain(event: KeyboardEvent, focus: () => void): void {
     if (event.defaultPrevented || dialogActive() || !matchesKey(event, hotkeyMap.backToEditor)) return;
     setTimeout(() => {
@@ -268,7 +271,7 @@ export function answerRequests(editor: EditorMultiCtl, focus: () => void): () =>
         [section.dataset["type"] ?? ""]: { hide: true },
       })(),
     "set-template-content-to-clipboard": (html: string | undefined) => requests.copyTemplate(html),
-    "set-template-content-to-print": tellUnavailable,
+    "set-template-content-to-print": (html: string | undefined) => requests.printTemplate(html),
     "execute-section-action": ({ action, data }: { action: { event?: string }; data: SectionData }) =>
       action.event === "update_recommendation" && changeRecommendation(data),
   };
