@@ -71,8 +71,10 @@ export function goRound(event: KeyboardEvent, root: HTMLElement): void {
   const ring = focusablesIn(root);
   const [first, last] = [ring[0], ring.at(-1)];
   const { activeElement } = document;
-  const isInside = activeElement !== root && root.contains(activeElement);
-  if (isInside && activeElement !== (event.shiftKey ? first : last)) return;
+  // A text around the controls may have the focus, or something outside.
+  const isAround = activeElement !== first && activeElement?.contains(first ?? null);
+  const isOnWay = root.contains(activeElement) && !isAround;
+  if (isOnWay && activeElement !== (event.shiftKey ? first : last)) return;
   event.preventDefault();
   (event.shiftKey ? last : first)?.focus();
 }

@@ -114,6 +114,9 @@ describe("questions", () => {
   it("hear their keys wherever the focus is, and keep it", async () => {
     await ask();
     await page.getByText("Zmazať?").click();
+    await press("Shift+Tab");
+    expect(await page.evaluate(() => document.activeElement?.textContent?.trim())).toBe("Potvrdiť");
+    await page.getByText("Zmazať?").click();
     await press("Escape");
     await expect.poll(chosen).toBe("zrušené");
     await ask();
