@@ -88,7 +88,7 @@ for (const filling of Object.keys(fillings) as (keyof typeof fillings)[]) {
   const figures: string[] = [];
   for (const src of pages) figures.push(await printed(context, src, filling));
   const page = await context.newPage();
-  await page.setViewportSize({ width: 2560, height: 800 });
+  await page.setViewportSize({ width: 3840, height: 800 });
   await page.setContent(`<style>${style}</style>${figures.join("")}`);
   const path = join(target, `${filling}.png`);
   await page.screenshot({ path, fullPage: true });
