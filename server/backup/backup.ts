@@ -31,14 +31,26 @@ export class Backup {
     await new BackupNative(folder).createFrom(kindOf(settings));
   }
 
-  /** Exports the copies whose own run was cut off before it had ended. */
-  async finishNative(settings: DataSettings, except?: string): Promise<void> {
+  /** Whole copies without a whole export, which their own run had no time or room for. */
+  async #unexported(): Promise<string[]> {
+    const found: string[] = [];
     for (const name of await backupsOf(this.#path)) {
       const folder = join(this.#path, name);
-      const isOwn = timeOf(name) && (await new BackupQuick(folder).isDone());
-      if (folder === except || !isOwn || !existsSync(join(folder, databaseFolder))) continue;
-      if (await new BackupNative(folder).isDone()) continue;
-      // One that can't be read must not stop the backups that follow.
+      if (!timeOf(name) || !existsSync(join(folder, databaseFolder))) continue;
+      const isOpen = !(await new BackupNative(folder).isDone());
+      if (isOpen && (await new BackupQuick(folder).isDone())) found.push(folder);
+    }
+    return found;
+  }
+
+  /** Makes room: half an export is worth nothing beside its copy. */
+  async removeHalfExports(): Promise<void> {
+    for (const folder of await this.#unexported()) await new BackupNative(folder).remove();
+  }
+
+  async finishExports(settings: DataSettings): Promise<void> {
+    for (const folder of await this.#unexported()) {
+      // The newest backup is whole already, and this one can still be restored from its copy.
       await this.createNative(folder, settings).catch((error) =>
         createLogger("olva-backup").error({ err: error }, "neúspešný export zálohy %s", folder),
       );

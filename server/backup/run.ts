@@ -119,12 +119,13 @@ async function backUp(options: BackupOptions): Promise<void> {
     tell({ type: "safe", path: folder });
   }
   stepBack();
-  await backup.finishNative(settings, folder);
+  await backup.removeHalfExports();
   if (gfs) await backup.cleanHistory(countsOf(options));
   if (folder) {
     await backup.createNative(folder, settings);
     await noteBackup(source);
   }
+  await backup.finishExports(settings);
   if (compression !== undefined) await backup.compress(compression);
   await backup.removeUnneeded();
   log.info("zálohovanie ukončené");

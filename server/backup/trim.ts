@@ -50,7 +50,9 @@ export async function removeUnneeded(root: string): Promise<void> {
     const folder = join(root, name);
     const databases = join(folder, databaseFolder);
     const isExported = await isMarked(join(folder, exportFolder, nativeMarker));
-    if (!existsSync(databases) || !(isExported || existsSync(archiveOf(folder, name)))) continue;
+    // Of a backup of ours without its export, these are all that a restore could take.
+    const isPacked = existsSync(archiveOf(folder, name)) && !(await isMarked(join(folder, quickMarker)));
+    if (!existsSync(databases) || !(isExported || isPacked)) continue;
     log.info("mažem pouchdb adresár v %s", folder);
     await rm(databases, { recursive: true });
   }
