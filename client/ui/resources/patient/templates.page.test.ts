@@ -92,6 +92,18 @@ it("gives each patient a visit of his own, also when the next one comes while it
     ]);
 });
 
+it("gives a template its own variables also when it is found in the search line", async () => {
+  await store({ ...dose, _id: "piata", title: "Piata dávka", vars: { mg: "5" } });
+  await window.open(bornBefore(1990)[3]!.id);
+  await window.press("F4");
+  await page.locator(".editor-dropdown", { hasText: "hľadanie vzoru" }).waitFor();
+  // While a new text waits, Enter only searches for it.
+  await window.press("Enter").pause(300).type("Piata").pause(1000);
+  await page.locator(".search-results").getByText("Piata dávka").waitFor();
+  await window.press("Enter");
+  await expect.poll(() => window.lines()).toEqual(["t: Dávka 5 mg"]);
+});
+
 it("offers a template to those for whom it is meant", async () => {
   await store({ ...control, _id: "sx", title: "Pre seniorov", shortcut: "sx", if: "(vek > 60)" });
   const offered = async ({ id }: { id: string }) => {

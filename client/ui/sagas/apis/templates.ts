@@ -49,7 +49,7 @@ const nextDelay = (delay: number): number => Math.min(60_000, delay * 2 || 2000)
 const byTitle = new Intl.Collator("sk");
 
 function toItem({ id, doc }: TemplateRow): SearchItem {
-  const { data, content, shortcut, summary, title, type, hide, description, source, tags } = doc;
+  const { data, content, shortcut, summary, title, type, hide, description, source, tags, vars } = doc;
   return {
     sourceId: "vzor",
     classId: "vzor",
@@ -60,7 +60,8 @@ function toItem({ id, doc }: TemplateRow): SearchItem {
     displayProps: {},
     payloadSlim: {
       ids: { id },
-      props: { data, content, shortcut, summary, title, type, hide, description, source, tags },
+      // The editor inserts the template from here.
+      props: { data, content, shortcut, summary, title, type, hide, description, source, tags, vars },
     },
   };
 }
