@@ -3,6 +3,7 @@
  * the cast, so that every form can be printed from the search line.
  */
 import { addDays, at, slovakDay } from "./calendar.ts";
+import { certificateVisits } from "./certificates.ts";
 import { choice, cross, type DemoSection, date, diagnosis, item, moment, note, text } from "./records.ts";
 
 export interface FormVisit {
@@ -247,5 +248,6 @@ export function formVisits(today: Date): FormVisit[] {
         },
       ],
     },
+    ...certificateVisits(today),
   ];
 }

@@ -274,6 +274,17 @@ const papers: { [page: string]: Paper[] } = {
       at: [["J44.9", 43.8, 50.2]],
     },
   ],
+  "vykon-cinnosti": [
+    {
+      size: a4,
+      pages: 1,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      type: ["Píla", 4.1],
+      at: [["Píla Zvolen, a. s.", 60.1, 54.4]],
+    },
+  ],
   "vymenny-poukaz": [
     {
       size: [210, 296],

@@ -1,7 +1,7 @@
 /** Texts that several pages print alike. */
 import { installation } from "../../../shared/installation.ts";
 import { dateSlovak, toDate } from "../../../shared/time-helper.ts";
-import type { PrintPatient, PrintUser, Switch } from "../../../shared/types/print.ts";
+import type { PrintPatient, PrintPractice, PrintUser, Switch } from "../../../shared/types/print.ts";
 import type { RecordReader } from "./record.ts";
 
 const joined = (texts: readonly (string | undefined)[], separator: string): string =>
@@ -27,6 +27,14 @@ export function buildAddress(patient: PrintPatient | undefined, withContacts = f
   const { address, city, postcode, telephone, email } = patient;
   return joined([joined([address, city, postcode], ", "), ...(withContacts ? [telephone, email] : [])], "; ");
 }
+
+/** "Zvolen, Lipová 1, 96001", as most official forms want it. */
+export const practiceAddress = ({ city, street, zip }: PrintPractice): string =>
+  `${city ?? ""}, ${street ?? ""}, ${zip ?? ""}`;
+
+/** "Lipová 1, 96001 Zvolen", as on a letter. */
+export const postalAddress = ({ city, street, zip }: PrintPractice): string =>
+  `${street ?? ""}, ${zip ?? ""} ${city ?? ""}`;
 
 /** The birth number, and the patient's code where it is another number. */
 export function buildIcp(patient: PrintPatient | undefined): string {

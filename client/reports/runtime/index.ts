@@ -2,5 +2,17 @@
 export { defineForm, problem, separator } from "./form.ts";
 export { day, diagnosisCodes, isOn } from "./format.ts";
 export { html, type Insertable, type Markup } from "./html.ts";
-export { type Cell, filled, roomForStamp, ruledCells, signature } from "./pieces.ts";
+export {
+  type Cell,
+  entries,
+  entry,
+  filled,
+  fillInLine,
+  roomForStamp,
+  ruledCells,
+  signature,
+  signatureLine,
+  struckUnless,
+  tickBox,
+} from "./pieces.ts";
 export { area, blank, monospaced, type Place, place, spaced } from "./place.ts";

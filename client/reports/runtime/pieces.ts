@@ -1,6 +1,7 @@
 /** Pieces of forms that are printed whole. */
+import { checkboxEntity } from "../../../shared/formatter-helper.ts";
 import type { PrintIdentity } from "../../../shared/types/print.ts";
-import { html, type Insertable, type Markup } from "./html.ts";
+import { html, type Insertable, Markup } from "./html.ts";
 
 /** What the doctor filled in, on a dotted line of this width; an empty one is for his pen. */
 export const filled = (value: Insertable, width: string): Markup =>
@@ -30,3 +31,32 @@ export const signature = ({ stamp, name, code }: PrintIdentity): Markup =>
     ${stamp && html`<img src="${stamp}" alt="">`}
     <div>${name}<br>${code}</div>
   </div>`;
+
+/** A label and what was filled in, as a paragraph of its own. */
+export const entry = (label: Insertable, value?: Insertable): Markup =>
+  html`<div class="entry">${label} <b>${value}</b></div>`;
+
+/** Such entries with their values below each other. With `dotted`, an empty value is a line for a pen. */
+export const entries = (
+  labelWidth: string,
+  rows: readonly (readonly [label: Insertable, value: Insertable])[],
+  kind: "" | "dotted" = "",
+): Markup =>
+  html`<div class="entries ${kind}" style="--label: ${labelWidth}">
+    ${rows.map(([label, value]) => html`<div><label>${label}</label><b>${value}</b></div>`)}
+  </div>`;
+
+/** A dotted line of its own. A long text makes several of it. */
+export const fillInLine = (value: Insertable): Markup => html`<div class="fill-in">${value}</div>`;
+
+/** Crosses out words that do not apply. A whole block has the class `struck`, and its empty lines are crossed, too. */
+export const struckUnless = (applies: boolean, words: Insertable): Markup =>
+  applies ? html`${words}` : html`<s>${words}</s>`;
+
+/** A box, ticked or not, and what it stands for. */
+export const tickBox = (isTicked: boolean, label: Insertable): Markup =>
+  html`<span class="tick-box">${new Markup(checkboxEntity(Number(isTicked)))}${label}</span>`;
+
+/** A line for a signature, with room for the stamp above it. It never stands alone on a sheet. */
+export const signatureLine = (...captions: Insertable[]): Markup =>
+  html`<div class="signature-line">${captions.map((caption) => html`<div>${caption}</div>`)}</div>`;

@@ -1,9 +1,7 @@
+import { NO_SPACE } from "../../../../shared/official-wording.ts";
 import { Field, FieldDate, FieldList, FieldSequence } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
 import { today } from "../rules.ts";
-
-const NO_SPACE =
-  'Pri nedostatku miesta uveďte tieto slová : "pozri príloha" a pokračujte na osobitnom liste.';
 
 export const tDrzanieZbrane = () =>
   new Section("t-drzanie-zbrane", "Preukaz pre držanie zbrane", "", [

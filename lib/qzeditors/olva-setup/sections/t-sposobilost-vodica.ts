@@ -1,5 +1,6 @@
 import { escapeHtml } from "../../../../shared/html-text.ts";
 import { installation } from "../../../../shared/installation.ts";
+import { DRIVER_GROUPS } from "../../../../shared/official-wording.ts";
 import {
   Field,
   FieldDate,
@@ -13,10 +14,6 @@ import { Section } from "../../sections/index.ts";
 import { chosen, today } from "../rules.ts";
 
 const GROUPS = "zoznam skupín: AM, A1, A2, A, B1, B, BE, C1, C1E, C, CE, D1, D1E, D, DE a T";
-
-const DRIVER_GROUPS =
-  "Žiadatelia o udelenie vodičského oprávnenia skupiny AM, A1, A2, A, B1, B, BE a T a držitelia vodičského oprávnenia skupiny AM, A1, A2, A, B1, B, BE a T patria do skupiny 1.<br />" +
-  "Žiadatelia o udelenie vodičského oprávnenia skupiny C1, C1E, C, CE, D1, D1E, D a DE a držitelia vodičského oprávnenia skupiny C1, C1E, C, CE, D1, D1E, D a DE patria do skupiny 2.";
 
 function restrictionCodes(): string {
   const address = escapeHtml(installation.driverCodesUrl);
@@ -52,7 +49,7 @@ export const tSposobilostVodica = () =>
     new FieldLabel("info", "Informacie potrebné pre Čestné vyhlásenia").heading(),
     new Field("ziadana_skupina", "Žiadam o udelenie vodičského oprávnenia skupiny", GROUPS),
     new Field("drzitel_opravnenia_skupiny", "Som držiteľom vodičského oprávnenia skupiny", GROUPS),
-    new Field("vodic_skupiny", "Som vodič skupiny", GROUPS).info(DRIVER_GROUPS),
+    new Field("vodic_skupiny", "Som vodič skupiny", GROUPS).info(DRIVER_GROUPS.join("<br />")),
     new FieldLabel("vyhlasenie", "Vyhlasujem že").heading(),
     new FieldList("zdravotny_stav", "sa", "", [
       { id: 0, label: "cítim zdravý/zdravá a nie som si vedomy poruchy alebo choroby" },

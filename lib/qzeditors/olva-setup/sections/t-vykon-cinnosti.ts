@@ -1,9 +1,7 @@
+import { WORK_CATEGORIES } from "../../../../shared/official-wording.ts";
 import { Field, FieldList, FieldSequence } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
 import { chosen } from "../rules.ts";
-
-const CATEGORIES =
-  "§ 31 ods. 1 až 5 zákona č. 355/2007 Z. z. o ochrane, podpore a rozvoji verejného zdravia a o zmene a doplnení niektorých zákonov v znení neskorších predpisov.";
 
 export const tVykonCinnosti = () =>
   new Section("t-vykon-cinnosti", "Posudok o zdravotnej spôsobilosti na výkon konkretnej činnosti", "", [
@@ -25,8 +23,8 @@ export const tVykonCinnosti = () =>
     new Field(
       "kategoria",
       "Kategória práce pre jednotlivé faktory práce a pracovného prostredia",
-      CATEGORIES,
-    ).info(CATEGORIES),
+      WORK_CATEGORIES,
+    ).info(WORK_CATEGORIES),
     new FieldList("zaver", "Záver posudku", "", [
       { id: "sposobily", label: "Spôsobilý na výkon posudzovanej práce" },
       {
