@@ -91,17 +91,20 @@ export async function buildMonth(
   await index.writeSequenceIndex(monthId, masterState.sequenceRegister);
 }
 
+/** By then the claims viewer has closed. */
+const howToRecalculate = 'Spustite znova "Uzatvorenie mesiaca" s voľbou "Prepočítať?" áno.';
+
 /** Refuses to close a month whose claims are not whole, or no longer those of its records. */
 export async function checkBuild({ company, monthId }: MasterState, index: UzavierkyIndex): Promise<void> {
   const note = await index.readBuildNote(monthId);
   if (note && note.dropped.length > 0) {
     throw makeHxError(
-      `Mesiac ${monthId} nie je možné uzavrieť, lebo časť údajov sa nepodarilo načítať: ${note.dropped.join(", ")}. Je potrebné ho prepočítať.`,
+      `Mesiac ${monthId} nie je možné uzavrieť, lebo časť údajov sa nepodarilo načítať: ${note.dropped.join(", ")}. Je potrebné ho prepočítať. ${howToRecalculate}`,
     );
   }
   if (note?.records === (await digestRecords(company, monthId))) return;
   throw makeHxError(
-    `Údaje mesiaca ${monthId} sa od posledného výpočtu zmenili. Pred uzavretím je potrebné ho prepočítať.`,
+    `Údaje mesiaca ${monthId} sa od posledného výpočtu zmenili. Pred uzavretím je potrebné ho prepočítať. ${howToRecalculate}`,
   );
 }
 

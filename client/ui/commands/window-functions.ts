@@ -21,13 +21,12 @@ import { selCurrentPatient } from "../reducers/patient.ts";
 import { sagaSearchEmit } from "../reducers/search.ts";
 import { valuesToApi } from "../sagas/apis/api-helpers.ts";
 import type { newSection } from "./append-sections.ts";
+import { bundlePathKey, processBundle } from "./closing-bundle.ts";
 import { askForPatient, qzDispatchUiMessage } from "./ui-helpers.ts";
 
 const dispatch = (action: { type: string }): void => {
   Store.instance.dispatch(action);
 };
-
-const bundlePathKey = "defaultPathUzavierka";
 
 const qzDispatchSearch: MainWindow["qzDispatchSearch"] = (
   query,
@@ -103,8 +102,7 @@ const functions = {
     if (code) desktop()?.send("documents-refresh", { code });
     else dispatch(redSetPluginData({ documents: null }));
   },
-  qzElectronProcessBundle: (url: string) =>
-    desktop()?.send("ui-process-bundle", { url, defaultPath: localStorage.getItem(bundlePathKey) }),
+  qzElectronProcessBundle: processBundle,
 };
 export type WindowFunctions = typeof functions;
 

@@ -8,8 +8,10 @@ import type { RootState } from "./index.ts";
 export interface Month {
   /** "YYYY/MM". */
   id: string;
+  /** Of every invoice: also of none, when a month without invoices was only simulated. */
   isFinalized?: boolean;
-  seqIdx?: unknown;
+  /** Its invoices with their numbers. */
+  seqIdx?: { list?: readonly unknown[] };
 }
 export type MonthState = readonly Month[];
 
@@ -43,11 +45,14 @@ export const month = createReducer<MonthState>([], (on) => {
   on(redSetMonths, (_, months) => months);
 });
 
+export const isClosed = ({ isFinalized, seqIdx }: Month): boolean =>
+  Boolean(isFinalized && seqIdx?.list?.length);
+
 /** The batch kind makes no difference: a month closes for all of them. */
 export function selIsMonthClosed(state: RootState, time: string | Date, _kind?: string): boolean {
   const closed = state
     .get("month")
-    .filter(({ isFinalized }) => isFinalized)
+    .filter(isClosed)
     .map(({ id }) => id)
     .sort()
     .at(-1);
@@ -55,12 +60,12 @@ export function selIsMonthClosed(state: RootState, time: string | Date, _kind?: 
 }
 
 const lastMonths = derived((months: MonthState, count: number): string[] =>
-  count > 0
-    ? months
-        .map(({ id }) => id)
-        .reverse()
-        .slice(-count)
-    : [],
+  months
+    .map(({ id }) => id)
+    .sort()
+    .reverse()
+    .slice(0, Math.max(0, count)),
 );
+/** The newest ones, the last month first. */
 export const selLastMonths = (state: RootState, count: number): string[] =>
   lastMonths(state.get("month"), count);

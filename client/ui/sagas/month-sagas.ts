@@ -1,11 +1,14 @@
 /** What the print list asks of the monthly closing, and numbering sequences that a user overrode. */
-import { call, put } from "typed-redux-saga";
+import { call, delay, put } from "typed-redux-saga";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { Busy } from "../commands/busy.ts";
+import { processBundle } from "../commands/closing-bundle.ts";
 import { qzDispatchUiMessage } from "../commands/ui-helpers.ts";
+import { handleErrorFromApi, isLostConnection, orReport, UiError } from "../features/errors.ts";
 import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
 import {
   type ClosingRequest,
+  isClosed,
   redSetMonths,
   sagaFetchMonths,
   sagaSequenceChangeVars,
@@ -17,7 +20,7 @@ import {
 import { isReportingMode, redChangeCurrentPatientMode } from "../reducers/patient.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { fetchMonths } from "./apis/hx-month.ts";
-import { fetchMonthContext, hxPatchSequenceChangeVars } from "./apis/hx-report.ts";
+import { closing, hxPatchSequenceChangeVars, postMonthContext } from "./apis/hx-report.ts";
 import {
   handleErrorFromSaga,
   takeEvery,
@@ -35,12 +38,54 @@ interface Request {
 }
 
 const runContext = ({ contextId, obdobie, closeReporting, reset, faOpts, serveBundle }: ClosingRequest) =>
-  fetchMonthContext(contextId, obdobie, closeReporting, reset, faOpts, serveBundle);
+  postMonthContext(contextId, obdobie, closeReporting, reset, faOpts, serveBundle);
+
+function takeFiles(answer: unknown): void {
+  const { zipUrl } = (answer ?? {}) as { zipUrl?: string };
+  if (zipUrl) processBundle(zipUrl);
+}
 
 /** A closing takes minutes and speaks for itself, so nobody waits for its answer. */
 const startContext = (request: ClosingRequest): void => {
-  void runContext(request);
+  void orReport(closing, async () => takeFiles(await runContext(request)));
 };
+
+/** Without an answer of the server itself nobody knows whether it has closed the month, or still does. */
+const isUnanswered = (error: unknown): boolean =>
+  isLostConnection(error) ||
+  (error instanceof UiError && [408, 502, 503, 504].includes(error.details.statusCode ?? 0));
+
+const ASK_AGAIN = 5_000;
+const PATIENCE = 10 * 60_000;
+
+/** After a broken connection the list of months tells what became of the closing. */
+function* workFollowClosing(month: string) {
+  const id = "uzavierka-overenie";
+  const tell = (text: string, severity?: number) =>
+    qzDispatchUiMessage({ id, text, ...(severity && { severity }) });
+  tell(`Spojenie so serverom sa prerušilo. Overuje sa, či sa mesiac ${month} uzavrel.`);
+  for (let waited = 0; waited < PATIENCE; waited += ASK_AGAIN) {
+    yield* delay(ASK_AGAIN);
+    const months = yield* call(() => fetchMonths().catch(() => []));
+    if (!months.some((one) => one.id === month && isClosed(one))) continue;
+    tell(
+      `Mesiac ${month} je uzavretý. Jeho súbory získate cez "Uzatvorenie mesiaca" s voľbou "Prepočítať?" nie, tlačidlom "Uložiť všetko".`,
+    );
+    return;
+  }
+  tell(`Mesiac ${month} sa neuzavrel. Spustite znova "Uzatvorenie mesiaca".`, 10);
+}
+
+export function* workFinalize({ payload }: Request) {
+  try {
+    takeFiles(yield* call(runContext, payload));
+    yield* call(handleErrorFromApi, closing);
+  } catch (error) {
+    if (isUnanswered(error)) yield* call(workFollowClosing, payload.obdobie);
+    else yield* call(handleErrorFromApi, closing, error);
+  }
+  yield* call(workSagaFetchMonths);
+}
 
 function* workRemoteDialog({ payload: { obdobie } }: { payload: { obdobie: string } }) {
   if (!hasDialog("month-remote-zp")) return;
@@ -81,10 +126,7 @@ export default function* monthSagas() {
   );
   yield* takeEvery(sagaUzavierkaZip, ({ payload }: Request) => startContext(payload));
   yield* takeEvery(sagaUzavierkaReset, ({ payload }: Request) => startContext({ ...payload, reset: true }));
-  yield* takeEvery(sagaUzavierkaFinalize, function* ({ payload }: Request) {
-    yield* call(runContext, payload);
-    yield* call(workSagaFetchMonths);
-  });
+  yield* takeEvery(sagaUzavierkaFinalize, workFinalize);
   yield* takeEvery(sagaUzavierkaRemoteDialog, workRemoteDialog);
   yield* takeEvery(sagaSequenceChangeVars, workSagaSequenceChangeVars);
 }

@@ -96,7 +96,7 @@ it("gets the record's content anew, unless the month is closed", async () => {
   bind();
   const day = patient.selCurrentPatientSession(ui.state)?.time?.slice(0, 7).replace("-", "/");
   const months = ui.state.get("month");
-  ui.dispatch(redSetMonths([{ id: day, isFinalized: true }] as never));
+  ui.dispatch(redSetMonths([{ id: day, isFinalized: true, seqIdx: { list: [{}] } }] as never));
   ui.dispatch(patient.sagaReportingReset());
   await ui.until(() => ui.messages().length === 1);
   ui.dispatch(redSetMonths(months));

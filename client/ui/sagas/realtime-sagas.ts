@@ -1,7 +1,9 @@
 /** Frames of the data server become actions, and actions for its plugins become frames. */
+
 import { buffers, eventChannel } from "redux-saga";
 import { call, fork, put, select, take } from "typed-redux-saga";
 import type { WindowMessage, WindowMessages } from "../../../shared/types/plugin.ts";
+import { processBundle } from "../commands/closing-bundle.ts";
 import type { WindowFunctions } from "../commands/window-functions.ts";
 import {
   docChanged,
@@ -117,10 +119,8 @@ export default function* realtimeSagas() {
       send(state, "UI_PATIENT_ACTIVATED", { patient: valuesToApi(patient) });
     },
   );
-  yield* takeEvery("REMOTE_PROCESS_BUNDLE", ({ payload }: { payload: { url: string } }) => {
-    (globalThis as { qzElectronProcessBundle?: (url: string) => void }).qzElectronProcessBundle?.(
-      payload.url,
-    );
-  });
+  yield* takeEvery("REMOTE_PROCESS_BUNDLE", ({ payload }: { payload: { url: string } }) =>
+    processBundle(payload.url),
+  );
   yield* fork(follow);
 }

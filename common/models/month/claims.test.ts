@@ -158,7 +158,7 @@ it("what can't be read is told, the rest is claimed, and the month is not closed
   const refused = await rest.post("/months/finishContext", { ...asked, close: true });
   expect([refused.status, refused.body.error.message]).toEqual([
     422,
-    `Mesiac 2026/03 nie je možné uzavrieť, lebo časť údajov sa nepodarilo načítať: ${left.join(", ")}. Je potrebné ho prepočítať.`,
+    `Mesiac 2026/03 nie je možné uzavrieť, lebo časť údajov sa nepodarilo načítať: ${left.join(", ")}. Je potrebné ho prepočítať. Spustite znova "Uzatvorenie mesiaca" s voľbou "Prepočítať?" áno.`,
   ]);
 });
 

@@ -227,7 +227,8 @@ it("claims whose records, patients or settings have changed since are built anew
     });
   const stale = [
     422,
-    "Údaje mesiaca 2026/03 sa od posledného výpočtu zmenili. Pred uzavretím je potrebné ho prepočítať.",
+    "Údaje mesiaca 2026/03 sa od posledného výpočtu zmenili. Pred uzavretím je potrebné ho prepočítať. " +
+      'Spustite znova "Uzatvorenie mesiaca" s voľbou "Prepočítať?" áno.',
   ];
   const { id } = await visit(lipa);
   await simulate();

@@ -4,14 +4,16 @@ import { apiS, type Query } from "./endpoint.ts";
 import { hxRebuildInfo } from "./hx-admin.ts";
 import { fetchCodeSystemItems } from "./hx-codesystem.ts";
 
-const closing = "uzavierka";
+/** Under which the failures of a closing are told. */
+export const closing = "uzavierka";
 
 export const postRemoteDavka = (zp: string, refDate: string, action: string, config?: object) =>
   orReport("postRemoteDavka", () =>
     apiS.post(["months", "remoteDavka"], { zp, refDate, action, config, speakToUi: true }),
   );
 
-export const fetchMonthContext = (
+/** Calculates a month, or closes it. That takes up to minutes. */
+export const postMonthContext = (
   contextId: string,
   refDate: string,
   close?: boolean,
@@ -19,17 +21,20 @@ export const fetchMonthContext = (
   faOpts?: object,
   serveBundle?: boolean,
   debugSessionIds?: readonly string[],
+): Promise<unknown> =>
+  apiS.post(["months", close ? "finishContext" : "makeContext"], {
+    contextId,
+    refDate,
+    reset,
+    serveBundle,
+    close,
+    config: { faOpts, debugSessionIds },
+  });
+
+export const fetchMonthContext = (
+  ...asked: Parameters<typeof postMonthContext>
 ): Promise<{ davka: unknown } | undefined> =>
-  orReport(closing, async () => ({
-    davka: await apiS.post(["months", close ? "finishContext" : "makeContext"], {
-      contextId,
-      refDate,
-      reset,
-      serveBundle,
-      close,
-      config: { faOpts, debugSessionIds },
-    }),
-  }));
+  orReport(closing, async () => ({ davka: await postMonthContext(...asked) }));
 
 export const fetchConfigPzsUsers = () =>
   orReport(closing, async () => ({ "config-pzs": await apiS.get(["customs", "config-pzs-users"]) }));

@@ -1,0 +1,23 @@
+import { desktop } from "../libs/environment.ts";
+
+export const bundlePathKey = "defaultPathUzavierka";
+
+const taken = new Set<string>();
+
+/**
+ * The files of a closing: the desktop puts them into their folders and prints the invoices, a browser downloads them.
+ * Their address comes with the server's answer and by a message of its own; each address serves one download.
+ */
+export function processBundle(url: string): void {
+  if (taken.has(url)) return;
+  taken.add(url);
+  const host = desktop();
+  if (host) {
+    host.send("ui-process-bundle", { url, defaultPath: localStorage.getItem(bundlePathKey) });
+    return;
+  }
+  const link = document.createElement("a");
+  link.href = url;
+  link.download = "";
+  link.click();
+}

@@ -1,0 +1,107 @@
+/** A month from its first calculation to its files, by keyboard alone. */
+import { readFile } from "node:fs/promises";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { hr, vd, vv } from "../../../test/builders.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+
+let practice: Practice;
+let doctor: PracticeWindow;
+const now = new Date();
+const lastMonth = new Date(now.getFullYear(), now.getMonth() - 1, 15, 9);
+const monthId = `${lastMonth.getFullYear()}/${String(lastMonth.getMonth() + 1).padStart(2, "0")}`;
+
+beforeAll(async () => {
+  practice = await openPractice();
+  doctor = await practice.openWindow();
+});
+afterAll(async () => {
+  await practice?.close();
+});
+/** LOOK=folder keeps pictures. */
+const look = async (page: Page, name: string) => {
+  const folder = process.env["LOOK"];
+  if (folder) await page.screenshot({ path: `${folder}/${name}.png` });
+};
+
+/** The options are remembered, so later runs only confirm them. */
+async function runMonth(isFirst = false): Promise<Page> {
+  const opening = doctor.page.context().waitForEvent("page");
+  await doctor.press("Control+p").type("uzatvorenie mesiaca").pause(1200).press("Enter").pause(1200);
+  if (isFirst) {
+    // Behind "neurčené" and the present month.
+    await doctor
+      .press("Control+Space")
+      .pause(400)
+      .press("ArrowDown", "ArrowDown", "ArrowDown")
+      .press("Enter");
+    await doctor.press().pause(300).type("=dnes").press("Tab").pause(300).press("Tab").type("14").pause(300);
+  }
+  await doctor.press("Control+p");
+  const viewer = await opening;
+  await viewer.setViewportSize({ width: 1280, height: 800 });
+  await viewer.locator("main:not(.busy)").waitFor();
+  return viewer;
+}
+const messages = () => doctor.page.locator(".messages, .right-panel, body").first().innerText();
+
+it("a finding is mended from the viewer, the month calculated again, closed, and its files downloaded", async () => {
+  const { ci } = await doctor.page.evaluate(() => {
+    const { Store } = window.ui;
+    return Store.instance.getState().get("currentUser").get("user");
+  });
+  const patient = practice.patients.find(({ billTo }) => billTo === "25");
+  const { id: _, ...record } = hr(vd("Z00.0"), vv("160", {}, 1), vv("62"));
+  const visit = { patientId: patient?.id, code: patient?.code, billTo: "25", time: lastMonth.toISOString() };
+  const { id } = await practice.call("POST", "/hrs", {
+    ...record,
+    ...visit,
+    ownerId: ci,
+    state: 1,
+    type: "session",
+  });
+  const viewer = await runMonth(true);
+  await look(viewer, "overview");
+  await viewer.locator("nav button", { hasText: "Výkony" }).focus();
+  await viewer.keyboard.press("Enter");
+  await viewer.locator("main:not(.busy) .grid:focus").waitFor();
+  await viewer.locator("[data-filter=zp]").focus();
+  await viewer.keyboard.type("V");
+  await viewer.locator(".grid").focus();
+  await look(viewer, "insurer");
+  await viewer.keyboard.press("Enter");
+  await viewer.locator(".file", { hasText: "VšZP" }).waitFor();
+  await look(viewer, "batch");
+  const names = await viewer.locator(".grid-row").allInnerTexts();
+  const place = names.findIndex((row) =>
+    row.includes((patient?.lastName ?? "").normalize("NFD").replace(/\p{M}/gu, "")),
+  );
+  for (let step = 0; step < place; step++) await viewer.keyboard.press("ArrowDown");
+  await viewer.keyboard.press("Enter");
+  await doctor.page
+    .getByText(patient?.lastName ?? "")
+    .first()
+    .waitFor();
+  await look(doctor.page, "visit");
+  await practice.call("PATCH", `/hrs/${id}`, { summary: "opravené" });
+
+  const closeMonth = async (page: Page) => {
+    await page.locator("nav button").first().focus();
+    await page.keyboard.press("Enter");
+    await page.locator("main:not(.busy) [data-do=finalize]").focus();
+    await look(page, "close");
+    await Promise.all([page.waitForEvent("close"), page.keyboard.press("Enter")]);
+  };
+  await closeMonth(viewer);
+  await expect.poll(messages).toContain('Spustite znova "Uzatvorenie mesiaca"');
+  await look(doctor.page, "refused");
+
+  const download = doctor.page.waitForEvent("download");
+  await closeMonth(await runMonth());
+  const file = await readFile(await (await download).path());
+  expect(file.subarray(0, 2).toString()).toBe("PK");
+  const months = await practice.call("GET", "/months/list?contextId=auto");
+  expect(months[monthId].isFinalized).toBe(true);
+  await expect.poll(messages).not.toContain("Spustite znova");
+  await look(doctor.page, "closed");
+});
