@@ -75,7 +75,7 @@ void defineList<DayList>({
     return html`${[...groups].map(
       ([calendar, all]) => html`<section class="${isSigned ? "signed" : ""}">
         <header>
-          <div class="title"><span>Objednávky na <b>${day(date)}</b></span> <small>${calendar}</small></div>
+          <div class="what"><span>Objednávky na <b>${day(date)}</b></span> <small>${calendar}</small></div>
           ${isSigned && vzor && recordBody(vzor)}
         </header>
         <table>

@@ -4,6 +4,7 @@ import { Section } from "../../../lib/qzeditors/sections/index.ts";
 import { getAppoType } from "../../../shared/clever-data.ts";
 import { startOfDay } from "../../../shared/date-math.ts";
 import { isOn } from "../../../shared/scalar.ts";
+import { toDate } from "../../../shared/time-helper.ts";
 import type { DayList, ListedAppointment } from "../../../shared/types/print-lists.ts";
 import { Busy } from "../commands/busy.ts";
 import { Store } from "../features/store-adaptor.ts";
@@ -24,7 +25,7 @@ async function fetchDay(date: Date): Promise<Appointment[]> {
   try {
     const answer = await hxFetchAppointments({ start: date, end }, true);
     if (hasErr(answer)) throw answer.err;
-    return answer;
+    return answer.sort((a, b) => toDate(a.start).getTime() - toDate(b.start).getTime());
   } finally {
     Busy.instance.off();
   }

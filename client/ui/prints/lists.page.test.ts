@@ -1,8 +1,8 @@
 /** The practice on paper, from the search line to the report windows. */
 import { readFile, writeFile } from "node:fs/promises";
-import type { Page } from "playwright-core";
+import type { Dialog, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { hr, vd, vv } from "../../../test/builders.ts";
+import { hr, section, vd, vv } from "../../../test/builders.ts";
 import type { Keyboard } from "../../../test/keyboard.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 import { toPdf } from "../../../test/report-window.ts";
@@ -18,6 +18,10 @@ const yesterday = (hour: number) => {
 
 beforeAll(async () => {
   practice = await openPractice();
+  const breza = patientCalled("Breza");
+  const { id: _, ...record } = hr(vd("I10", "Hypertenzia"), vv("62", {}, 1));
+  const time = yesterday(9);
+  await practice.call("POST", "/hrs", { ...record, patientId: breza.id, code: breza.code, time, state: 1 });
   doctor = await practice.openWindow();
 });
 afterAll(async () => {
@@ -45,10 +49,6 @@ const look = async (page: Page, name: string) => {
 const textOf = async (page: Page) => (await page.locator(".list").innerText()).replace(/\s+/g, " ").trim();
 
 it("prints yesterday's visits by keyboard alone, opens one of them, and exports the book", async () => {
-  const breza = patientCalled("Breza");
-  const { id: _, ...record } = hr(vd("I10", "Hypertenzia"), vv("62", {}, 1));
-  const time = yesterday(9);
-  await practice.call("POST", "/hrs", { ...record, patientId: breza.id, code: breza.code, time, state: 1 });
   const settings = () => find("ambulantna kniha").press("Control+Shift+p").pause(900);
   const book = await reportAfter(() => settings().type("=v").press("Tab").type("=v").press("Control+p"));
   expect(await textOf(book)).toMatch(
@@ -136,4 +136,80 @@ it("issues no number twice, and asks each time how many", async () => {
     "Hromadné úpravy",
   );
   await nurse.page.context().close();
+});
+
+it("mends records in bulk: shown first, then for real, with one of them open", async () => {
+  const breza = patientCalled("Breza");
+  const { id: _, ...record } = hr(section("pl", { id: ["[1] Liek", { id: "1" }], payoff: "0" }));
+  const time = yesterday(11);
+  const { id } = await practice.call("POST", "/hrs", {
+    ...record,
+    patientId: breza.id,
+    code: breza.code,
+    time,
+  });
+  const payoff = async () =>
+    (await practice.records(breza.id)).find((one) => one.id === id)?.data?.["pl"]?.[0]?.value["payoff"]
+      ?.value;
+  await doctor.open(breza.id);
+  await doctor.type("Rozpisane");
+  const run = (write: boolean) =>
+    reportAfter(() => {
+      const keys = find("hromadne upravy").press("Enter").pause(900);
+      if (write) return keys.press("Tab", "Tab", "Tab", "Space").press("Control+p");
+      return keys
+        .type("=v")
+        .press("Tab")
+        .type("=d")
+        .press("Tab")
+        .pause(500)
+        .press("ArrowDown", "ArrowDown", "Enter")
+        .pause(300)
+        .press("Control+p");
+    });
+  const dry = await run(false);
+  expect(await textOf(dry)).toContain('Výsledky "patchPlPayoffNull"');
+  await look(dry, "uprava");
+  expect(await dry.locator(".row").count()).toBeGreaterThan(0);
+  expect(await payoff()).toBe("0");
+  // The patient is read anew, and no key counts meanwhile.
+  await doctor.settled();
+  await run(true);
+  await expect.poll(payoff).toBe("");
+  const texts = (await practice.records(breza.id)).map(({ data }) => JSON.stringify(data));
+  expect(texts.filter((text) => text.includes("Rozpisane"))).toHaveLength(1);
+});
+
+it("remembers how far a card is written, with its own patient though the next one is open already", async () => {
+  const [breza, orech] = [patientCalled("Breza"), patientCalled("Orech")];
+  const placeOf = ({ code }: { code?: string }) =>
+    doctor.page.evaluate(
+      `import("/sagas/apis/hx-patient.ts").then((api) => api.hxFetchPatientInfo("${code}"))
+        .then((info) => Number(info?.print?.["zaznam-vysetrenia"]?.posTop ?? 0))`,
+    );
+  await doctor.open(breza.id);
+  await doctor.type("Na kartu");
+  const questions: string[] = [];
+  const answer = (dialog: Dialog) => {
+    questions.push(dialog.message());
+    return dialog.accept();
+  };
+  doctor.page.context().on("dialog", answer);
+  await find("skratene vysetrenie").press("Enter").pause(900).press("Control+p");
+  await expect.poll(() => placeOf(breza)).toBeGreaterThan(0);
+  expect(questions).toEqual(["Sú záznamy vytlačené na karte?"]);
+  doctor.page.context().off("dialog", answer);
+
+  await doctor.open(orech.id);
+  // As a report window does that was closed late.
+  const place = { posTop: 77, lastFromTime: yesterday(9) };
+  await doctor.page.evaluate(
+    ([data, patientCode]) => {
+      const main = window as unknown as { qzMsgPrint2Ui(action: string, payload: object): void };
+      main.qzMsgPrint2Ui("SAGA_PATIENT_INFO_UPDATE", { data, patientCode });
+    },
+    [{ print: { "zaznam-vysetrenia": place } }, breza.code] as const,
+  );
+  await expect.poll(() => placeOf(breza)).toBe(77);
+  expect(await placeOf(orech)).toBe(0);
 });

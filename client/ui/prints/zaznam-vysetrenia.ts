@@ -98,7 +98,8 @@ export const zaznamVysetrenia: PrintDefinition = {
   title: "Skrátené vyšetrenie do karty",
   enableProfile: true,
   isDisabled: needsRecord,
-  forceSetup: true,
+  // With the place of the last time it would print over what stands there.
+  forceSetup: "always",
   setup: { editorDef: form, storageKey: true },
   payloadSlim: {
     src: "zaznam-vysetrenia",
