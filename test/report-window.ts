@@ -51,16 +51,21 @@ export const openPrinter = async (): Promise<BrowserContext> => openContext(awai
 
 const scripts = new Map<string, Promise<string>>();
 
+/** Made once, however often it is opened. */
+export function reportScript(src: string, entry?: string): Promise<string> {
+  const script = scripts.get(src) ?? buildReportPage(src, entry);
+  scripts.set(src, script);
+  return script;
+}
+
 /** Opens report pages as the main window does, with a job that is whole before the page's script runs. */
 export async function openReport(context: BrowserContext, job: PrintJob, entry?: string): Promise<Page> {
   const { src } = job;
-  const script = scripts.get(src) ?? buildReportPage(src, entry);
-  scripts.set(src, script);
   const page = await context.newPage();
   const data = JSON.stringify(job).replaceAll("<", "\\u003c");
   await page.setContent(
     `<!doctype html><html lang="sk"><body><div class="spinner"></div>
-    <script>var qzprint = ${data};</script><script>${await script}</script>`,
+    <script>var qzprint = ${data};</script><script>${await reportScript(src, entry)}</script>`,
   );
   return page;
 }

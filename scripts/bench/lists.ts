@@ -1,8 +1,8 @@
 import type { Page } from "playwright-core";
-import { buildReportPage } from "../../client/reports/pages.config.ts";
 import type { ListedPatient, ListedVisit, VisitOptions } from "../../shared/types/print-lists.ts";
 import { openBrowser, openContext } from "../../test/browser.ts";
 import { hr, patient, section, vd, vv } from "../../test/builders.ts";
+import { reportScript } from "../../test/report-window.ts";
 import { percentile } from "./tools.ts";
 
 const TURNS = 3;
@@ -88,7 +88,7 @@ export async function benchLists(): Promise<{ [figure: string]: number }> {
     const page = await (await openContext(browser)).newPage();
     const figures: { [figure: string]: number } = {};
     for (const [name, { src, data }] of Object.entries(lists)) {
-      const script = (await buildReportPage(src)).replaceAll("</script", "<\\/script");
+      const script = (await reportScript(src)).replaceAll("</script", "<\\/script");
       const job = data();
       const times: { drawn: number[]; empty: number[] } = { drawn: [], empty: [] };
       for (let turn = 0; turn < TURNS; turn++) {
