@@ -6,12 +6,12 @@ export async function runScript(path: string, args: string[]): Promise<string> {
   const isBatch = process.platform === "win32" && /\.(cmd|bat)$/i.test(path);
   // Windows starts batch files only through its shell, which takes the outer pair of quotes away.
   const line = `"${[path, ...args].map((word) => `"${word}"`).join(" ")}"`;
-  const child = isBatch
-    ? spawn("cmd.exe", ["/d", "/s", "/c", line], {
-        windowsVerbatimArguments: true,
-        stdio: ["ignore", "pipe", "pipe"],
-      })
-    : spawn(path, args, { stdio: ["ignore", "pipe", "pipe"] });
+  const [program, words] = isBatch ? ["cmd.exe", ["/d", "/s", "/c", line]] : [path, args];
+  const child = spawn(program, words, {
+    windowsVerbatimArguments: isBatch,
+    windowsHide: true,
+    stdio: ["ignore", "pipe", "pipe"],
+  });
   const closed = new Promise<number | string | null>((resolve, reject) => {
     child.once("error", reject);
     child.once("close", (code, signal) => resolve(code ?? signal));

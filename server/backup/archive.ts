@@ -23,6 +23,7 @@ async function pack(root: string, name: string, level: number): Promise<void> {
     // Without such a locale it spoils the names of files with Slovak letters.
     env: { ...process.env, LC_ALL: "C.UTF-8" },
     stdio: ["ignore", "pipe", "pipe"],
+    windowsHide: true,
   });
   const closed = new Promise<number | null>((resolve, reject) => {
     packer.once("error", reject);

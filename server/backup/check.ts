@@ -84,7 +84,12 @@ export class BackupCheck {
   #scriptPath(own: string | true | undefined, usual: string): string | undefined {
     if (!own) return undefined;
     const name = own === true ? `${usual}.${process.platform === "win32" ? "cmd" : "sh"}` : own;
-    return resolve(this.#app.olvaPath(), substitutePath(name));
+    try {
+      return resolve(this.#app.olvaPath(), substitutePath(name));
+    } catch (error) {
+      log.error({ err: error }, "%s", name);
+      return undefined;
+    }
   }
 
   /** Is a backup due? Whoever has a check of his own looks after it himself. */

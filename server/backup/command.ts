@@ -88,7 +88,7 @@ const restoreArguments = (command: Argv) =>
 
 /** Runs the command that the words name, and gives its exit code. */
 export async function runCmd(words: string[] = process.argv.slice(2)): Promise<number> {
-  let exitCode = 0;
+  let exitCode: number | undefined;
   const parser = yargs(words)
     .scriptName("olva-server")
     .usage("Usage: $0 <command> [options]")
@@ -110,11 +110,11 @@ export async function runCmd(words: string[] = process.argv.slice(2)): Promise<n
     .exitProcess(false)
     .fail(false);
   try {
-    const { _: commands, help, version } = await parser.parseAsync();
-    if (commands.length === 0 && !help && !version) parser.showHelp("log");
+    const { help, version } = await parser.parseAsync();
+    if (exitCode === undefined && !help && !version) parser.showHelp("log");
   } catch (error) {
     console.error((error as Error).message);
     return BAD_ARGUMENTS;
   }
-  return exitCode;
+  return exitCode ?? 0;
 }
