@@ -63,6 +63,8 @@ export class TypeAhead {
   private isGiving = false;
   /** Nothing more is kept. */
   private isCut = false;
+  /** Whom the doctor asked for is still being looked for. */
+  private isSought = false;
 
   private constructor() {
     if (typeof document === "undefined") return;
@@ -73,9 +75,24 @@ export class TypeAhead {
 
   /** The doctor asks for a patient or a record: what he types from now on is meant for it. */
   static begin(): TypeAhead {
-    TypeAhead.current?.drop();
+    const { current } = TypeAhead;
+    if (current?.isSought) {
+      current.isSought = false;
+      return current;
+    }
+    current?.drop();
     TypeAhead.current = new TypeAhead();
     return TypeAhead.current;
+  }
+
+  /** He is asked for by a search, which opens him when it finds nobody else. */
+  static seek(): void {
+    const sought = TypeAhead.begin();
+    sought.isSought = true;
+    setTimeout(() => sought.isSought && sought.drop(), patience);
+  }
+  static giveUp(): void {
+    if (TypeAhead.current?.isSought) TypeAhead.current.drop();
   }
 
   /** Something is opened that nobody asked for: the words would stand in somebody else's record. */

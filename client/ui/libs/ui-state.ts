@@ -28,6 +28,8 @@ export interface ViewModel {
   signalPushModelToHX?(force?: boolean): void;
   /** Waiting room: the keyboard goes to the list. */
   mainFocus?(): void;
+  /** Waiting room: the keyboard goes to the reason of one who was just put on the list. */
+  focusReasonOn?(queryId: string): void;
   /** Patient page: the open closed record may be edited. */
   allowEditClosed?(): void;
   // biome-ignore lint/suspicious/noExplicitAny: pages register more than is named here

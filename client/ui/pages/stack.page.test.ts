@@ -127,8 +127,11 @@ it("loses nothing while the line to the server is down", async () => {
 });
 
 it("opens a patient with his reason as the title of the visit", async () => {
-  await doctor.press("Home", "Enter");
-  await doctor.inEditor();
+  await doctor.press("Home");
+  await doctor.page.keyboard.press("Enter");
+  // Fast hands don't wait until he is found.
+  await doctor.page.keyboard.type("Pacient");
+  await expect.poll(() => doctor.lines()).toEqual(["t: Pacient"]);
   expect(await doctor.page.getByLabel("Zhrnutie").inputValue()).toBe("písané bez siete");
   await doctor.press("F7");
   await doctor.page.locator(".patient-line").first().waitFor();

@@ -11,7 +11,7 @@ import {
   selSearchContextParams,
 } from "../../reducers/search.ts";
 import { createCbAddPatientFromStoreToStack, createCbGotoPatient, createCbNavigateTo } from "../callbacks.ts";
-import { askForPatient } from "../ui-helpers.ts";
+import { askForPatient, getVmRef, vmRegister } from "../ui-helpers.ts";
 import { idOf } from "./common.ts";
 import { detail } from "./detail.ts";
 import type { ResultAction, SearchKind } from "./kind.ts";
@@ -56,10 +56,16 @@ const actions: readonly ResultAction[] = [
     label: "Zaradiť do čakárne",
     icon: "schedule",
     keyShortcut: hotkeyMap.sbAddToCakaren,
-    callback: (_store, _index, item) => {
+    callback: (store, _index, item) => {
       const code = String(item.payloadSlim?.ids?.["code"] ?? "");
+      const focusReasonOn = `@pacient kod=${code}`;
       createCbAddPatientFromStoreToStack({ ...item.payloadSlim?.props, code })();
-      createCbNavigateTo("stack", { focusReasonOn: `@pacient kod=${code}` })();
+      const list = getVmRef(vmRegister.stackPage);
+      if (list) {
+        // The next letter belongs to the reason already.
+        store.dispatch(redSearchSaveUi({ isOpen: false }));
+        list.focusReasonOn?.(focusReasonOn);
+      } else createCbNavigateTo("stack", { focusReasonOn })();
     },
   },
   {

@@ -1,5 +1,6 @@
 /** What can be done with a patient of the waiting room, by key and in the menu of his line. */
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
+import { TypeAhead } from "../../libs/type-ahead.ts";
 import { sagaShowPatientInfo } from "../../reducers/patient.ts";
 import { endCharacter, sagaSearchEmit } from "../../reducers/search.ts";
 import {
@@ -31,6 +32,7 @@ const move =
 export function openPatient({ id, code, reason }: Entry): void {
   // Others may have the same name: then the user sees them, and chooses.
   const isUncertain = !code;
+  TypeAhead.seek();
   dispatch(
     sagaSearchEmit({
       query: `${id}${endCharacter}`,

@@ -19,6 +19,7 @@ import {
 } from "../../../libs/events.ts";
 import { forgetFocus } from "../../../libs/focus.ts";
 import { matchesKey } from "../../../libs/keys.ts";
+import { TypeAhead } from "../../../libs/type-ahead.ts";
 import { aSpeedDial, searchbarSpeedDialPath, statusBarMessage } from "../../../reducers/app.ts";
 import {
   FOCUS_SELECT,
@@ -202,7 +203,7 @@ export class SearchBar {
         if (this.token && !isSpecial) return;
         this.actions.execute(follow, item, params, !isSpecial);
       });
-    }
+    } else TypeAhead.giveUp();
     const hasSearched = slice.get("query").trim() && slice.get("sources").length > 0 && !slice.get("error");
     const isWaited = this.state.isOpen || typeof follow === "string";
     if (follow !== false && !item && hasSearched && isWaited) {
