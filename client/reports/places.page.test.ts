@@ -5,7 +5,7 @@ import type { PrinterProfile, PrintPatient } from "../../shared/types/print.ts";
 import { openPrinter, openReport, placesOf, toPdf, wordsOf } from "../../test/report-window.ts";
 import { filledVisit, printJob } from "../ui/dev/form-jobs.ts";
 import { listOfPrints } from "../ui/prints/index.ts";
-import { formPages, reportPages } from "./pages.config.ts";
+import { formPages } from "./pages.config.ts";
 
 let context: BrowserContext;
 const time = new Date("2026-03-12T08:05:00.000Z");
@@ -519,7 +519,7 @@ it("refuses a record without the form's section by the words of the print list",
   const [p, s] = [patientCalled("Milan"), { time: time.toISOString(), data: {} }];
   const refusals = listOfPrints.flatMap(({ payloadSlim, isDisabled }) => {
     const src = payloadSlim?.src ?? "";
-    const reason = reportPages.includes(src) && isDisabled?.({ u, p, s });
+    const reason = formPages.includes(src) && isDisabled?.({ u, p, s });
     return reason ? [[src, reason] as const] : [];
   });
   expect(refusals.length).toBeGreaterThan(0);

@@ -35,6 +35,13 @@ it("asks with the record's diagnosis unless the doctor named another one", async
     expect(named).toContain("J45.0");
     expect(named).not.toContain("I10");
   }
+  for (const src of ["ct-vysetrenie", "z-mr-vysetrenie", "z-ultrazvukove-vysetrenie"]) {
+    const [sheet] = await sheetsOf(src, [
+      vd("I10", "Hypertenzia"),
+      section(src.replace(/^ct/, "z-ct"), { dg: "" }),
+    ]);
+    expect(sheet).toContain("[I10] Hypertenzia");
+  }
 });
 
 it("ticks what is asked for, and prefers what the ultrasound is to show", async () => {

@@ -1,6 +1,6 @@
 /** Request for a computed tomography. */
 import { buildAddress } from "../runtime/format.ts";
-import { day, defineForm, html, roomForStamp, ruledCells } from "../runtime/index.ts";
+import { day, defineForm, html, requestedDiagnosis, roomForStamp, ruledCells } from "../runtime/index.ts";
 import css from "./ct-vysetrenie.css?inline";
 
 defineForm({
@@ -31,7 +31,7 @@ defineForm({
             ["Poisťovňa", p.billTo],
           ],
           [["Dátum a čas vyšetrenia:", request.markup("termin"), 4]],
-          [["Diagnóza číslom podľa MKCH", request.markup("dg"), 4]],
+          [["Diagnóza číslom podľa MKCH", requestedDiagnosis(rec, request, "dg").text, 4]],
           [["Ktorá oblasť má byť vyšetrená:", request.markup("oblast"), 4]],
           [["Epikríza:", request.markup("epikriza"), 4]],
           [["Klinická otázka:", request.markup("otazka"), 4]],

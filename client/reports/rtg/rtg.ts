@@ -1,5 +1,5 @@
 /** Request for an X-ray picture. */
-import { day, defineForm, html, type Insertable, signature } from "../runtime/index.ts";
+import { day, defineForm, html, type Insertable, requestedDiagnosis, signature } from "../runtime/index.ts";
 import css from "./rtg.css?inline";
 
 const value = (label: string, text: Insertable) => html`${label} <b>${text}</b>`;
@@ -12,9 +12,7 @@ defineForm({
   needs: ["z-rtg", "dekurz neobsahuje sekciu z-rtg"],
   sheets({ data: { p, s, u } }, rec) {
     const request = rec.first("z-rtg", "");
-    // The doctor names a diagnosis only where it is another one than that of the record.
-    const diagnosis =
-      request.id("dg_text") || request.text("dg_text") || rec.before("vd", request, "").id("id");
+    const { code, text } = requestedDiagnosis(rec, request, "dg_text");
     return [
       html`<p>RTG pracovisko: </p><p>RTG protokol: </p>
         <header><hr><h1>Žiadanka na RTG vyšetrenie</h1><hr></header>
@@ -29,7 +27,7 @@ defineForm({
           </tr>
         </table>
         <div class="rows">
-          <p>${value("Klinická diagnóza:", diagnosis)}</p>
+          <p>${value("Klinická diagnóza:", code || text)}</p>
           <p>${value("Epikríza:", request.markup("epikriza"))}</p>
           <p>${value("Ktorá oblasť má byť vyšetrená:", request.markup("predmet"))}</p>
         </div>

@@ -2,7 +2,9 @@
 import { installation } from "../../../shared/installation.ts";
 import { dateSlovak, toDate } from "../../../shared/time-helper.ts";
 import type { PrintPatient, PrintPractice, PrintUser, Switch } from "../../../shared/types/print.ts";
-import type { RecordReader } from "./record.ts";
+import type { FieldOf } from "../../../shared/types/record.ts";
+import type { Markup } from "./html.ts";
+import type { RecordReader, SectionReader } from "./record.ts";
 
 const joined = (texts: readonly (string | undefined)[], separator: string): string =>
   texts.filter(Boolean).join(separator);
@@ -20,6 +22,17 @@ export const day = (date: Date | string | undefined): string => {
 export const diagnosisCodes = (rec: RecordReader, ...sections: ("td" | "vd")[]): string[] => [
   ...new Set(sections.flatMap((code) => rec.all(code, "").map((dg) => dg.id("id"))).filter(Boolean)),
 ];
+
+/** What a request names as its diagnosis; where it names none, that of the record before it. */
+export function requestedDiagnosis<Code extends string>(
+  rec: RecordReader,
+  request: SectionReader<Code>,
+  field: FieldOf<Code>,
+): { text: Markup; code: string } {
+  if (request.text(field)) return { text: request.markup(field), code: request.id(field) };
+  const vd = rec.before("vd", request, "");
+  return { text: vd.markup("id"), code: vd.id("id") };
+}
 
 /** "Lipová 4, Zvolen, 96001; +421900000101; jan@example.com" */
 export function buildAddress(patient: PrintPatient | undefined, withContacts = false): string {

@@ -68,18 +68,18 @@ const onPaper = (voucher: Voucher, isIgaz: boolean): Markup =>
     numberLine: html`eZdravie ID:<br>${voucher.number}`,
   });
 
-const paragraph = (label: string, value: Markup | string): Markup | "" =>
-  value && html`<p><b>${label}</b> ${value}</p>`;
+const paragraph = (label: string, value: Markup | string, kind = ""): Markup | "" =>
+  value && html`<p class="${kind}"><b>${label}</b> ${value}</p>`;
 
-function whole(voucher: Voucher): Markup {
+function whole(voucher: Voucher, isPoukaz: boolean): Markup {
   const row = (label: string, value: Markup | string | undefined, kind = "") =>
     html`<tr class="${kind}"><th>${label}</th><td>${value}</td></tr>`;
   return html`<header>
-      <h1>VÝMENNÝ LIST - POUKAZ</h1>
-      <p>na odborné vyšetrenie, ošetrenie, ústavné liečenie</p>
+      <h1>${isPoukaz ? "VÝMENNÝ LIST - POUKAZ" : "VÝMENNÝ LIST"}</h1>
+      <p>${isPoukaz && "na odborné vyšetrenie, ošetrenie, ústavné liečenie"}</p>
     </header>
     <table>
-      ${row("do:", voucher.specialist, "specialist")}
+      ${row(isPoukaz ? "do:" : "", voucher.specialist, "specialist")}
       ${row("Meno:", voucher.patient)}
       ${row("Rod.číslo:", voucher.rc)}
       ${row("Poisťovňa:", voucher.insurer)}
@@ -91,7 +91,7 @@ function whole(voucher: Voucher): Markup {
       ${paragraph("Objekt.nález:", voucher.findings)}
       ${paragraph("Doterajšia liečba:", voucher.therapy)}
       ${paragraph("Dg.:", voucher.diagnoses)}
-      ${paragraph(voucher.isOnlyRequest ? "" : "Požadovné:", voucher.request)}
+      ${paragraph(voucher.isOnlyRequest ? "" : "Požadovné:", voucher.request, "request")}
       ${paragraph("Inf. pre pacienta:", voucher.information)}
     </section>
     <footer><div>Dátum: <span class="typed">${voucher.date}</span><br>eZdravie ID:<br>${voucher.number}</div></footer>`;
@@ -128,7 +128,7 @@ defineForm({
         number: u.ispzsInstallId && s.ts ? olvaToNcziId(u.ispzsInstallId, s.ts, place) : "",
       };
       return isOn(background)
-        ? html`<div class="voucher">${whole(voucher)}</div>`
+        ? html`<div class="voucher">${whole(voucher, Boolean(isPoukaz))}</div>`
         : blank(102, 135, onPaper(voucher, isOn(igaz)));
     });
   },

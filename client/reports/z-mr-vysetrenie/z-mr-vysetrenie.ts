@@ -1,6 +1,6 @@
 /** Request for a magnetic resonance. */
 import { timeSlovak } from "../../../shared/time-helper.ts";
-import { day, defineForm, html } from "../runtime/index.ts";
+import { day, defineForm, html, requestedDiagnosis } from "../runtime/index.ts";
 import { qzRenderFooter, qzRenderHeader, requestRows, requestStyles } from "../runtime/request-sheet.ts";
 
 defineForm({
@@ -34,7 +34,7 @@ defineForm({
           ],
           ["Epikríza:", request.markup("epikriza")],
           ["Výsledky vyšetrení:", request.markup("predchadzajuce_vysledky")],
-          ["Diagnóza podstatná pre vyšetrenie:", request.markup("dg")],
+          ["Diagnóza podstatná pre vyšetrenie:", requestedDiagnosis(rec, request, "dg").text],
         ])}
         <p>K vyšetreniu žiadame RDG dokumentáciu a chorobopis. Vypisovať dvojmo strojom!</p>
         <p>V prípade pozitívneho nálezu prosíme o zaslanie spätnej informácie.</p>

@@ -1,5 +1,16 @@
 /** Request for an ultrasound examination: a sheet of its own, or the official one. */
-import { area, blank, day, defineForm, html, isOn, type Markup, place, separator } from "../runtime/index.ts";
+import {
+  area,
+  blank,
+  day,
+  defineForm,
+  html,
+  isOn,
+  type Markup,
+  place,
+  requestedDiagnosis,
+  separator,
+} from "../runtime/index.ts";
 import type { PageJob } from "../runtime/page.ts";
 import type { SectionReader } from "../runtime/record.ts";
 import { qzRenderFooter, qzRenderHeader, requestRows, requestStyles } from "../runtime/request-sheet.ts";
@@ -8,11 +19,11 @@ import css from "./z-ultrazvukove-vysetrenie.css?inline";
 
 type Request = SectionReader<"z-ultrazvukove-vysetrenie">;
 
-const simple = (data: PageJob["data"], request: Request): Markup =>
+const simple = (data: PageJob["data"], request: Request, diagnosis: Markup): Markup =>
   html`<div class="qzziadanka">
     ${qzRenderHeader(data, "Sprievodný list na ultrazvukové vyšetrenie")}
     ${requestRows([
-      ["Diagnóza podstatná pre vyšetrenie:", request.markup("dg")],
+      ["Diagnóza podstatná pre vyšetrenie:", diagnosis],
       ["Anamnéza:", request.markup("anamneza")],
       ["Výsledky laboratórnych, resp. iných vyšetrení:", request.markup("vysledky")],
       [
@@ -28,7 +39,7 @@ const simple = (data: PageJob["data"], request: Request): Markup =>
 const lines = "line-height: 3.5mm";
 const wide = (indent: number) => `${area(168)}; ${lines}; letter-spacing: 0.2mm; text-indent: ${indent}mm`;
 
-const official = ({ p, s, u: { identity } }: PageJob["data"], request: Request): Markup =>
+const official = ({ p, s, u: { identity } }: PageJob["data"], request: Request, diagnosis: Markup): Markup =>
   place(
     [
       ["patient", 50, 23],
@@ -50,7 +61,7 @@ const official = ({ p, s, u: { identity } }: PageJob["data"], request: Request):
       insurer: p.billTo,
       doctor: identity.name,
       telephone: identity.pzs.tel,
-      diagnosis: request.markup("dg"),
+      diagnosis,
       history: request.markup("anamneza"),
       subject: request.markup("predmet"),
       results: request.markup("vysledky"),
@@ -68,8 +79,9 @@ defineForm({
   needs: ["z-ultrazvukove-vysetrenie", "dekurz neobsahuje sekciu z-ultrazvukove-vysetrenie"],
   sheets({ data }, rec) {
     const request = rec.first("z-ultrazvukove-vysetrenie", "");
-    if (Number(data.version) !== 2) return [simple(data, request)];
-    const values = official(data, request);
+    const diagnosis = requestedDiagnosis(rec, request, "dg").text;
+    if (Number(data.version) !== 2) return [simple(data, request, diagnosis)];
+    const values = official(data, request, diagnosis);
     if (!isOn(data.background)) return [blank(210, 148, values, "official")];
     return [
       blank(210, 148, html`${front}${values}`, "official"),

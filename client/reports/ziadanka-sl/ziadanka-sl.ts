@@ -1,6 +1,14 @@
 /** Request for any examination of a radiology department, with what doctor and patient have to know on its back. */
 import { buildAddress } from "../runtime/format.ts";
-import { day, defineForm, html, type Insertable, type Markup, separator } from "../runtime/index.ts";
+import {
+  day,
+  defineForm,
+  html,
+  type Insertable,
+  type Markup,
+  requestedDiagnosis,
+  separator,
+} from "../runtime/index.ts";
 import type { PageJob } from "../runtime/page.ts";
 import type { RecordReader, SectionReader } from "../runtime/record.ts";
 import back from "./instructions.ts";
@@ -22,9 +30,9 @@ function diagnosisOf(
 ): Pick<Request, "diagnosis" | "codes"> {
   const [first] = sections;
   const named = sections.map((section) => section.id(field)).filter(Boolean);
-  if (first && !named.length && !first.text(field)) {
-    const vd = rec.before("vd", first, "");
-    return { diagnosis: vd.markup("id"), codes: vd.id("id") };
+  if (first && !named.length) {
+    const { text, code } = requestedDiagnosis(rec, first, field);
+    return { diagnosis: text, codes: code };
   }
   return { diagnosis: first?.markup(field) ?? "", codes: [...new Set(named)].join() };
 }
