@@ -15,6 +15,7 @@ const parts: readonly (() => Promise<unknown>)[] = [
   () => import("../resources/navigation/components/message-dialog.vue"),
   () => import("../resources/navigation/components/message-forms.ts"),
   () => import("../resources/navigation/search/search-item-detail.vue"),
+  () => import("../resources/patient/components/month-remote-zp.vue"),
   () => import("../resources/patient/overview/patient-overview-dialog.vue"),
   () => import("../resources/summary/chip-dialog/chip-dialog-contacts.vue"),
   () => import("../resources/summary/chip-dialog/chip-dialog-default.vue"),

@@ -105,3 +105,20 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
   await expect.poll(messages).not.toContain("Spustite znova");
   await look(doctor.page, "closed");
 });
+
+it("the insurer's batch files are asked for by keys", async () => {
+  await practice.call("GET", "/months/list?contextId=auto");
+  await doctor.page.evaluate((obdobie) => {
+    const { qzMsgPrint2Ui } = window as unknown as { qzMsgPrint2Ui(action: string, payload: object): void };
+    qzMsgPrint2Ui("SAGA_UZAVIERKA_REMOTE_DIALOG", { contextId: "auto", obdobie });
+  }, monthId);
+  const dialog = doctor.page.locator(".month-remote-zp");
+  await dialog.locator("header", { hasText: monthId }).waitFor();
+  await dialog.locator("[name=monthId] option", { hasText: monthId }).waitFor({ state: "attached" });
+  await doctor.press("Alt+p").type("2").press("Alt+m").type("2").press("Alt+k");
+  const answer = JSON.parse(await dialog.locator("pre").innerText());
+  expect(answer).toMatchObject({ ico: "90001020", zp: "24", check: {} });
+  await look(doctor.page, "remote");
+  await doctor.press("Escape");
+  await dialog.waitFor({ state: "detached" });
+});

@@ -1,7 +1,7 @@
 /** The detail of a code-list item; of several requests, the latest one counts. */
 import { call, put } from "typed-redux-saga";
-import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
-import { dialogActive } from "../libs/dialogs.ts";
+import { blurActiveElement } from "../commands/ui-helpers.ts";
+import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { redDetailSet, sagaDetailGetEmit } from "../reducers/detail.ts";
 import { sagaShowPatientInfo } from "../reducers/patient.ts";
 import { redSearchSaveUi, type SearchItem, sagaSearchPopupDetail } from "../reducers/search.ts";
@@ -33,9 +33,13 @@ export function* workSagaSearchPopupDetail({
     return;
   }
   if (focusedIndex !== undefined) yield* put(redSearchSaveUi({ focusedIndex }));
-  if (dialogActive() || !hasDialog("search-item-detail")) return;
+  if (dialogActive()) return;
   yield* call(workSagaDetailGetEmit, sagaDetailGetEmit({ sourceId, itemId }));
-  yield* call(() => openNamedDialog("search-item-detail"));
+  blurActiveElement();
+  const { default: dialog } = yield* call(
+    () => import("../resources/navigation/search/search-item-detail.vue"),
+  );
+  yield* call(openDialog, dialog);
   yield* put(redSearchSaveUi({ focusEditor: true }));
 }
 

@@ -3,9 +3,9 @@ import { call, delay, put } from "typed-redux-saga";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { Busy } from "../commands/busy.ts";
 import { processBundle } from "../commands/closing-bundle.ts";
-import { qzDispatchUiMessage } from "../commands/ui-helpers.ts";
+import { blurActiveElement, qzDispatchUiMessage } from "../commands/ui-helpers.ts";
 import { handleErrorFromApi, isLostConnection, orReport, UiError } from "../features/errors.ts";
-import { hasDialog, openNamedDialog } from "../libs/dialog-register.ts";
+import { openDialog } from "../libs/dialogs.ts";
 import {
   type ClosingRequest,
   isClosed,
@@ -55,7 +55,7 @@ const isUnanswered = (error: unknown): boolean =>
   isLostConnection(error) ||
   (error instanceof UiError && [408, 502, 503, 504].includes(error.details.statusCode ?? 0));
 
-const ASK_AGAIN = 5_000;
+const ASK_AGAIN = 3_000;
 const PATIENCE = 10 * 60_000;
 
 /** After a broken connection the list of months tells what became of the closing. */
@@ -88,14 +88,17 @@ export function* workFinalize({ payload }: Request) {
 }
 
 function* workRemoteDialog({ payload: { obdobie } }: { payload: { obdobie: string } }) {
-  if (!hasDialog("month-remote-zp")) return;
   Busy.instance.on();
   try {
     yield* call(workPushEditorsToModel);
   } finally {
     Busy.instance.off();
   }
-  yield* call(() => openNamedDialog("month-remote-zp", { title: obdobie, contentType: "mesačné dávky" }));
+  blurActiveElement();
+  const { default: dialog } = yield* call(
+    () => import("../resources/patient/components/month-remote-zp.vue"),
+  );
+  yield* call(openDialog, dialog, { title: obdobie, contentType: "mesačné dávky" });
 }
 
 export function* workSagaSequenceChangeVars({ payload }: ReturnType<typeof sagaSequenceChangeVars>) {
