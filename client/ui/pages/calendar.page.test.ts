@@ -281,6 +281,12 @@ it("tells in the waiting room who of today's patients has come", async () => {
   await doctor.page.getByText("Lekár neprítomný").waitFor();
   await doctor.page.locator(".day-calendar").getByRole("button", { name: "Nasledujúci" }).click();
   await expect.poll(() => counts.innerText()).toBe("0");
+  // The repeated fetch leaves the day that was chosen.
+  const title = doctor.page.getByTitle("Zvoliť dátum");
+  const tomorrow = await title.innerText();
+  await comeBack(doctor);
+  await doctor.settled();
+  expect(await title.innerText()).toBe(tomorrow);
 });
 
 it("counts days over any page, and goes to one of them", async () => {
@@ -347,4 +353,24 @@ it("shows both rooms what either of them books, and after ten steps the right we
   await shows(nurse, ["8:00 Slivka Tobias - Kontrola"]);
   expect(nurse.faults).toEqual([]);
   await nurse.page.context().close();
+});
+
+it("books the time that is pointed at, however few lines the day has", async () => {
+  const { user } = await practice.call("GET", "/hello");
+  for (const slot of [30, 20]) {
+    const value = {
+      minTime: { value: "07:30" },
+      slotDuration: { value: String(slot), props: { propValue: slot } },
+    };
+    const section = { id: 1, props: { type: "a_calendar_prefs" }, value };
+    await practice.call("POST", `/accounts/${user.id}/settings`, { a_calendar_prefs: [section] });
+    const window = await practice.openWindow();
+    await showCalendar(window);
+    await window.page.screenshot({ path: `/tmp/check-calendar/s${slot}.png` });
+    await doubleClick(window, "17:30");
+    await form(window);
+    const time = window.page.locator('.appointment-edit [data-name="time"]');
+    expect(await time.innerText()).toContain("17:30");
+    await window.page.context().close();
+  }
 });

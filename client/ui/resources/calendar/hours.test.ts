@@ -17,6 +17,14 @@ it.each([
     { minTime: "08:00", maxTime: "" },
     { ...usual, minTime: "08:00:00" },
   ],
+  [
+    { minTime: "07:30", slotDuration: 20 },
+    { minTime: "07:30:00", maxTime: "18:10:00", slot: 20 },
+  ],
+  [
+    { minTime: "07:10", maxTime: "24:00", slotDuration: 20 },
+    { minTime: "07:10:00", maxTime: "23:50:00", slot: 20 },
+  ],
   [{ minTime: "15:00", maxTime: "08:00" }, usual],
   [{ minTime: "19:00", slotDuration: 0 }, usual],
 ])("reads the working day of %o", (prefs, expected) => {

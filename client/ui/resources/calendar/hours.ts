@@ -25,11 +25,12 @@ export function workingHours(prefs: { readonly [name: string]: unknown } | undef
   const from = minutesOf(prefs?.["minTime"] || DAY.minTime);
   const until = minutesOf(prefs?.["maxTime"] || DAY.maxTime);
   const isDay = from < until && until <= 24 * 60;
-  const slot = Number.parseInt(String(prefs?.["slotDuration"] ?? ""), 10);
-  return {
-    ...(isDay ? { minTime: clock(from), maxTime: clock(until) } : DAY),
-    slot: slot > 0 && slot <= 60 ? slot : SLOT,
-  };
+  const chosen = Number.parseInt(String(prefs?.["slotDuration"] ?? ""), 10);
+  const slot = chosen > 0 && chosen <= 60 ? chosen : SLOT;
+  const [begin, end] = isDay ? [from, until] : [minutesOf(DAY.minTime), minutesOf(DAY.maxTime)];
+  // Of whole slots: with a part of one, the widget draws appointments beside their times.
+  const slots = Math.min(Math.ceil((end - begin) / slot), Math.floor((24 * 60 - begin) / slot));
+  return { minTime: clock(begin), maxTime: clock(begin + slots * slot), slot };
 }
 
 /** The local moment at so many minutes of a day, also when the clocks change on it. */
