@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import type { Hr } from "../../../shared/types/record.ts";
 import { content, type SectionDraft, section, td } from "../../../test/builders.ts";
 import { Workflows } from "../../../test/workflows.ts";
+import { closeAllDialogs, dialogActive } from "../libs/dialogs.ts";
 import { environment } from "../libs/environment.ts";
 import { sessionDataModel } from "../models/index.ts";
 import { redSetPluginData } from "../reducers/app.ts";
@@ -129,6 +130,7 @@ it("tells of urgent events: results in one message, each of the others in its ow
       "h1",
       results("2024-03-02"),
       results("2024-03-04"),
+      section("b-lv", {}, { priority: 20 }),
       section("p", { text: "zavolať", priority: priority(10) }),
       section("p", { text: "nič", priority: priority(0) }),
     ),
@@ -142,9 +144,31 @@ it("tells of urgent events: results in one message, each of the others in its ow
         .replace(/<[^>]*>/g, "")
         .trim(),
     ),
-  ).toEqual(["Laboratórne výsledky (04.03.2024) (2)", "zavolať"].sort());
+  ).toEqual(["Laboratórne výsledky (04.03.2024) (3)", "zavolať"].sort());
   expect(found.map(([id]) => id)).toEqual(["patient-summary0", "patient-summary1"]);
   expect(sessionDataModel.hasUnsavedEdits).toBe(false);
   ui.dispatch(patient.redSwitchCurrentPatient({ patientId: "p9" }));
   expect(messages()).toEqual([]);
+});
+
+it("opens no dialog about a patient over the next one", async () => {
+  ui.store("p1", [hr("h1", td("I10"))]);
+  ui.store("p2", [hr("h2", td("E78"))]);
+  await open("p1");
+  const show = (whileLoading: () => void) =>
+    ui.dispatch(
+      patient.sagaShowChipDetailDialog({
+        viewModel: async () => {
+          whileLoading();
+          return { default: {} };
+        },
+        model: { title: "Upozornenie", chips: [] },
+      }),
+    );
+  show(() => ui.dispatch(patient.redSwitchCurrentPatient({ patientId: "p2" })));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(dialogActive()).toBe(false);
+  show(() => {});
+  await ui.until(dialogActive);
+  closeAllDialogs();
 });

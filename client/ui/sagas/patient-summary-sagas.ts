@@ -211,11 +211,12 @@ function messagesOf({ tag, items }: EventChip): UiMessage[] {
       ...(actions?.length && { dropdown: actions }),
     }));
   }
-  const newest = new Date(Math.max(...items.map(({ d }) => toDate(d).getTime())));
+  const days = items.map(({ d }) => toDate(d).getTime()).filter((time) => !Number.isNaN(time));
+  const newest = days.length ? ` (${formatDateTime(new Date(Math.max(...days)), "DD.MM.YYYY")})` : "";
   const highest = Math.max(...items.map(({ severity = 0 }) => severity));
   return [
     {
-      text: `Laboratórne výsledky (${formatDateTime(newest, "DD.MM.YYYY")}) (${items.length})`,
+      text: `Laboratórne výsledky${newest} (${items.length})`,
       severity: highest > 1 ? (messageSeverity(highest) ?? 0) : 0,
       patient: true,
     },
@@ -279,9 +280,12 @@ export function* workSagaShowChipDialog({
   model,
 }: ReturnType<typeof sagaShowChipDetailDialog>["payload"]) {
   if (dialogActive()) return;
+  const patientId = selCurrentPatientId(yield* state());
   const { default: component } = yield* call(viewModel);
   yield* call(typingPause, 330);
-  if (dialogActive()) return;
+  // Who types on may have opened the next patient with it: these chips are not his.
+  const isOfOther = currentPatientKey(patientId) !== selCurrentPatientId(yield* state());
+  if (dialogActive() || isOfOther) return;
   const place = focusedPlace();
   blurActiveElement();
   yield* call(openDialog, component, model);

@@ -7,7 +7,7 @@ import { dateText } from "../utils.ts";
 export class ChipBlv extends RecordChip {
   override buildItem(item: SummaryItem): SummaryItem {
     item.severity ??= 3;
-    item.label = `${item.title} (${dateText(item.d)})`;
+    item.label = item.d ? `${item.title} (${dateText(item.d)})` : (item.title ?? "");
     return item;
   }
 
@@ -23,7 +23,9 @@ export class ChipBlv extends RecordChip {
     super.buildChip(chip);
     const { items } = chip;
     chip.label = "Výsledky";
-    chip.value = `${dateText(items.at(-1)?.d)}${items.length > 1 ? ` (${items.length})` : ""}`;
+    // Results without a date stand behind the newest one.
+    const newest = dateText(items.findLast(({ d }) => d)?.d);
+    chip.value = `${newest}${items.length > 1 ? ` (${items.length})` : ""}`.trim();
     return chip;
   }
 }
