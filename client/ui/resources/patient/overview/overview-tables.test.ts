@@ -42,6 +42,20 @@ it("shows results by day, the newest first, also one that was entered late", () 
   expect(table.body.map((row) => row[1]?.number)).toEqual([6.1, 5.4, 5, undefined]);
 });
 
+it("takes the record's day for a result whose date can't be read", () => {
+  const unreadable: FieldDraft = ["marec", { propValue: "marec" }];
+  const records = [
+    on("2024-03-05T09:00:00", lv("K", "4,1")),
+    on("2024-03-02T09:00:00", lv("K", "4,2", { date: unreadable })),
+    on("2024-03-01T09:00:00", lv("K", "4,3")),
+  ];
+  expect(read(lvTable(records)).slice(1)).toEqual([
+    ["05.03.24", "4,1"],
+    ["02.03.24", "4,2"],
+    ["01.03.24", "4,3"],
+  ]);
+});
+
 it("keeps the corrected result of a day, and the last one within a record", () => {
   const taken = { date: date("2024-03-01") };
   const records = [

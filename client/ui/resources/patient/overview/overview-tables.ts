@@ -1,4 +1,5 @@
 /** A patient's measurements over time, as tables of values by date. Texts of cells and headings are markup. */
+import { isValidDate } from "../../../../../lib/qzeditors/date-time.ts";
 import { getOlvaSections } from "../../../../../lib/qzeditors/olva-setup/index.ts";
 import { cleanHtml } from "../../../../../shared/clean-html.ts";
 import { getFieldValue, HrHelper, type SectionHelper } from "../../../../../shared/hr-helper.ts";
@@ -107,9 +108,11 @@ export function zfpTable(records: readonly Hr[]): Table {
 
 /** When the sample was taken: as the result says, or the heading above it, or the record. */
 function dateOfResult(section: SectionHelper<"lv">, reader: HrHelper, record: Hr): Date {
-  const own = section.getPropertyValueFromField("date");
-  const heading = own ? undefined : reader.findBefore("b-lv", section) || undefined;
-  return toDate(asText(own || heading?.getPropertyValueFromField("date") || record.time));
+  const own = toDate(asText(section.getPropertyValueFromField("date")));
+  if (isValidDate(own)) return own;
+  const heading = reader.findBefore("b-lv", section) || undefined;
+  const ofHeading = toDate(asText(heading?.getPropertyValueFromField("date")));
+  return isValidDate(ofHeading) ? ofHeading : toDate(record.time);
 }
 
 /** A text instead of a number stands beside the value; all but a negative finding is a problem. */
