@@ -13,6 +13,8 @@ export class ChipAnamnezy extends SummaryChip {
     delete first.label;
     if (first.labelDlg) chip.labelDlg = first.labelDlg;
     buildChipValueFromFirstItem(chip);
+    // The last of several allergies must be read, too: wide enough for several lines.
+    if (chip.value) chip.value += "<wbr>";
     return chip;
   }
 }
