@@ -2,6 +2,7 @@
  * A visit for each printed form, as a doctor writes it, for the patient whom it suits. They stand among the visits of
  * the cast, so that every form can be printed from the search line.
  */
+import { assessmentVisits } from "./assessments.ts";
 import { addDays, at, slovakDay } from "./calendar.ts";
 import { certificateVisits } from "./certificates.ts";
 import { choice, cross, type DemoSection, date, diagnosis, item, moment, note, text } from "./records.ts";
@@ -249,5 +250,6 @@ export function formVisits(today: Date): FormVisit[] {
       ],
     },
     ...certificateVisits(today),
+    ...assessmentVisits(today),
   ];
 }

@@ -37,7 +37,9 @@ export interface DemoPrintData {
 
 export function demoPrintData(today = new Date()): DemoPrintData {
   const [practice, doctor] = ["P90001020101", "A90001020"];
-  const identity = { ...config(`${practice}-${doctor}`), code: doctor, stamp };
+  const own = config(`${practice}-${doctor}`);
+  // The server hands a doctor's settings out with those of his practice.
+  const identity = { ...own, config: { ...config(practice).config, ...own.config }, code: doctor, stamp };
   const u = {
     display: staff[0].display,
     telephone: "+421900000111",

@@ -274,6 +274,94 @@ const papers: { [page: string]: Paper[] } = {
       at: [["J44.9", 43.8, 50.2]],
     },
   ],
+  "stratifikacia-cmp": [
+    {
+      size: a4,
+      pages: 1,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      type: ["muž", 4.69],
+      at: [["Božena Klenová", 45.1, 45.2]],
+    },
+  ],
+  hypertenzia: [
+    {
+      size: a4,
+      pages: 3,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      type: ["152", 4.4],
+      at: [["Klenová Božena", 45.1, 81.2]],
+    },
+  ],
+  dispenzarizacia: [
+    {
+      size: a4,
+      pages: 2,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      type: ["Emil", 4.69],
+      at: [["Ambulancia Lipa s. r. o.", 11.1, 61.6]],
+    },
+  ],
+  "posudzovaci-nalez": [
+    {
+      size: a4,
+      pages: 3,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      options: { type: "social" },
+      type: ["Roman", 4.69],
+      at: [
+        ["Roman Javorina", 49.7, 57.1],
+        ["181cm", 21.5, 23.2],
+      ],
+    },
+  ],
+  "posudzovaci-nalez-kratsi": [
+    {
+      size: a4,
+      pages: 2,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      options: { type: "social" },
+      type: ["Roman", 4.69],
+      at: [
+        ["Roman Javorina", 49.7, 47.6],
+        ["181cm", 21.5, 163.1],
+      ],
+    },
+  ],
+  "sp-prehliadky": [
+    {
+      size: a4,
+      pages: 2,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      type: ["Roman", 4.69],
+      at: [
+        ["Roman Javorina", 45.4, 34.6],
+        ["181cm", 24.7, 241.5],
+      ],
+    },
+  ],
+  "poskytnutie-vykonu": [
+    {
+      size: a4,
+      pages: 1,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      type: ["Malinová", 4.69],
+      at: [["12.3.2026", 18.2, 170.1]],
+    },
+  ],
   "vykon-cinnosti": [
     {
       size: a4,

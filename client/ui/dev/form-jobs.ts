@@ -32,6 +32,7 @@ export const printJob = (
 /** The settings by which a form looks otherwise. */
 export const variants: { [src: string]: readonly { [option: string]: unknown }[] } = {
   pn: [{}, { ineRiadovanie: 1 }],
+  "posudzovaci-nalez": [{ type: "social" }, { type: "preukaz" }],
   "prikaz-na-prepravu": [{ background: 1 }, { background: 1, horizontal: 1 }, { igaz: 1 }, {}],
   "vymenny-poukaz": [{ isPoukaz: true, background: 1 }, { isPoukaz: true }, { isPoukaz: true, igaz: 1 }, {}],
   "z-ultrazvukove-vysetrenie": [{}, { version: 2, background: 1 }, { version: 2 }],

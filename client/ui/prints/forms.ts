@@ -58,7 +58,9 @@ const noAssessment = "dekurz neobsahuje posudzovaci nalez";
 const noDeath = "dekurz neobsahuje sekciu umrtie";
 
 const isDispensary = (record: PrintRecord): boolean =>
-  (new HrHelper(record).getSectionsByType("td") || []).some((section) => section.print("dispenzarizacia"));
+  (new HrHelper(record).getSectionsByType("td") || []).some(
+    (section) => String(section.getPropertyValueFromField("dispenzarizacia")) === "1",
+  );
 
 /** In the order of the list, where other entries stand between the groups. */
 const table = {

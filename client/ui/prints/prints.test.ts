@@ -37,12 +37,12 @@ describe("the list", () => {
     ["Návrh na zaradenie do dispenzárnej starostlivosti", { s: hr() }, "dekurz neobsahuje sekciu td"],
     [
       "Návrh na zaradenie do dispenzárnej starostlivosti",
-      { s: hr(td("I10"), td("E11", { dispenzarizacia: "" })) },
+      { s: hr(td("I10"), td("E11", { dispenzarizacia: ["nie", { propValue: 0 }] })) },
       "žiadna td neobsahuje dispenzarizaciu",
     ],
     [
       "Návrh na zaradenie do dispenzárnej starostlivosti",
-      { s: hr(td("I10", { dispenzarizacia: "x" })) },
+      { s: hr(td("I10", { dispenzarizacia: ["áno", { propValue: 1 }] })) },
       false,
     ],
     ["Žiadanka RTG,USG,..", { s: hr(section("z-rtg")) }, false],

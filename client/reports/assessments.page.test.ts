@@ -1,0 +1,91 @@
+/** What findings, protocols and proposals say of the doctor's choices. */
+import type { BrowserContext } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { hr, patient, type SectionDraft, section, td } from "../../test/builders.ts";
+import { openPrinter, openReport } from "../../test/report-window.ts";
+
+let context: BrowserContext;
+beforeAll(async () => {
+  context = await openPrinter();
+});
+afterAll(() => context?.browser()?.close());
+
+/** The text of each sheet. */
+async function sheetsOf(src: string, sections: SectionDraft[], options: object = {}): Promise<string[]> {
+  const u = { identity: { code: "A1", name: "MUDr. Lipová", pzs: { city: "Zvolen" } } };
+  const s = { ...hr(...sections), time: "2026-03-05T08:05:00Z" };
+  const page = await openReport(context, { src, data: { u, p: patient(), s, ...options } });
+  const sheets = await page.locator(".sheet").allInnerTexts();
+  await page.close();
+  return sheets.map((text) => text.replace(/\s+/g, " ").trim());
+}
+
+const stored = (value: number | string) => [String(value), { propValue: value }] as const;
+
+it("adds up the points of a stroke's risk, however they are stored", async () => {
+  const risks = { vek: stored("2"), pohlavie: stored(1), hypertenzia: stored("1"), prekonana_cmp: stored(2) };
+  const marks = (text = "") => text.match(/[☑☐]/g)?.join("");
+  const [scored] = await sheetsOf("stratifikacia-cmp", [section("t-stratifikacia-cmp", risks)]);
+  expect([marks(scored), scored?.slice(-7)]).toEqual(["☑☐☐☑☐☑☐☑☐☐", "SPOLU 6"]);
+  const [unanswered] = await sheetsOf("stratifikacia-cmp", [section("t-stratifikacia-cmp")]);
+  expect([marks(unanswered), unanswered?.slice(-7)]).toEqual(["☐☐☑☐☑☐☐☐☐☐", "SPOLU 0"]);
+});
+
+it("proposes dispensary care for each diagnosis that is followed here, until its last day", async () => {
+  const followed = (code: string, dlzka: string, from?: string) =>
+    td(code, {
+      dispenzarizacia: stored(1),
+      dlzka,
+      ...(from && { from: [from, { propValue: new Date(`${from}T12:00`).toISOString() }] }),
+    });
+  const sheets = await sheetsOf("dispenzarizacia", [
+    followed("I10", "12", "2020-06-15"),
+    td("E11", { dispenzarizacia: stored(0) }),
+    td("E12"),
+    followed("J45", "1", "2021-01-31"),
+    followed("K50", "0"),
+    followed("K51", "24"),
+  ]);
+  const ends = sheets.map((text) => text.match(/Do: ?(.*?) ?Frekvencia/)?.[1]);
+  expect(ends).toEqual(["15.6.2021", "3.3.2021", "doživotne", ""]);
+});
+
+it("names the proceeding for which the assessment is made", async () => {
+  const finding = section("t-posudzovaci-nalez", { nalez_b: "Hybnosť" });
+  const zfp = section("zfp", { height: "176", weight: "80", sys: "135", diast: "" });
+  const titles = async (src: string, options: object) =>
+    (await sheetsOf(src, [finding, zfp], options))
+      .join(" ")
+      .match(/sociálnu službu|parkovacieho preukazu|§ 49|§ 61 /g);
+  expect(await titles("posudzovaci-nalez", { type: "social" })).toEqual(["sociálnu službu", "§ 49", "§ 61 "]);
+  expect(await titles("posudzovaci-nalez", {})).toEqual(["parkovacieho preukazu", "§ 61 ", "§ 61 "]);
+  const shorter = await sheetsOf("posudzovaci-nalez-kratsi", [finding, zfp]);
+  expect(shorter[0]).toMatch(/Výška: 176cm Hmotnosť: 80kg BMI: \(body mass index\) TK: \(krvný tlak\)/);
+  expect(shorter[1]).toContain("Hybnosť");
+  expect(shorter[1]).not.toContain("II. B*");
+});
+
+it("prints a history of ten thousand characters whole, over as many sheets as it needs", async () => {
+  const long = `${"dlhá anamnéza ".repeat(720)}koniec`;
+  const forms = [
+    ["hypertenzia", "t-hypertenzia", "oa"],
+    ["sp-prehliadky", "t-sp-prehliadky", "anamneza"],
+    ["posudzovaci-nalez", "t-posudzovaci-nalez", "anamneza_osobna"],
+  ] as const;
+  for (const [src, code, field] of forms) {
+    const page = await openReport(context, {
+      src,
+      data: { u: {}, p: patient(), s: hr(section(code, { [field]: long })) },
+    });
+    const hidden = await page.evaluate(
+      () =>
+        [...document.querySelectorAll(".written")].filter((text) => text.scrollHeight > text.clientHeight + 1)
+          .length,
+    );
+    expect([await page.innerText("body").then((text) => text.includes(long)), hidden], src).toEqual([
+      true,
+      0,
+    ]);
+    await page.close();
+  }
+});
