@@ -36,26 +36,17 @@ function credentialsOf(configs: unknown[], log: Logger): Credentials | undefined
   return undefined;
 }
 
-const warn = (response: Response | undefined, text: unknown, id = "ECASENKA_ERROR") =>
-  response?.send(
-    (msg) =>
-      msg
-        .text(escapeHtml(String(text)))
-        .warn()
-        .autoRemove(),
-    id,
-  );
+function warn(response: Response | undefined, text: unknown, id = "ECASENKA_ERROR"): void {
+  const words = escapeHtml(String(text));
+  response?.send((msg) => msg.text(words).warn().autoRemove(), id);
+}
 const tellRefusal = (response: Response, { error, errmsg }: Refusal, id?: string) =>
   warn(response, errmsg || error, id);
 
 /** What a window needs to open the patient; nothing when the service knows nobody by that ticket. */
-function patientOf({
-  rc,
-  tel,
-  priezvisko,
-  meno,
-}: EcasenkaPerson): RemotePayloads["OPEN_NEW_PATIENT"] | undefined {
-  const known = { code: rc?.replace(/\D/g, ""), phone: tel, lastName: priezvisko, firstName: meno };
+function patientOf(person: EcasenkaPerson): RemotePayloads["OPEN_NEW_PATIENT"] | undefined {
+  const { rc = "", tel, priezvisko, meno } = person;
+  const known = { code: String(rc).replace(/\D/g, ""), phone: tel, lastName: priezvisko, firstName: meno };
   const given = Object.entries(known).filter(([, value]) => value);
   return given.length > 0 ? Object.fromEntries(given) : undefined;
 }
@@ -82,7 +73,8 @@ const ecasenka: PluginFactory<Settings> = (config, toWindows, log) => {
     clearTimeout(timer);
     try {
       const answer = await client.call<EcasenkaQueue[]>("GET", "status");
-      if (!Array.isArray(answer)) throw new Error("the status is no list of queues");
+      if (!Array.isArray(answer) || !answer.every(Boolean))
+        throw new Error("the status is no list of queues");
       queues = answer;
       toWindows.hxToUI("ECASENKA_DATA", queues, false);
     } catch (error) {
@@ -95,9 +87,8 @@ const ecasenka: PluginFactory<Settings> = (config, toWindows, log) => {
   async function callTicket({ posun, idradu }: PluginMessageData, response: Response): Promise<void> {
     const isNext = posun > 0;
     try {
-      const person = await client.call<EcasenkaPerson | Refusal>("POST", isNext ? "dalsi" : "predch", {
-        idradu,
-      });
+      const path = isNext ? "dalsi" : "predch";
+      const person = await client.call<EcasenkaPerson | Refusal>("POST", path, { idradu });
       if (isRefusal(person)) tellRefusal(response, person, "ECASENKA_ERROR_POSUN");
       else {
         const patient = isNext && patientOf(person);

@@ -15,6 +15,7 @@ export interface Request {
 }
 
 interface Day {
+  date: string;
   queues: Queue[];
   requests: Request[];
 }
@@ -32,7 +33,9 @@ const shownNext = 3;
 const firstHour = 7;
 const reservedTimes = 20;
 
-function firstDay(cast: DemoPatient[]): Day {
+const today = (): string => new Date().toDateString();
+
+function newDay(cast: DemoPatient[]): Day {
   const known = (lastName: string, text = "", smsinfo = false): EcasenkaPerson => {
     const { firstName, rc, telephone } = cast.find((one) => one.lastName === lastName) as DemoPatient;
     return { priezvisko: lastName, meno: firstName, rc: String(rc), tel: String(telephone), text, smsinfo };
@@ -52,6 +55,7 @@ function firstDay(cast: DemoPatient[]): Day {
     return { id, stav: "nova", priezvisko, meno, rc, liek };
   };
   return {
+    date: today(),
     queues: [
       { idradu: "odb", nazovradu: "Odbery", marezervacie: false, tickets: numbered(samples), handled: 0 },
       { idradu: "amb", nazovradu: "Ambulancia", marezervacie: true, tickets: numbered(visits), handled: 0 },
@@ -64,10 +68,11 @@ export class Queues {
   readonly #file: string;
   readonly #day: Day;
 
-  /** As they were when the service stopped. */
+  /** As they were when the service stopped, or those of a new day. */
   constructor(file: string, cast: () => DemoPatient[]) {
+    const kept: Day | undefined = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : undefined;
     this.#file = file;
-    this.#day = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : firstDay(cast());
+    this.#day = kept?.date === today() ? kept : newDay(cast());
   }
 
   #save(): void {
