@@ -56,7 +56,8 @@ it("the visit book goes by local days, and its rows lead back to patient and rec
     visit("late", "2026-03-12T00:30", [vd("I10"), vv("62"), od]),
     visit("early", "2026-03-11T08:05", [vd("J00")]),
   ];
-  const page = await open("ambulantna-kniha", { hrs, _options: options });
+  // As the form saves a switch that is off.
+  const page = await open("ambulantna-kniha", { hrs, _options: { ...options, asPdf: "0" } });
   const text = await textOf(page);
   expect(text).toMatch(/11\.3\.2026 Pacient: <b>Ján<\/b> Novák 760216\/1237 VšZP 8:05/);
   expect(text).toMatch(/12\.3\.2026 .* 0:30 Kontakt: Lipová 4; dvor; 0900 Dg: I10 Výkony: 62/);

@@ -1,4 +1,5 @@
 /** The visits of some days: a list for an inspector, or a file for a spreadsheet. */
+import { isOn } from "../../../shared/scalar.ts";
 import { dateSlovak, timeSlovak } from "../../../shared/time-helper.ts";
 import type { ListedVisit, VisitList, VisitOptions } from "../../../shared/types/print-lists.ts";
 import { csv } from "../runtime/csv.ts";
@@ -103,6 +104,6 @@ void defineList<VisitList>({
       ${!days.size && nothing(data._options)}`;
   },
   shown({ data }) {
-    if (data._options.asPdf) archive();
+    if (isOn(data._options.asPdf)) archive();
   },
 });

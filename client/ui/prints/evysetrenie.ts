@@ -84,6 +84,7 @@ const form = (title: string): ConfiguratorForm => ({
           { id: "DESC", label: "zostupne" },
         ],
         "DESC",
+        "smerom",
       ),
     ]).validate((data, section) => {
       section

@@ -29,9 +29,10 @@ export function choiceField(
   title: string,
   choices: readonly [Choice, ...Choice[]],
   initialId = choices[0].id,
+  help = "",
 ): Field {
   const { id, label } = choices.find((choice) => choice.id === initialId) ?? choices[0];
-  return new FieldList(name, title, "", [...choices]).setDefault({ value: label, props: { value: id } });
+  return new FieldList(name, title, help, [...choices]).setDefault({ value: label, props: { value: id } });
 }
 
 export const billToField = (): Field =>

@@ -61,7 +61,6 @@ export class PrintConfigurator {
   configJson: DekurzJSON | null = null;
   printerProfile: PrinterProfileData | null = null;
   private readonly editorDef: () => ConfiguratorForm;
-  private revision: string | undefined;
 
   constructor(editorDef: () => ConfiguratorForm, storageKey: string) {
     this.editorDef = editorDef;
@@ -106,7 +105,6 @@ export class PrintConfigurator {
   async loadValue(): Promise<void> {
     const database = await openSettings();
     const stored = await database.get(this.docId).catch(() => undefined);
-    this.revision = stored?._rev;
     if (stored?.value) {
       const profile = takeOffsets(stored.value, this.docId);
       await this.storeValue(stored.value, profile);
@@ -121,13 +119,14 @@ export class PrintConfigurator {
     this.printerProfile = printerProfile;
     try {
       const database = await openSettings();
-      const { rev } = await database.put({
+      // Another window may have saved its own since this form opened. Refused, this print would go by those.
+      const stored = await database.get(this.docId).catch(() => undefined);
+      await database.put({
         _id: this.docId,
-        ...(this.revision ? { _rev: this.revision } : {}),
+        ...(stored ? { _rev: stored._rev } : {}),
         configJson1: this.configJson,
         printerProfile1: printerProfile,
       });
-      this.revision = rev;
     } catch (error) {
       console.debug(error);
     }

@@ -123,6 +123,18 @@ const giveStamp = (delay = 0) =>
     };
   })()`);
 
+it("goes by what was chosen in its own form, though another window saved one that was open at the same time", async () => {
+  const chosen = await doctor.page.evaluate(
+    `import("/prints/print-configurator.ts").then(async ({ PrintConfigurator }) => {
+      const windows = [1, 2].map(() => new PrintConfigurator(() => ({}), "two windows"));
+      for (const one of windows) await one.loadValue();
+      for (const [index, one] of windows.entries()) await one.storeValue({ _: { index } }, null);
+      return (await windows[1].getConfigJson()).value;
+    })`,
+  );
+  expect(chosen).toEqual({ _: { index: 1 } });
+});
+
 it("prints texts that look like a page's own, and the stamp itself, but no password", async () => {
   const id = patientCalled("Orech");
   const lastName = `</script><b>O'Rech & "syn"`;

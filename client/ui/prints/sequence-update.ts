@@ -36,6 +36,8 @@ async function takeNumbers(item: PrintSearchItem): Promise<IssuedNumbers> {
   const [pattern, start] = sequence.split(",");
   if (!pattern) throw new UiError("Neznámy číselný rad. Tento údaj je povinný. Použite prosím nastavenia.");
   const count = Number(getNoCopies(settings) || 1);
+  // Sent as it is, it would take one number.
+  if (!Number.isInteger(count)) throw new UiError(`"${getNoCopies(settings)}" nie je počet čísiel.`);
   Busy.instance.on();
   try {
     return { sequences: await postSequence(pattern, date, Number(start) || 0, count, true) };

@@ -1,3 +1,4 @@
+import { isOn } from "../../../shared/scalar.ts";
 import type { ListedVisit, VisitList, VisitOptions } from "../../../shared/types/print-lists.ts";
 import { Busy } from "../commands/busy.ts";
 import { fetchAmbulantnaKniha } from "../sagas/apis/hx-report.ts";
@@ -9,7 +10,7 @@ const CHECKED = ["vv", "vd", "pn", "t-preukaz-trvania-dpn", "b-pd", "r", "r-p", 
 /** A month has thousands of records: only what is shown or checked comes of each. */
 function neededSections({ filterSections, show, check }: VisitOptions): string[] | undefined {
   if (show.includes("dekurz")) return undefined;
-  return [...new Set([...filterSections, "vd", "vv", ...(check ? CHECKED : [])])];
+  return [...new Set([...filterSections, "vd", "vv", ...(isOn(check) ? CHECKED : [])])];
 }
 
 /** The visits of some days. False: they did not come, and the user knows. */
