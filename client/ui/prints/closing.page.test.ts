@@ -96,12 +96,25 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
   await expect.poll(messages).toContain('Spustite znova "Uzatvorenie mesiaca"');
   await look(doctor.page, "refused");
 
+  const again = await runMonth();
+  // Another window issues an invoice from the same sequence meanwhile.
+  const other = await practice.server.openWindow("doktor");
+  const issued = await other.call("POST", "/sequences/sequence", {
+    sequencePattern: "{RRRR}{NNNN}",
+    perIco: true,
+    date: now.toISOString(),
+  });
   const download = doctor.page.waitForEvent("download");
-  await closeMonth(await runMonth());
+  await closeMonth(again);
   const file = await readFile(await (await download).path());
   expect(file.subarray(0, 2).toString()).toBe("PK");
   const months = await practice.call("GET", "/months/list?contextId=auto");
   expect(months[monthId].isFinalized).toBe(true);
+  const numbers = months[monthId].seqIdx.list.map(({ result }: { result: string }) => result);
+  const [taken] = [issued].flat();
+  expect(taken).toMatch(/^\d{8}$/);
+  expect(new Set([...numbers, taken]).size).toBe(numbers.length + 1);
+  expect(Number(numbers[0])).toBe(Number(taken) + 1);
   await expect.poll(messages).not.toContain("Spustite znova");
   await look(doctor.page, "closed");
 });
