@@ -143,7 +143,7 @@ export function certificateVisits(today: Date): FormVisit[] {
           value: {
             date: date(today),
             comment: text(""),
-            prev_lekar: item("lekar", "A91001001/P91000001101"),
+            prev_lekar: item("lekar", "A91001001/P91000001101", "Vrbová Alena"),
           },
         },
       ],

@@ -362,6 +362,149 @@ const papers: { [page: string]: Paper[] } = {
       at: [["12.3.2026", 18.2, 170.1]],
     },
   ],
+  "sposobilost-vodica": [
+    {
+      size: [210, 296],
+      pages: 1,
+      margin: 0,
+      visit: "own",
+      type: ["Marek", 3.54],
+      at: [
+        ["Marek Jedľa", 57, 20.4],
+        ["B, C, CE", 57, 28.4],
+      ],
+    },
+  ],
+  "sposobilost-vodica-a4": [
+    {
+      size: a4,
+      pages: 1,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      type: ["Marek", 4.69],
+      at: [["Marek Jedľa", 79.8, 65.6]],
+    },
+  ],
+  "sposobilost-vodica-vyhlasenie": [
+    {
+      size: a4,
+      pages: 1,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      type: ["Marek", 4.69],
+      at: [["Marek Jedľa", 55.4, 34.3]],
+    },
+  ],
+  "drzanie-zbrane": [
+    {
+      size: [105, 148],
+      pages: 1,
+      margin: 5,
+      visit: "own",
+      type: ["Emil", 3.37],
+      at: [
+        ["Emil Gaštan", 39.9, 59.7],
+        ["202603-002", 54.8, 54.3],
+        ["dňa 12.03.2026", 35.4, 98.9],
+      ],
+    },
+  ],
+  "zbrojny-preukaz-vyhlasenie": [
+    {
+      size: a4,
+      pages: 1,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      type: ["Emil", 4.69],
+      at: [["Emil Gaštan", 107, 54.4]],
+    },
+  ],
+  "zdravotny-preukaz": [
+    {
+      size: a4,
+      pages: 2,
+      margin: 10,
+      visit: "own",
+      type: ["Silvia", 3.52],
+      at: [
+        ["Silvia Lopúchová", 122.6, 24.7],
+        ["06.01.2027", 151.3, 67.8],
+      ],
+    },
+  ],
+  "dohoda-starostlivost": [
+    {
+      size: a4,
+      pages: 1,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      type: ["Lipnická", 4.1],
+      at: [["Katarína Lipnická", 70.2, 41.4]],
+    },
+  ],
+  "dohoda-starostlivost-odstupenie": [
+    {
+      size: a4,
+      pages: 1,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      type: ["Zuzana", 4.1],
+      at: [["Zuzana Tŕňová", 42.2, 40.9]],
+    },
+  ],
+  "dohoda-starostlivost-odstupenie-karta": [
+    {
+      size: a4,
+      pages: 1,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      type: ["Lipnická", 4.1],
+      at: [["Katarína Lipnická", 42.2, 40.9]],
+    },
+  ],
+  "informovany-suhlas": [
+    {
+      size: a4,
+      pages: 1,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      type: ["vyšetrujúcemu", 3.78],
+      at: [
+        ["Ambulancia Lipa", 10, 14.4],
+        ["Oto Topoľ", 10, 44.6],
+      ],
+    },
+  ],
+  "informovany-suhlas-jednoduchy": [
+    {
+      size: a4,
+      pages: 2,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      options: { copiesCount: 2 },
+      type: ["vyšetrujúcemu", 3.78],
+      at: [["Ambulancia Lipa", 10, 14.4]],
+    },
+  ],
+  "poranenie-zvieratom": [
+    {
+      size: a4,
+      pages: 2,
+      margin: 10,
+      flows: true,
+      visit: "own",
+      type: ["Irena", 4.69],
+      at: [["odd. epidemiológie", 10, 19.5]],
+    },
+  ],
   "vykon-cinnosti": [
     {
       size: a4,

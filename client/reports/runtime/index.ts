@@ -8,6 +8,7 @@ export {
   entry,
   filled,
   fillInLine,
+  limited,
   roomForStamp,
   ruledCells,
   signature,

@@ -60,3 +60,7 @@ export const tickBox = (isTicked: boolean, label: Insertable): Markup =>
 /** A line for a signature, with room for the stamp above it. It never stands alone on a sheet. */
 export const signatureLine = (...captions: Insertable[]): Markup =>
   html`<div class="signature-line">${captions.map((caption) => html`<div>${caption}</div>`)}</div>`;
+
+/** A text on a fixed sheet that has this room, in millimetres: what stands below it never moves (`fit`). */
+export const limited = (height: number, text: Insertable): Markup =>
+  html`<div style="height: ${height}mm"><div class="place limited" style="--height: ${height}">${text}</div></div>`;
