@@ -223,8 +223,8 @@ const cases: { [kind: string]: Case } = {
     [history, "Zobraz detail"],
   ],
   anamnezy: [
-    { anam: { oa: [entry("oa", { text: "Astma" })], aa: [entry("aa", { text: "Penicilín<br>" })] } },
-    "OA, AA Penicilín",
+    { anam: { oa: [entry("oa", { text: "Astma" })], aa: [entry("aa", { text: "Penicilín<br>Jód<br>" })] } },
+    "OA, AA Penicilín, Jód",
     1,
     ["Zobraz detail"],
   ],

@@ -89,7 +89,9 @@ export function buildTransformations(group: GroupItems): { readonly [summaryKey:
       const label = codes.map((code) => code.toUpperCase()).join(", ");
       const allergies = sections["aa"]?.[0]?.value["text"]?.value;
       const html = render(sections as DekurzJSON);
-      return group([{ label, labelDlg: "Anamnézy", html, value: plain(allergies) }], key);
+      // Each may stand on a line of its own: in the chip "látky" and "arašidy" must not run into one.
+      const value = plain(allergies).replace(/,?\s*\n\s*/g, ", ");
+      return group([{ label, labelDlg: "Anamnézy", html, value }], key);
     },
     zfp: (list: Value<"zfp">, key) =>
       group(
