@@ -51,7 +51,7 @@ it("shows each patient's own chips and messages, whoever was open before", async
   );
   await addRecord(faulty.id, { pn: { id: 1 } });
   // At each frame, what stands there is compared with the patient whose name stands beside it.
-  await page.evaluate(() => {
+  await page.evaluate((blankId) => {
     const { Store, selCurrentPatientId } = window.ui;
     const strange: string[] = [];
     const look = (): void => {
@@ -59,11 +59,12 @@ it("shows each patient's own chips and messages, whoever was open before", async
       const id = selCurrentPatientId(Store.instance.getState());
       for (const [, named] of text.matchAll(/(?:Alergia|Odber)-([\w-]{36})/g))
         if (named !== id) strange.push(named!);
+      if (text.includes("nemá záznamy") && id !== blankId) strange.push(`no records of ${id}`);
       requestAnimationFrame(look);
     };
     look();
     Object.assign(window, { strange });
-  });
+  }, blank.id);
   for (const { id } of practice.patients) {
     await window.open(id, "demographics");
     if (id === blank.id) {
