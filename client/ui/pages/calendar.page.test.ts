@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { localIso } from "../../../shared/time-helper.ts";
+import type { Patient } from "../../../shared/types/record.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 
 let practice: Practice;
@@ -167,6 +168,24 @@ describe("an appointment is booked", () => {
       expect.objectContaining({ patient: "Pan z Brna", end: localIso(at(9 * 60 + 15)) }),
     ]);
   });
+});
+
+it("is booked for a new patient, who got his code a moment ago, by his own id", async () => {
+  await doctor.dispatch("sagaCreatePatient", { query: "Nový Peter" });
+  await expect.poll(() => doctor.page.locator("input[name=lastName]").inputValue()).toBe("Nový");
+  await doctor.page.locator("input[name=code]").fill("7602161237");
+  await doctor.press("Tab");
+  const find = async () =>
+    (await practice.call("GET", "/patients")).find((one: Patient) => one.code === "7602161237");
+  await expect.poll(find, { timeout: 10_000 }).toBeDefined();
+  await showCalendar(doctor);
+  await doubleClick(doctor, "08:00");
+  await form(doctor);
+  expect(await keys(doctor)).toContain("cez dekurz");
+  await doctor.press("Shift+Enter");
+  await isCalendar(doctor);
+  await shows(doctor, ["8:00 - Ordinácia Nový Peter - Objednanie"]);
+  expect((await stored())[0].ref.patientId).toBe((await find()).id);
 });
 
 describe("a stored appointment", () => {

@@ -13,10 +13,16 @@ import {
   sagaFetchAppointments,
   sagaSaveAppointment,
   selAppointmentsRequest,
+  selForPatient,
 } from "../reducers/appointments.ts";
 import { cuIdentityChanged, cuLoaded, cuUpdated, selCurrentUserIdentity } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
-import { sagaSwitchCurrentPatientDone, selCurrentPatient, selCurrentPatientId } from "../reducers/patient.ts";
+import {
+  redRefreshStoreKey,
+  sagaSwitchCurrentPatientDone,
+  selCurrentPatientId,
+  selPatient,
+} from "../reducers/patient.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import {
   hxDeleteAppointment,
@@ -35,16 +41,23 @@ function* takeOverTypes() {
   yield* put(redChangeDefaultPatient({ type: 0, duration, style, display } as never));
 }
 
-function* takeOverPatient() {
-  const state = (yield* select()) as RootState;
-  const patient = selCurrentPatient(state);
+function* planFor(id: string | null) {
+  const patient = selPatient((yield* select()) as RootState, id);
   yield* put(
     redChangeDefaultPatient({
-      id: patient ? selCurrentPatientId(state) : null,
+      id: patient ? id : null,
       code: patient?.code ?? null,
       patient: patient ? `${patient.lastName ?? ""} ${patient.firstName ?? ""}` : null,
     }),
   );
+}
+function* takeOverPatient() {
+  yield* call(planFor, selCurrentPatientId((yield* select()) as RootState));
+}
+/** A new patient has got his code and is stored: without his id, he would be booked as a stranger. */
+function* followStored({ payload }: ReturnType<typeof redRefreshStoreKey>) {
+  const { id } = selForPatient((yield* select()) as RootState);
+  if (payload.type === "patient" && payload.patientId === id) yield* call(planFor, payload.id);
 }
 
 export function* workSagaFetchAppointments() {
@@ -105,6 +118,7 @@ export function* workSagaDeleteAppointment({
 export default function* appointmentSagas() {
   yield* takeEvery([cuLoaded, cuUpdated, cuIdentityChanged], takeOverTypes);
   yield* takeEvery(sagaSwitchCurrentPatientDone, takeOverPatient);
+  yield* takeEvery(redRefreshStoreKey, followStored);
   yield* fork(watchFetch);
   yield* takeEvery(sagaSaveAppointment, workSagaSaveAppointment);
   yield* takeEvery(sagaDeleteAppointment, workSagaDeleteAppointment);
