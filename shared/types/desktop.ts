@@ -122,7 +122,10 @@ export interface HostQuestions {
     payload: { folder: string; fn: string; content: string | ArrayBuffer | Uint8Array | Blob };
     answer: unknown;
   };
-  /** `close`: the report window may close. `posTop`: where the text ended, in millimetres below the top border. */
+  /**
+   * `close`: the report window may close. `posTop`: where the text ended, in millimetres below the top border; without
+   * it the page's own measure counts. Null, or a negative `posTop`: nothing was printed, and no card is continued there.
+   */
   "ui-print-as-pdf": {
     payload: { html: string; options: PdfOptions };
     answer: { close?: boolean; posTop?: number } | null;
