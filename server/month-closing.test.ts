@@ -1,5 +1,10 @@
-import { BlobReader, TextWriter, ZipReader } from "@zip.js/zip.js";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { spawnSync } from "node:child_process";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import processBundle from "../modules/processor/index.ts";
+import { dialogs } from "../modules/shell/dialogs.ts";
 import { content, vd, vv } from "../test/builders.ts";
 import { type ServerProcess, startServerProcess } from "../test/server-process.ts";
 
@@ -8,6 +13,17 @@ beforeAll(async () => {
   server = await startServerProcess();
 });
 afterAll(() => server.remove());
+
+/** Where the user finds the results. */
+async function putIntoFolder(zipUrl: string): Promise<string> {
+  const folder = mkdtempSync(join(tmpdir(), "olva-closed-"));
+  vi.spyOn(dialogs, "folder").mockResolvedValue(folder);
+  vi.spyOn(dialogs, "message").mockImplementation(async (text) => expect.fail(text));
+  const done = vi.fn();
+  await processBundle(zipUrl, null, done);
+  expect(done).toHaveBeenCalledWith(null, folder);
+  return folder;
+}
 
 it("the demo practice closes its last month, each company for itself", async () => {
   const now = new Date();
@@ -29,14 +45,21 @@ it("the demo practice closes its last month, each company for itself", async () 
     const { zipUrl } = await window.call("POST", "/months/finishContext", closing);
     await window.settled();
     expect(window.frames).toContainEqual({ type: "PROCESS_BUNDLE", payload: { url: zipUrl } });
-    const archive = new ZipReader(new BlobReader(await (await fetch(zipUrl)).blob()));
-    const providers = new Set<string | undefined>();
-    for (const entry of await archive.getEntries()) {
-      if (entry.directory || !/^davka-.*\.\d{3}$/.test(entry.filename)) continue;
-      const [, header] = (await entry.getData(new TextWriter())).split("\r\n");
-      providers.add(header?.split("|")[1]);
-    }
-    expect([...providers]).toEqual([provider]);
+
+    const folder = await putIntoFolder(zipUrl);
+    const files = readdirSync(folder, { recursive: true, encoding: "utf8" });
+    const batches = files.filter((fn) => /^davka-.*\.\d{3}$/.test(basename(fn)));
+    const headers = batches.map((fn) => readFileSync(join(folder, fn), "latin1").split("\r\n")[1]);
+    expect([...new Set(headers.map((header) => header?.split("|")[1]))]).toEqual([provider]);
+
+    const months = await window.call("GET", "/months/list");
+    const { list } = Object.values<{ seqIdx: { list: { zp: string; result: string }[] } }>(months)[0]!.seqIdx;
+    const invoice = list.find(({ zp }) => zp === "25")!.result.replace(/[-/]/g, "");
+    const pages = files.filter((fn) => /25.fa-.*pdf$/.test(fn));
+    const print = (fn: string) =>
+      spawnSync("pdftotext", [join(folder, fn), "-"], { encoding: "utf8" }).stdout;
+    expect(pages.map(print).join()).toContain(invoice);
+    rmSync(folder, { recursive: true });
     await expect(window.call("POST", "/months/finishContext", closing)).rejects.toThrow("už uzavretý");
   }
 });
