@@ -89,3 +89,57 @@ it("prints a history of ten thousand characters whole, over as many sheets as it
     await page.close();
   }
 });
+
+/** Words of the paper that a line runs through, from their beginning to their end. */
+async function struckWords(src: string, sections: SectionDraft[]): Promise<string[]> {
+  const s = { ...hr(...sections), time: "2026-03-05T08:05:00Z" };
+  const page = await openReport(context, { src, data: { u: {}, p: patient(), s } });
+  const words = await page.evaluate(() => {
+    const labels = [...document.querySelectorAll(".paper text")].map((text) => ({
+      text: text.textContent ?? "",
+      box: text.getBoundingClientRect(),
+    }));
+    return [...document.querySelectorAll(".strike")].map((strike) => {
+      const line = strike.getBoundingClientRect();
+      const isThrough = ({ box }: (typeof labels)[number]) =>
+        line.top > box.top + 0.4 * box.height &&
+        line.bottom < box.bottom - 0.15 * box.height &&
+        Math.abs(line.left - box.left) < 4 &&
+        Math.abs(line.right - box.right) < 4;
+      return labels.find(isThrough)?.text ?? "no word";
+    });
+  });
+  await page.close();
+  return words;
+}
+
+it("strikes out what the doctor did not find on the body", async () => {
+  const struck = (fields: { [field: string]: readonly [string, { propValue: number | string }] }) =>
+    struckWords("umrtna-sprava", [section("u-umrtie", fields), section("b-rd")]);
+  const absent = ["prítomná", "áno", "prítomné", "prítomná", "prítomné", "prítomné"];
+  expect(await struck({})).toEqual(absent);
+  expect(await struck({ policia: stored("2"), odoslane_pitva: stored(0) })).toEqual(absent);
+  expect(
+    (await struck({ posmrtne_skvrny: stored("1"), posmrtne_skvrny_vzhlad: stored("2") })).slice(2),
+  ).toEqual(["neprítomné", "prítomná", "prítomné", "prítomné", "ostrovčekovité", "difúzne splývajú"]);
+  const decayed = await struck({ hnilobne_zmeny: stored(1), hnilobne_zmeny_hlava: stored(1) });
+  expect(decayed).toHaveLength(6 + 16);
+  expect(decayed).not.toContain("no word");
+  expect(decayed).not.toContain("hlava");
+});
+
+it("strikes out on the certificate what is not permitted, and the other causes", async () => {
+  const struck = (fields: { [field: string]: readonly [string, { propValue: number | string }] }) =>
+    struckWords("umrtny-list", [section("u-umrtie", fields), section("b-rd")]);
+  expect(await struck({})).toEqual([]);
+  expect(await struck({ spopolnenie: stored(1), prevoz: stored(0) })).toEqual(["nepovoľuje", "povoľuje"]);
+  expect(await struck({ pricina_III: stored("2") })).toEqual(["pracovný úraz", "vraždu", "samovraždu"]);
+  expect(await struck({ pricina_III: stored(4) })).toEqual(["pracovný úraz", "náhodný", "úraz", "vraždu"]);
+});
+
+it("asks for the further data of the deceased before it prints a paper on his death", async () => {
+  for (const src of ["umrtny-list", "umrtna-sprava"])
+    expect(await sheetsOf(src, [section("u-umrtie")])).toEqual([
+      "V dekurze chýba sekcia Rozširené demografické údaje(b-rd). Prosím vložte sekciu a vyplnte potrebné údaje.",
+    ]);
+});

@@ -505,6 +505,59 @@ const papers: { [page: string]: Paper[] } = {
       at: [["odd. epidemiológie", 10, 19.5]],
     },
   ],
+  "kupelna-starostlivost": [
+    {
+      size: a4,
+      pages: 2,
+      margin: 1,
+      visit: "own",
+      options: { copiesCount: 2 },
+      type: ["M16.9", 3.52],
+      at: [
+        ["Margita Borievková", 40.7, 34.9],
+        ["M16.9", 107.4, 66.6],
+        ["Koxartróza", 137.3, 64.5],
+        ["12.3.2026", 112.1, 84.3],
+        ["138 / 82", 100.2, 159.5],
+        ["Flexia", 8.9, 214],
+        ["Pri obliekaní", 8.9, 248.9],
+      ],
+    },
+  ],
+  "umrtna-sprava": [
+    {
+      size: a4,
+      pages: 1,
+      margin: 0,
+      visit: "own",
+      type: ["Neznáma", 3.84],
+      at: [
+        ["Štefan Neznámy", 58, 35],
+        ["Neznáma", 41, 40],
+        ["svetločervené", 76, 153.5],
+        ["Akútny infarkt", 49, 240.7],
+      ],
+    },
+  ],
+  "umrtny-list": [
+    {
+      size: a4,
+      pages: 2,
+      margin: 0,
+      visit: "own",
+      type: ["muž", 3.84],
+      at: [
+        ["Štefan Neznámy", 27, 90],
+        ["muž", 125, 174],
+        ["Banská Bystrica", 87, 221],
+        ["I219", 165, 121],
+        ["I10", 165, 133],
+        ["X31", 165, 145],
+        ["Akútny infarkt", 50, 119.8],
+        ["Banská Bystrica", 8, 60],
+      ],
+    },
+  ],
   "vykon-cinnosti": [
     {
       size: a4,

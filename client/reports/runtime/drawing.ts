@@ -7,7 +7,7 @@ export interface Drawing {
   /** A label's place is its upper left corner, as that of a value. Without a size it has 2.8 mm. */
   labels: readonly (readonly [text: string, left: number, top: number, size?: number, style?: string])[];
   /** Labels of which a mark as wide as they are crosses out what does not apply. */
-  choices?: readonly (readonly [text: string, left: number, top: number, width: number])[];
+  choices?: readonly (readonly [text: string, left: number, top: number, width: number, size?: number])[];
   lines?: readonly (readonly [left: number, top: number, right: number, bottom: number])[];
   /** Lines to write on. */
   dotted?: readonly (readonly [left: number, top: number, right: number])[];
@@ -38,8 +38,8 @@ export function drawing({
         html`<text x="${left}" y="${top}" font-size="${size}" style="${style}">${text}</text>`,
     )}
     ${choices.map(
-      ([text, left, top, width]) =>
-        html`<text x="${left}" y="${top - 0.5}" font-size="2.8" textLength="${width}" lengthAdjust="spacingAndGlyphs">${text}</text>`,
+      ([text, left, top, width, size = 2.8]) =>
+        html`<text x="${left}" y="${top - 0.5}" font-size="${size}" textLength="${width}" lengthAdjust="spacingAndGlyphs">${text}</text>`,
     )}
   </svg>`;
 }

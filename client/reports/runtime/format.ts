@@ -49,6 +49,9 @@ export const practiceAddress = ({ city, street, zip }: PrintPractice): string =>
 export const postalAddress = ({ city, street, zip }: PrintPractice): string =>
   `${street ?? ""}, ${zip ?? ""} ${city ?? ""}`;
 
+/** "[I10] Hypertenzia" without its code. A name may hold brackets of its own. */
+export const withoutCode = (text: string): string => text.replace(/^\s*\[[^\]]*\]\s*/, "");
+
 /** The birth number, and the patient's code where it is another number. */
 export function buildIcp(patient: PrintPatient | undefined): string {
   const { rc, code } = patient ?? {};
