@@ -68,5 +68,12 @@ export const paper = drawing({
     ["Návrh na kúpeľnu starostlivosť", mm(250), mm(35), 5, "font-weight: bold"],
     ...labels.map(([text, left, top]) => [text, mm(left), mm(top)] as const),
   ],
+  dotted: [
+    [mm(148), mm(142), mm(480)],
+    [mm(143), mm(166), mm(290)],
+    [mm(313), mm(166), mm(480)],
+    [mm(148), mm(191), mm(480)],
+    [mm(348), mm(214), mm(480)],
+  ],
   boxes: boxes.map(([left, top]) => [mm(left - 4), mm(top), mm(left + 7), mm(top + 11)] as const),
 });

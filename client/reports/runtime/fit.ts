@@ -97,12 +97,19 @@ export function fit(): boolean {
   // What is printed sideways is measured upright.
   document.documentElement.classList.add("measured");
   for (const sheet of document.querySelectorAll(".sheet")) {
-    const boxesOf = (selector: string): DOMRect[] =>
-      Array.from(sheet.querySelectorAll(selector), (element) => element.getBoundingClientRect());
+    // However long its text still is, an area with a height of its own ends there.
+    const boxesOf = (selector: string): Box[] =>
+      Array.from(sheet.querySelectorAll<HTMLElement>(selector), (element) => {
+        const box = element.getBoundingClientRect();
+        const { left, top, right, bottom } = box;
+        return { left, top, right, bottom: Math.min(bottom, ownEnd(element, box)) };
+      });
     // A smaller paper ends before the sheet does.
     const edge = (sheet.querySelector(".blank") ?? sheet).getBoundingClientRect();
     const values = sheet.querySelectorAll<HTMLElement>(".place");
-    const texts = boxesOf(".place, .paper text").filter(({ width, height }) => width && height);
+    const texts = boxesOf(".place, .paper text").filter(
+      ({ left, top, right, bottom }) => right > left && bottom > top,
+    );
     const all = [...texts, ...boxesOf(".paper rect, .paper line").flatMap(sidesOf)];
     // All are measured before the first one changes.
     for (const [value, own] of Array.from(

@@ -43,6 +43,19 @@ export const paper = drawing({
     ["Príčina smrti", 24, 241],
     ["Prehliadajúci lekár", 24, 247],
   ],
+  dotted: [
+    [57, 39, 118],
+    [134, 39, 186],
+    [40, 44, 186],
+    [95, 80, 186],
+    [95, 85, 133],
+    [145, 85, 186],
+    [125, 126, 186],
+    [38, 147, 99],
+    [125, 147, 186],
+    [75, 157.5, 118],
+    [135, 157.5, 186],
+  ],
   // The line runs through the middle of the letters.
   choices: words.map(([text, left, top, width]) => [text, left, top - 1.9, width, 3.6] as const),
 });

@@ -5,10 +5,10 @@ import { drawing } from "../runtime/drawing.ts";
 type Word = readonly [text: string, left: number, top: number, width: number];
 
 /** "sa povoľuje", "sa nepovoľuje": permitted strikes out the second one. */
-export const permits = {
+export const permits: { readonly [field in "spopolnenie" | "prevoz"]: { yes: Word; no: Word } } = {
   spopolnenie: { yes: ["povoľuje", 33, 41, 10], no: ["nepovoľuje", 45, 41, 16] },
   prevoz: { yes: ["povoľuje", 35, 55.8, 10], no: ["nepovoľuje", 47, 55.8, 16] },
-} as const satisfies { [field: string]: { yes: Word; no: Word } };
+};
 
 /** External causes in the order of their list. The second one goes on in the next line. */
 export const externalCauses: readonly (readonly Word[])[] = [
@@ -51,6 +51,19 @@ export const first = drawing({
     ["Ulica a číslo", 70, 229.5],
     ["Štát", 87, 238.5],
   ],
+  dotted: [
+    [167, 32, 185],
+    [167, 38, 185],
+    [26, 94.6, 185],
+    [92, 156, 185],
+    [7, 199, 88],
+    [113, 200.5, 185],
+    [87, 217, 185],
+    [87, 225, 185],
+    [8, 230, 68],
+    [87, 233, 185],
+    [109, 242, 185],
+  ],
 });
 
 export const second = drawing({
@@ -78,6 +91,14 @@ export const second = drawing({
     ["Miesto prehliadky", 5, 158.5],
     ["Deň, mesiac, rok a hodina prehliadky", 65, 158.5],
     ["Návrh prehliadajúceho lekára", 5, 180],
+  ],
+  dotted: [
+    [8, 49, 64],
+    [68, 49, 100],
+    [8, 64, 64],
+    [68, 64, 100],
+    [5, 167, 62],
+    [65, 167, 120],
   ],
   choices: [...Object.values(permits).flatMap(({ yes, no }) => [yes, no]), ...externalCauses.flat()].map(
     throughTheMiddle,

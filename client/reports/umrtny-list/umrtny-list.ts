@@ -9,7 +9,7 @@ const boxes = `${monospaced}; font-size: 4mm; ${spaced(3.8)}`;
 const wideBoxes = `${monospaced}; font-size: 4mm; ${spaced(5)}`;
 const line = `${monospaced}; ${spaced(0.2)}`;
 const largeLine = `${line}; font-size: 4mm`;
-const text = (width: number) => `${area(width)}; ${spaced(0.2)}; line-height: 4.7mm`;
+const text = (width: number, height: number) => `${area(width, height)}; ${spaced(0.2)}; line-height: 4.7mm`;
 const diagnosis = `${monospaced}; font-size: 3mm; ${spaced(-0.1)}; ${area(112)}; line-height: 2.8mm`;
 
 const firstPage = [
@@ -18,9 +18,9 @@ const firstPage = [
   ["month", 102, 34, wideBoxes],
   ["dangerousDisease", 168, 34, line],
   ["name", 27, 90, largeLine],
-  ["deathAddress", 92, 108, text(90)],
+  ["deathAddress", 92, 108, text(90, 11)],
   ["deathTime", 33, 109, largeLine],
-  ["deathPlace", 92, 124, text(90)],
+  ["deathPlace", 92, 124, text(90, 23)],
   ["deathDate", 32, 126, boxes],
   ["birthDate", 7, 146, boxes],
   ["birthPlace", 92, 152, line],
@@ -32,7 +32,7 @@ const firstPage = [
   ["citizenship", 113, 196.5, line],
   ["district", 87, 213, line],
   ["city", 87, 221, line],
-  ["nationality", 8, 226, line],
+  ["nationality", 8, 226, `${line}; ${area(66, 5)}`],
   ["street", 87, 229, line],
   ["country", 109, 238, line],
 ] as const satisfies readonly Place[];
@@ -56,7 +56,7 @@ const secondPage = [
   ["underlyingCode", 165, 133, boxes],
   ["otherCause", 50, 138, diagnosis],
   ["otherCode", 165, 139, boxes],
-  ["mechanism", 55, 143, text(100)],
+  ["mechanism", 55, 143, text(100, 15)],
   ["externalCode", 165, 145, boxes],
   ["examinedIn", 5, 163, line],
   ["examined", 65, 163, line],
