@@ -120,26 +120,30 @@ it.each([
 });
 
 it.each([
-  ["sposobilost-vodica", driver, "posudzovany"],
-  ["sposobilost-vodica", driver, "obmedzene_sposobily"],
-  ["drzanie-zbrane", "t-drzanie-zbrane", "pobyt"],
-  ["zdravotny-preukaz", "t-zdravotny-preukaz", "vysetrenie"],
-  ["zdravotny-preukaz", "t-zdravotny-preukaz", "druh_prace"],
-])("%s keeps everything in its place beside a text that is too long: %s %s", async (src, code, field) => {
-  const print = async (text: string) => {
-    const page = await open(src, [section(code, { [field]: text })]);
-    const { words } = wordsOf(await toPdf(page));
-    await page.close();
-    return words;
-  };
-  const [short, long] = await Promise.all([print("slovo0000"), print(history.join(" "))]);
-  const others = (words: Word[]) =>
-    words
-      .filter((word) => !isHistory(word))
-      .map(({ text, left, top }) => [text, left.toFixed(1), top.toFixed(1)]);
-  expect(long.some(({ text }) => text.endsWith("…"))).toBe(true);
-  // The label of the text gets smaller with it.
-  const moved = others(short).filter((word) => !others(long).some((other) => String(other) === String(word)));
-  expect(moved.map(([text]) => text)).toEqual(expect.not.arrayContaining(["Zvolen,"]));
-  expect(moved.length).toBeLessThan(4);
-});
+  ["sposobilost-vodica", driver, "posudzovany", "4."],
+  ["sposobilost-vodica", driver, "obmedzene_sposobily", ""],
+  ["drzanie-zbrane", "t-drzanie-zbrane", "pobyt", "MIESTO POBYTU:"],
+  ["zdravotny-preukaz", "t-zdravotny-preukaz", "vysetrenie", ""],
+  ["zdravotny-preukaz", "t-zdravotny-preukaz", "druh_prace", "Druh práce:"],
+])(
+  "%s keeps everything in its place beside a text that is too long: %s %s",
+  async (src, code, field, label) => {
+    const print = async (text: string) => {
+      const page = await open(src, [section(code, { [field]: text })]);
+      const { words } = wordsOf(await toPdf(page));
+      await page.close();
+      return words;
+    };
+    const [short, long] = await Promise.all([print("slovo0000"), print(history.join(" "))]);
+    const others = (words: Word[]) =>
+      words
+        .filter((word) => !isHistory(word))
+        .map(({ text, left, top }) => [text, left.toFixed(1), top.toFixed(1)]);
+    expect(long.some(({ text }) => text.endsWith("…"))).toBe(true);
+    // The label of the text gets smaller with it.
+    const moved = others(short).filter(
+      (word) => !others(long).some((other) => String(other) === String(word)),
+    );
+    expect(moved.map(([text]) => text).filter((text) => !label.includes(String(text)))).toEqual([]);
+  },
+);
