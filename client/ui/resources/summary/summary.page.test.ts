@@ -80,6 +80,16 @@ it("shows each patient's own chips and messages, whoever was open before", async
   expect(await page.evaluate("window.strange")).toEqual([]);
 });
 
+it("closes the menu of a patient's chips when another program opens the next one", async () => {
+  await window.open(patient("Malinová").id);
+  await chip("Posl").waitFor();
+  await window.press("Alt+Shift+KeyS");
+  const menu = page.locator(".actions-dropdown li", { hasText: "Prehľad dát pacienta" });
+  await menu.waitFor();
+  await window.open(patient("Javorina").id);
+  expect(await menu.count()).toBe(0);
+});
+
 it("warns of something urgent when the doctor pauses, and takes no letter from him", async () => {
   const { id } = patient("Malinová");
   await write(id, planned("Zavolať pred operáciou", 20));
