@@ -73,7 +73,7 @@ defineForm({
         text: lines(["Odporúčajúci lekár:", "", ...recommendation]),
       });
       return [
-        ...(vd.section ? [] : [problem("V predpise zdr. pomôcky chýba vykázaná diagnóza (vd).")]),
+        ...(vd.id("id") ? [] : [problem("V predpise zdr. pomôcky chýba vykázaná diagnóza (vd).")]),
         blank(148, 210, front),
         ...(recommendation.length
           ? [separator("Obráťte posledný poukaz. Vytláčí sa zadná strana."), blank(148, 210, back)]

@@ -66,8 +66,8 @@ function front(
       diagnosis: first.diagnosis || missing,
       code: codeOf(first),
       text: html`<div class="text">${lines(first.lines)}${
-        second && html`<br><br>${lines(second.lines)}`
-      }</div>${first.barcode && prescriptionBarcode(first.barcode)}${first.note}`,
+        second && html`${first.note && html`<br>${first.note}`}<br><br>${lines(second.lines)}`
+      }</div>${first.barcode && prescriptionBarcode(first.barcode)}${!second && first.note}`,
       secondDiagnosis: second && (second.diagnosis || missing),
       secondCode: second && codeOf(second),
       date: day(s.time),

@@ -86,7 +86,7 @@ function prescribed(
     lines: [
       html`<b>${title}</b>`,
       ...(supplement === undefined ? [] : [supplement]),
-      quantityLine(section, phrase?.trim()),
+      quantityLine(section, phrase?.trim() || undefined),
       dosage(section),
       ...(note.trim() ? [note] : []),
       ...(title !== name ? [`(${name.trim()})`] : []),

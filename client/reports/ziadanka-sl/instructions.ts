@@ -27,5 +27,5 @@ export default html`<h2>Informácia pre lekára</h2>
     výkon robí.</p>
   <h2>Informácia pre pacienta - súhlas s vyšetrením</h2>
   <p>Potvrdzujem, že som bol(a) podľa § 6 zákona č. 576/2004 Z. z. o zdravotnej starostlivosti poučený(á) o účele, povahe,
-    priebehu, možných rizikách a následkoch poskytnutia zdravotnej starostlivosti. S vyšetrením súhlasím, čo potvrdzujem
+    priebehu, možných rizikách a komplikáciách poskytnutia zdravotnej starostlivosti. S vyšetrením súhlasím, čo potvrdzujem
     svojím podpisom.</p>`;
