@@ -179,11 +179,13 @@ export class BackupCheck {
 
   /** The tool is tried once a day. People are told when that was in vain, or when nothing makes the backup by itself. */
   async #look(): Promise<void> {
+    // It may end, and note its date, while the old date is read.
+    const isRunning = this.#isRunning;
     if (!(await this.checkTheNeed())) return;
     if (this.#settings.buildIn) {
       const age = Date.now() - this.#lastTry;
-      if (this.#isRunning && age < HOUR) return;
-      if (!this.#isRunning && age >= DAY) return this.execBackup();
+      if (isRunning && age < HOUR) return;
+      if (!isRunning && age >= DAY) return this.execBackup();
     }
     const how = this.#script ? "Vypnutím a zapnutím OlvaHX." : "Manuálne.";
     const message = { id: "hx_backup", text: `Vykonajte zálohu databázy. ${how}`, severity: 5 };

@@ -76,7 +76,11 @@ export class BackupQuick {
       log.warn("databázy sú na inom serveri, záloha obsahuje iba súbory a nastavenia");
       places.delete(databaseFolder);
     }
-    for (const [name, path] of places) {
+    // First the databases: what they name among the files is there by the time that these are copied.
+    const databasesFirst = [...places].sort(
+      ([a], [b]) => Number(b === databaseFolder) - Number(a === databaseFolder),
+    );
+    for (const [name, path] of databasesFirst) {
       if (!isCopied(name) || !existsSync(path)) continue;
       if (name === databaseFolder) await copyDatabases(path, join(folder, name));
       else await copyTree(path, join(folder, name));

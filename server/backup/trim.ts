@@ -3,7 +3,7 @@
  * Needs whole backups alone below the root; a missing `pouchdb` marks it done.
  */
 import { existsSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createLogger } from "../../lib/logger.ts";
 import { ExitError } from "./exit-error.ts";
@@ -15,6 +15,7 @@ import {
   isMarked,
   nativeMarker,
   quickMarker,
+  unfinishedName,
 } from "./folders.ts";
 
 const log = createLogger("olva-backup");
@@ -54,7 +55,10 @@ export async function removeUnneeded(root: string): Promise<void> {
     const isPacked = existsSync(archiveOf(folder, name)) && !(await isMarked(join(folder, quickMarker)));
     if (!existsSync(databases) || !(isExported || isPacked)) continue;
     log.info("mažem pouchdb adresár v %s", folder);
-    await rm(databases, { recursive: true });
+    // Half of them would pass for the whole practice in a restore.
+    const doomed = join(root, unfinishedName(`${name}-${databaseFolder}`));
+    await rename(databases, doomed);
+    await rm(doomed, { recursive: true });
   }
   log.info("adresáre záloh boli úspešne prečistené");
 }

@@ -77,8 +77,8 @@ export default async function (app: ServerApp): Promise<void> {
     isChecking = true;
     log.info(disabled ? "checking for critical updates..." : "checking update server...");
     try {
-      const isChanged = await updater.updateChannel(systems, systems, !disabled);
-      if (isChanged && !disabled) await publish();
+      await updater.updateChannel(systems, systems, !disabled);
+      if (!disabled) await publish();
     } catch (error) {
       log.error({ err: error }, "the update channel can't be brought up to date");
     } finally {
