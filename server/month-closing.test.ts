@@ -60,6 +60,11 @@ it("the demo practice closes its last month, each company for itself", async () 
       spawnSync("pdftotext", [join(folder, fn), "-"], { encoding: "utf8" }).stdout;
     expect(pages.map(print).join()).toContain(invoice);
     rmSync(folder, { recursive: true });
+
+    // Its files can be had again, at an address that no window has taken yet.
+    const again = await window.call("POST", "/months/finishContext", { ...closing, close: false });
+    expect(again.zipUrl).not.toBe(zipUrl);
+    expect((await fetch(again.zipUrl)).status).toBe(200);
     await expect(window.call("POST", "/months/finishContext", closing)).rejects.toThrow("už uzavretý");
   }
 });

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { ServerApp } from "../application.ts";
@@ -127,7 +128,9 @@ async function number(
 
 /** Packs the folder, and tells the window that asked where it may fetch it, once. */
 async function serve(app: ServerApp, folder: string, name: string, req: Request): Promise<BundleAnswer> {
-  const { fn, url } = (await app.models.attachment.zipFolder(folder, name, req))!;
+  const { fn, url: address } = (await app.models.attachment.zipFolder(folder, name, req))!;
+  // A window takes each address once: the next run of the same month has another one.
+  const url = `${address}&run=${randomUUID()}`;
   const [spark, identity] = [getSparkFromReq(req), getIdentityFromReq(req)];
   const window = { ...(spark && { spark }), ...(identity && { identity }) };
   app.get("hxToUI")("PROCESS_BUNDLE", { url }, window, deliverTo.onlyForEmitter);

@@ -116,9 +116,9 @@ export class Processor {
     return pageToPdf(this.browser, pathToFileURL(page).href);
   }
 
-  /** Whatever has happened before. */
+  /** Whatever has happened before. What can't be removed must not hide how the run ended. */
   async cleanup(): Promise<void> {
-    await this.browser?.close();
-    if (this.temporary) await rm(this.temporary, { recursive: true, force: true });
+    await this.browser?.close().catch(() => {});
+    if (this.temporary) await rm(this.temporary, { recursive: true, force: true }).catch(() => {});
   }
 }

@@ -146,7 +146,11 @@ class BatchView {
     const doctor = find<HTMLSelectElement>("[data-filter=lekar]");
     doctor?.addEventListener("change", () => this.selectLekar(doctor.value));
     if (offered[0]) this.selectZp(offered[0].key);
-    else if (this.#page.globalErrors.length) this.#showSummary();
+    else if (this.#page.globalErrors.length) {
+      // The file of the page before is none of this one's.
+      Object.assign(state, { zp: undefined, lekar: ALL, report: undefined, mode: "file" });
+      this.#showSummary();
+    }
   }
 
   #members(): readonly Batch[] {
@@ -203,6 +207,7 @@ class BatchView {
       return;
     }
     const members = this.#members();
+    find(".grid-place")?.replaceChildren();
     if (!members.length) return;
     const columns = [
       { title: "Lekár", width: 450 },
@@ -297,7 +302,7 @@ function sendAndClose({ action, payload }: ClaimsAction): void {
 function fFinalize(): void {
   if (davka._final) return;
   const { action, payload } = dispatch.finalize;
-  const isChanged = typedNumber !== "" && typedNumber !== nPart;
+  const isChanged = typedNumber !== "" && Number(typedNumber) !== Number(nPart);
   const setSequence = isChanged ? { setSequence: typedNumber } : {};
   const { setSequence: _, ...faOpts } = payload.faOpts ?? {
     datumOdoslania: "",

@@ -66,7 +66,7 @@ export class DavkaSocPoistovna extends DavkaReportHrs {
       header,
       rows: [],
       needsFa: true,
-      src: [{ context: this.contextId }],
+      src: summary.map(({ reportKey }) => ({ context: this.contextId, reportKey })),
       link: () => billed.updateFacts({ target: { fn, rowId: null } }),
     });
     return this.#invoice ? [this.#invoice] : [];
