@@ -97,6 +97,13 @@ it("offers by the right button what the keys do, and shows the entries of a menu
   await expect.poll(copied).toMatch(/^Modul: spravy\nID: a\nČas: 05\.01\.2026 \d\d:09\nPrvá správa$/);
 });
 
+/** Answers go out again. */
+const connected = () =>
+  doctor.page.waitForFunction(() => {
+    const { Store, selIsPrimusConnected } = window.ui;
+    return selIsPrimusConnected(Store.instance.getState());
+  });
+
 it("keeps a question whose answer can't be sent, also one that was only a dialog", async () => {
   const actions = [{ code: "UI_GET_DEBT", title: "Zaplatiť", payload: { n: 7 } }];
   await send({ id: "q", dialog: { body: "Zaplatí pacient dlh?", only: true }, actions });
@@ -113,10 +120,7 @@ it("keeps a question whose answer can't be sent, also one that was only a dialog
 
   const answered = () => heard().filter(([name]) => name === "UI_GET_DEBT");
   expect(answered()).toEqual([]);
-  await doctor.page.waitForFunction(() => {
-    const { Store, selIsPrimusConnected } = window.ui;
-    return selIsPrimusConnected(Store.instance.getState());
-  });
+  await connected();
   await row("Zaplatí pacient dlh?").getByLabel("Možnosti").click();
   await doctor.page.locator(".actions-dropdown").getByText("Zaplatiť").click();
   await expect.poll(answered).toEqual([["UI_GET_DEBT", expect.objectContaining({ n: 7 })]]);
@@ -147,6 +151,7 @@ it("writes contacts into the card of their own patient, though another one is op
   const telephone = async (id: string) => (await practice.call("GET", `/patients/${id}`)).telephone;
   expect(await telephone(other.id)).toBe("0900111222");
   expect(await telephone(open.id)).not.toBe("0900111222");
+  await connected();
   await choose("Stornovať");
   await doctor.inEditor();
 });
