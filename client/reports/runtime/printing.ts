@@ -107,7 +107,7 @@ export function printByCommand(job: PrintJob): void {
     const count = questions().length + 1;
     if (isPrinting || count === 1) return;
     next = 1;
-    while (next < count && !showPart(next)) next++;
+    while (!showPart(next) && next < count) next++;
   });
   addEventListener("afterprint", () => {
     const messages = questions();

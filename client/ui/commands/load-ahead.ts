@@ -20,6 +20,10 @@ const parts: readonly (() => Promise<unknown>)[] = [
   () => import("../resources/summary/chip-dialog/chip-dialog-contacts.vue"),
   () => import("../resources/summary/chip-dialog/chip-dialog-default.vue"),
   () => import("../resources/wizards/patient-code.vue"),
+  () => import("../resources/wizards/medication-schedule.vue"),
+  () => import("../resources/wizards/sequence-dynamic.vue"),
+  () => import("../resources/stack/new-stack-prompt.vue"),
+  () => import("../resources/scanner/barcode-scanner-dialog.vue"),
   () => import("../resources/exchange/export-data.vue"),
   () => import("../resources/exchange/import-data.vue"),
   () => import("../resources/exchange/data-exchange.vue"),
@@ -27,6 +31,7 @@ const parts: readonly (() => Promise<unknown>)[] = [
   () => import("../resources/templates/mask-wizard.ts"),
   () => import("../resources/hotkeys/hotkey-help-dialog.vue"),
   () => import("../prints/index.ts"),
+  () => import("../prints/run/print-content.ts"),
   () => import("../sagas/apis/templates.ts"),
   () => import("../sagas/apis/masks.ts"),
 ];

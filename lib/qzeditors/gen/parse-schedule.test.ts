@@ -205,6 +205,9 @@ describe("what a patient will take", () => {
   it.each<[string, number]>([
     ["1-0-0 týždenne", 6],
     ["1-0-0 tbl v stredu", 12],
+    ["1-0-0 každý mesiac", 12],
+    ["1-0-0 pond.", 6],
+    ["1-0-1 a polku", 8],
     ["1-0-0 po-pi", 6],
     ["1-0-0 každý druhý večer", 12],
     ["1-0-0 1 hodinu pred jedlom", 6],

@@ -147,12 +147,12 @@ export const DAY_WORDS: readonly string[] = ["dní", "dni", "d"];
  */
 export const DOSE_WORDS: readonly string[] = [
   "jeden|jedn(a|o|u|ej|ou)|dva|dve|dvoch|dvomi|tri|troch|tromi|styri|styroch|pat|piatich|sest|sedem|osem|devat|desat",
-  "pol|polovic~|polovick~|tretin~|stvrtin~|stvrtk~|raz|[a-z]*krat|druh(y|a|u|ej|ou|eho)|treti|tretiu",
+  "pol|polk(a|u|y|e|ou)|stvrt|polovic~|polovick~|tretin~|stvrtin~|stvrtk~|raz|[a-z]*krat|druh(y|a|u|ej|ou|eho)|treti|tretiu",
   "h|hod|[a-z]*hodin~",
   "(ob|cez|kazdo|celo)?(den|denn[a-z]*|dn(a|u|i|om|och|ami|es))|vikend~|ex",
-  "[a-z]*tyz(d[a-z]*)?|[a-z]*mesac[a-z]*|[a-z]*roc(ne|ny)|rok~",
+  "[a-z]*tyz(d[a-z]*)?|[a-z]*mesac[a-z]*|mesiac[a-z]*|mes|[a-z]*roc(ne|ny)|rok~",
   "pondel(ok|k~)|utor(ok|k~)|stred~|stvrt(ok|k~)|piat(ok|k~)|sobot~|sobot|nedel~",
-  "pon|ut|uto|str|st|stv|pi|pia|sob|ned",
+  "pon|pond|ut|uto|utor|str|st|stv|pi|pia|sob|ned",
   // "po jedle" and "so stravou" name no day.
   "(po|so|ne)(?=$|[-+/.]| ex| *$)",
 ];
