@@ -4,6 +4,7 @@ import paper from "./paper.ts";
 import css from "./prijmovy-doklad.css?inline";
 
 defineForm({
+  complete: true,
   page: [210, 297],
   margin: 0,
   css,

@@ -28,6 +28,10 @@ let settings: Promise<PouchDB.Database<Stored>> | undefined;
 /** The local database of this workstation's settings, loaded when something is printed. */
 const openSettings = (): Promise<PouchDB.Database<Stored>> => {
   settings ??= import("pouchdb-browser").then(({ default: PouchDb }) => new PouchDb<Stored>("settings"));
+  // The next print tries again.
+  settings.catch(() => {
+    settings = undefined;
+  });
   return settings;
 };
 
@@ -60,6 +64,8 @@ export class PrintConfigurator {
   readonly docId: string;
   configJson: DekurzJSON | null = null;
   printerProfile: PrinterProfileData | null = null;
+  /** What was confirmed last could not be written: it counts in this window all the same. */
+  private isUnsaved = false;
   private readonly editorDef: () => ConfiguratorForm;
 
   constructor(editorDef: () => ConfiguratorForm, storageKey: string) {
@@ -103,8 +109,10 @@ export class PrintConfigurator {
   }
 
   async loadValue(): Promise<void> {
-    const database = await openSettings();
-    const stored = await database.get(this.docId).catch(() => undefined);
+    if (this.isUnsaved) return;
+    const stored = await openSettings()
+      .then((database) => database.get(this.docId))
+      .catch(() => undefined);
     if (stored?.value) {
       const profile = takeOffsets(stored.value, this.docId);
       await this.storeValue(stored.value, profile);
@@ -127,7 +135,9 @@ export class PrintConfigurator {
         configJson1: this.configJson,
         printerProfile1: printerProfile,
       });
+      this.isUnsaved = false;
     } catch (error) {
+      this.isUnsaved = true;
       console.debug(error);
     }
   }

@@ -33,12 +33,13 @@ export async function executePrint(
   openSettings?: () => void,
   isExport = false,
 ): Promise<void> {
-  const { displayName: title, payloadSlim, _data } = item;
+  const { displayName: title, payloadSlim } = item;
   void handleErrorFromApi(title);
-  // What goes onto a patient's card is written down on this workstation, too.
-  if (payloadSlim.src === "zaznam-vysetrenia") qzSafeNet("p", _data?.s, _data?.s?.id ?? null);
   try {
     const job = startJob(item, isExport);
+    // What goes onto a patient's card is written down on this workstation, too.
+    const { s } = job.data;
+    if (payloadSlim.src === "zaznam-vysetrenia") qzSafeNet("p", s, s?.id ?? null);
     const added = await addedData(item, job.data, openSettings);
     if (!added) return;
     if ("reloadCurrentPatientIfExists" in added && added.reloadCurrentPatientIfExists) reloadPatient();
