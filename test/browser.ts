@@ -1,24 +1,11 @@
-import { existsSync } from "node:fs";
 import { type Browser, type BrowserContext, chromium } from "playwright-core";
 import { build } from "vite";
-
-/** The installed Chromium: a setting, or where the systems put it. */
-export const chromiumPath = (): string => {
-  const found = [
-    process.env.OLVA_CHROMIUM,
-    "/usr/bin/chromium",
-    "/usr/bin/chromium-browser",
-    "/usr/bin/google-chrome",
-    "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
-  ].find((path) => path && existsSync(path));
-  if (!found) throw new Error("Chromium not found: install it, or set OLVA_CHROMIUM to its path");
-  return found;
-};
+import { findBrowser } from "../modules/shell/browser.ts";
 
 /** One browser for a test file; close it in `afterAll`. Like any browser, it refuses windows that nobody asked for. */
 export const openBrowser = (args: readonly string[] = []): Promise<Browser> =>
   chromium.launch({
-    executablePath: chromiumPath(),
+    executablePath: findBrowser(),
     ignoreDefaultArgs: ["--disable-popup-blocking"],
     args: [
       "--disable-gpu",

@@ -5,8 +5,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { findBrowser } from "../../../modules/shell/browser.ts";
 import type { PrintJob } from "../../../shared/types/print.ts";
-import { chromiumPath } from "../../../test/browser.ts";
 import { hr, patient, section } from "../../../test/builders.ts";
 import { wordsOf } from "../../../test/report-window.ts";
 import { buildReportPage } from "../pages.config.ts";
@@ -41,7 +41,7 @@ beforeAll(async () => {
     }),
   );
   context = await chromium.launchPersistentContext(join(folder, "profile"), {
-    executablePath: chromiumPath(),
+    executablePath: findBrowser(),
     headless: false,
     args: ["--kiosk-printing"],
     env: { ...process.env, DISPLAY: display },
