@@ -5,6 +5,7 @@ import { pathToFileURL } from "node:url";
 import JSON5 from "json5";
 import type { OlvaPathMap } from "../lib/config-path.ts";
 import { expandHome } from "../lib/config-path.ts";
+import type { EzdravieSettings } from "../lib/ezdravie/client.ts";
 import { createLogger, initLogger, type LogStream } from "../lib/logger.ts";
 import { forUI } from "../lib/progress.ts";
 import { merge } from "./merge.ts";
@@ -40,7 +41,7 @@ export interface Configuration {
   olvaPublicPath?: string;
   qz: QzSettings;
   pouchdb: { port: number; adapter?: string };
-  ezdravie?: { server?: string; disable?: boolean };
+  ezdravie?: EzdravieSettings & { disable?: boolean };
   [key: string]: unknown;
 }
 
@@ -48,7 +49,7 @@ declare module "../lib/application.ts" {
   interface Settings {
     qz: QzSettings;
     pouchdb: Configuration["pouchdb"];
-    ezdravie: { server?: string; disable?: boolean } | undefined;
+    ezdravie: Configuration["ezdravie"];
   }
 }
 

@@ -9,7 +9,7 @@ import type { PluginConfig, PluginFactory, PluginHandler } from "../../server/hx
 import { reportFailure } from "./failures.ts";
 import { type KeptCall, keepRequest } from "./kept-requests.ts";
 import { openRequestLog, type RequestLogSettings } from "./request-log.ts";
-import { type Signer, signWith } from "./sign.ts";
+import { signWith } from "./sign.ts";
 import { type Credentials, SoapClient } from "./soap/client.ts";
 import { SoapError } from "./soap/soap-error.ts";
 
@@ -113,7 +113,7 @@ export abstract class ZpWs {
       client ??= SoapClient.create(join(this.folder, "wsdl", set, file), {
         ...soap,
         rejectUnauthorized: set !== "test" || soap.rejectUnauthorized !== false,
-        prepare: eZdravie ? signWith(eZdravie as Signer, this.log) : undefined,
+        prepare: eZdravie ? signWith(eZdravie, this.log) : undefined,
         onExchange,
       });
       clients.set(file, client);

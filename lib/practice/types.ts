@@ -74,6 +74,17 @@ export interface ConfigEntry {
   ico?: string | number;
   sequences?: { [id: string]: SequenceSetting };
   odborny_zastupca_kod?: string;
+  /** How the national e-health system knows them. */
+  eZdravie?: {
+    /** Identities: the doctor's own id, and his specialisation there. */
+    zdravotnyPracovnik?: string;
+    specializacia?: string;
+    specializaciaText?: string;
+    /** How sensitive his records are: 3 when missing. */
+    citlivostVysetrenia?: number;
+    /** Practices: the id of the department. */
+    odbornyUvar?: string;
+  };
   [key: string]: unknown;
 }
 
@@ -82,6 +93,7 @@ export type LabTables = { def: LabDefinitions; map: { medirex: { [testId: string
 /** An identity as it leaves the configuration: without accounts and passwords, with its practice in `pzs`. */
 export interface SafeIdentity extends Omit<Partial<ConfigEntry>, "accounts" | "admins" | "pzs"> {
   pzs: Partial<ConfigEntry>;
+  eZdravie?: ConfigEntry["eZdravie"];
   config: PracticeSettings & { cfgLabDef: LabTables | false; cfgSumar: SummaryConfig };
 }
 

@@ -3,6 +3,7 @@
  * Provides `eZdravie`, the client of the national e-health system: null when switched off, unset without an identifier.
  */
 import type { ServerApp } from "../../lib/application.ts";
+import { EzdravieClient } from "../../lib/ezdravie/client.ts";
 import { createLogger } from "../../lib/logger.ts";
 
 export default async function (app: ServerApp): Promise<void> {
@@ -14,9 +15,13 @@ export default async function (app: ServerApp): Promise<void> {
     log.warn("eZdravie client disabled in configuration");
     return;
   }
-  if (/^0*$/.test(String(app.get("qz").installId ?? ""))) {
+  const installId = String(app.get("qz").installId ?? "");
+  if (/^0*$/.test(installId)) {
     log.warn("no installation identifier: the eZdravie client stays off");
     return;
   }
-  log.error("this version has no eZdravie client yet");
+  const client = new EzdravieClient(installId, section, log);
+  client.setCache(app.get("qzcache"));
+  await client.connect();
+  app.set("eZdravie", client);
 }

@@ -1,3 +1,4 @@
+import type { EzdravieClient } from "../../lib/ezdravie/client.ts";
 import type { Logger } from "../../lib/logger.ts";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 import type { PluginAnswer } from "../../shared/types/plugin.ts";
@@ -40,7 +41,7 @@ export interface PluginServices {
   hxIsProduction: boolean;
   olvaPath(name?: string, ...more: string[]): string;
   /** The client of the national e-health system; nothing when it is switched off. */
-  eZdravie: unknown;
+  eZdravie: EzdravieClient | null | undefined;
   /** The login for the server's own REST API; null when there is none. */
   hxLogin(): { login: string; password: string; url: string } | null;
   /** By identity, what stands at the plugin's `users` paths. */

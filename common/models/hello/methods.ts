@@ -64,7 +64,6 @@ async function describeUser(app: ServerApp, account: Instance<Account>, wanted: 
     throw new Error(
       `User ${username} has no identity assigned. He is able to login, but can't use the system.`,
     );
-  const eZdravie = app.get("eZdravie") as { ispzsInstallId: string } | null | undefined;
   // Members that are not set leave the answer with its JSON.
   return {
     id,
@@ -77,7 +76,7 @@ async function describeUser(app: ServerApp, account: Instance<Account>, wanted: 
     telephone,
     identities,
     prefs: prefs ?? {},
-    ispzsInstallId: eZdravie?.ispzsInstallId,
+    ispzsInstallId: app.get("eZdravie")?.ispzsInstallId,
     ci,
   };
 }

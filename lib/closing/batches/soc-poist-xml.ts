@@ -1,28 +1,11 @@
 import { parseIban } from "../../utils.ts";
+import { writeXml, type XmlElement } from "../../xml.ts";
 import type { BatchRun } from "../types.ts";
 import { date, string } from "./fields.ts";
 import { fixRc } from "./insured.ts";
 import type { SocPoistLine } from "./soc-poist.ts";
 
 /** The social insurance's document, as its schema wants it. */
-
-type Element = [name: string, content: string | Element[]];
-
-const references: { [sign: string]: string } = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
-
-/** Control characters may not stand in XML, not even as references. */
-const escapeXml = (text: string): string =>
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are to be found
-  text.replace(/[\x00-\x08\x0b\x0c\x0e-\x1f]/g, "").replace(/[&<>"]/g, (sign) => references[sign] ?? sign);
-
-function write([name, content]: Element, indent: string, attributes = ""): string {
-  if (content.length === 0) return `${indent}<${name}${attributes}/>\n`;
-  const inner =
-    typeof content === "string"
-      ? escapeXml(content)
-      : `\n${content.map((element) => write(element, `${indent}  `)).join("")}${indent}`;
-  return `${indent}<${name}${attributes}>${inner}</${name}>\n`;
-}
 
 /** "000000-1234567890": the schema knows an account by prefix and number. */
 function accountOf(iban: string | undefined): { account: string; bankCode: string } {
@@ -41,7 +24,7 @@ export function socPoistXml(run: BatchRun, lines: SocPoistLine[]): string {
     "xmlns:xsi": "http://www.w3.org/2001/XMLSchema-instance",
     "xsi:noNamespaceSchemaLocation": "SES_SYRIUS_v2012.xsd",
   };
-  const services = lines.map((line, index): Element => {
+  const services = lines.map((line, index): XmlElement => {
     const { patient, posudkovyLekar, vyziadane } = line;
     const requested = date(vyziadane, "YYYY-MM-DD");
     return [
@@ -54,7 +37,7 @@ export function socPoistXml(run: BatchRun, lines: SocPoistLine[]): string {
         ["Meno", string(patient.firstName)],
         ["Priezvisko", string(patient.lastName)],
         ["DatumVykonu", date(line.time, "YYYY-MM-DD")],
-        ...(requested ? [["DatumVyziadania", requested] satisfies Element] : []),
+        ...(requested ? [["DatumVyziadania", requested] satisfies XmlElement] : []),
         ["CisloDPN", string(line.ppn, 24)],
         ["KodPosudkovehoLekara", string(posudkovyLekar.kod)],
         ["SkratkaVykonu", string(line.skratka, 24)],
@@ -62,7 +45,7 @@ export function socPoistXml(run: BatchRun, lines: SocPoistLine[]): string {
       ],
     ];
   });
-  const root: Element = [
+  const root: XmlElement = [
     "ZZDRoot",
     [
       ["ICOPZS", ico],
@@ -73,7 +56,7 @@ export function socPoistXml(run: BatchRun, lines: SocPoistLine[]): string {
       ["PocetZV", String(services.length)],
       ...services,
     ],
+    attributes,
   ];
-  const written = Object.entries(attributes).map(([name, value]) => ` ${name}="${escapeXml(value)}"`);
-  return write(root, "", written.join(""));
+  return writeXml(root, true);
 }
