@@ -48,17 +48,46 @@ interface Call {
   reject(error: Error): void;
 }
 
+interface Start {
+  program: string;
+  profile: string;
+  options: string[];
+  env: NodeJS.ProcessEnv;
+  /** The profile goes with the browser. */
+  isTemporary: boolean;
+}
+
+const commonOptions = (profile: string): string[] => [
+  `--user-data-dir=${profile}`,
+  "--no-first-run",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-sync",
+  // Chromium refuses to start for root otherwise, and warns in each window. Everybody else keeps its protection.
+  ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+];
+
 export class Browser {
   private readonly calls = new Map<number, Call>();
   private readonly listeners = new Set<(message: Message) => void>();
   private readonly child: ChildProcess;
-  private readonly profile: string;
+  private readonly start: Start;
   private lastId = 0;
   private rest = "";
+  /** Of the process. */
+  readonly ended: Promise<void>;
 
-  private constructor(child: ChildProcess, profile: string) {
+  private constructor(start: Start, options: string[]) {
+    this.start = start;
+    const child = spawn(start.program, [...start.options, "--remote-debugging-pipe", ...options], {
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      env: start.env,
+    });
     this.child = child;
-    this.profile = profile;
+    this.ended = new Promise((resolve) => {
+      child.once("error", () => resolve());
+      child.once("exit", () => resolve());
+    });
     const answers = child.stdio[4] as Readable;
     answers.setEncoding("utf8");
     answers.on("data", (text: string) => this.read(text));
@@ -72,24 +101,27 @@ export class Browser {
   static async startHidden(): Promise<Browser> {
     const program = findBrowser();
     const profile = await mkdtemp(join(tmpdir(), "olva-browser-"));
-    const options = [
-      "--headless",
-      "--remote-debugging-pipe",
-      `--user-data-dir=${profile}`,
-      "--no-first-run",
-      "--disable-gpu",
-      "--disable-background-networking",
-      "--disable-component-update",
-      "--disable-sync",
-      // Chromium refuses to start for root otherwise. Everybody else keeps its protection.
-      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
-    ];
-    const child = spawn(program, options, {
-      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
-      // What it leaves lying about goes with the profile.
-      env: { ...process.env, TMPDIR: profile },
-    });
-    return new Browser(child, profile);
+    // What it leaves lying about goes with the profile.
+    const env = { ...process.env, TMPDIR: profile };
+    const start = { program, profile, options: commonOptions(profile), env, isTemporary: true };
+    return new Browser(start, ["--headless", "--disable-gpu"]);
+  }
+
+  /** One for windows of the desktop. It has none yet, and outlives the last one. */
+  static startVisible(profile: string, options: string[] = []): Browser {
+    // Its own questions follow the language of the system, and no option.
+    const env = { ...process.env, LANGUAGE: "sk" };
+    const all = [...commonOptions(profile), ...options];
+    const start = { program: findBrowser(), profile, options: all, env, isTemporary: false };
+    return new Browser(start, ["--no-startup-window"]);
+  }
+
+  /** A window without tabs and address bar: a second start hands it over to this browser. */
+  openWindow(address: string): void {
+    const { program, options, env } = this.start;
+    const child = spawn(program, [...options, `--app=${address}`], { stdio: "ignore", env });
+    // Without an answer from the browser no window comes, and that is told by whoever waits for it.
+    child.on("error", () => {});
   }
 
   private get isRunning(): boolean {
@@ -129,6 +161,13 @@ export class Browser {
     });
   }
 
+  /** What the browser itself says, and none of its pages. */
+  onBrowser(listener: (method: string, params: { [name: string]: unknown }) => void): void {
+    this.listeners.add(({ sessionId, method, params }) => {
+      if (!sessionId && method) listener(method, params ?? {});
+    });
+  }
+
   /** Listens until the function that comes back is called. */
   on(sessionId: string, listener: (method: string, params: { [name: string]: unknown }) => void): () => void {
     const heard = (message: Message): void => {
@@ -140,10 +179,10 @@ export class Browser {
 
   async close(): Promise<void> {
     if (this.isRunning) {
-      const ended = new Promise((resolve) => this.child.once("exit", resolve));
       this.child.kill();
-      await ended;
+      await this.ended;
     }
-    await rm(this.profile, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+    const { profile, isTemporary } = this.start;
+    if (isTemporary) await rm(profile, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
   }
 }

@@ -1,4 +1,4 @@
-/** Questions and messages of programs without a window of their own. */
+/** Questions and messages of the system, in front of every window. */
 import { spawn } from "node:child_process";
 import { sep } from "node:path";
 
@@ -25,7 +25,25 @@ export const dialogs = {
   folder: (title: string, start: string): Promise<string | undefined> =>
     zenity("--file-selection", "--directory", `--title=${title}`, `--filename=${start}${sep}`),
 
-  async message(text: string): Promise<void> {
-    await zenity("--error", "--no-markup", `--text=${text}`);
+  /** Where to save a file, whose proposed path or name is `start`. It asks before it answers with one that is there. */
+  save: (title: string, start: string): Promise<string | undefined> =>
+    zenity("--file-selection", "--save", "--confirm-overwrite", `--title=${title}`, `--filename=${start}`),
+
+  async message(text: string, title = "Olva", kind: "info" | "warning" | "error" = "error"): Promise<void> {
+    await zenity(`--${kind}`, "--no-markup", "--width=400", `--title=${title}`, `--text=${text}`);
+  },
+
+  /** True for the first button alone: closing the box is the second one. */
+  async ask(text: string, title: string, yes: string, no: string): Promise<boolean> {
+    const buttons = [`--ok-label=${yes}`, `--cancel-label=${no}`];
+    const answer = await zenity(
+      "--question",
+      "--no-markup",
+      "--width=400",
+      `--title=${title}`,
+      `--text=${text}`,
+      ...buttons,
+    );
+    return answer !== undefined;
   },
 };

@@ -33,6 +33,14 @@ export async function showInFolder(path: string): Promise<boolean> {
   );
 }
 
+/** Opens an address in the system's browser or mail program; false when there is none, or no such address. */
+export async function openAddress(address: string): Promise<boolean> {
+  if (!/^(https?|mailto):/i.test(address) || !URL.canParse(address)) return false;
+  if (process.platform === "darwin") return run("open", [address]);
+  if (process.platform === "win32") return run("explorer", [address]);
+  return run("xdg-open", [address]);
+}
+
 /** Where a program of the desktop keeps its own settings for this user. */
 export function userDataFolder(program: string): string {
   const { APPDATA, XDG_CONFIG_HOME } = process.env;
