@@ -30,7 +30,14 @@ export const dialogs = {
     zenity("--file-selection", "--save", "--confirm-overwrite", `--title=${title}`, `--filename=${start}`),
 
   async message(text: string, title = "Olva", kind: "info" | "warning" | "error" = "error"): Promise<void> {
-    await zenity(`--${kind}`, "--no-markup", "--width=400", `--title=${title}`, `--text=${text}`);
+    await zenity(
+      `--${kind}`,
+      "--no-markup",
+      "--ok-label=Ok",
+      "--width=400",
+      `--title=${title}`,
+      `--text=${text}`,
+    );
   },
 
   /** True for the first button alone: closing the box is the second one. */

@@ -104,6 +104,49 @@ describe.skipIf(!hasBus)("the tray icon", () => {
     tray.remove();
   });
 
+  it("shows check marks, and tells an open panel of changed items", async () => {
+    const { bus, panel } = await startPanel();
+    const item = {
+      label: "Zapni pri štarte",
+      checked: false,
+      action() {
+        this.checked = !this.checked;
+      },
+    };
+    const tray = await showTray({ icon: "a.png", tooltip: "", items: [item] });
+    const [name = ""] = panel.registered;
+    const menu = (await bus.getProxyObject(name, "/MenuBar")).getInterface("com.canonical.dbusmenu");
+    const told: unknown[] = [];
+    menu.on("LayoutUpdated", (revision) => told.push(revision));
+    const state = async () => {
+      const answer = await ask(bus, name, "/MenuBar", "com.canonical.dbusmenu.GetLayout", "iias", [
+        0,
+        -1,
+        [],
+      ]);
+      const [revision, [, , children]] = answer as [number, [number, object, { value: unknown[] }[]]];
+      return [revision, children.map(({ value }) => value[1])];
+    };
+    const shown = (checked: number) => ({
+      "toggle-type": { value: "checkmark" },
+      "toggle-state": { value: checked },
+    });
+    expect(await state()).toMatchObject([1, [shown(0)]]);
+    for (const [change, expected] of [
+      [() => menu["Event"]?.(1, "clicked", new Variant("i", 0), 0), [shown(1)]],
+      [
+        () => tray.update([{ label: "Ukončiť", action() {} }, item]),
+        [{ label: { value: "Ukončiť" } }, shown(1)],
+      ],
+    ] as const) {
+      change();
+      await expect.poll(() => told.length).toBe(1);
+      expect(await state()).toMatchObject([told.pop(), expected]);
+    }
+    bus.disconnect();
+    tray.remove();
+  });
+
   it("needs a desktop session", async () => {
     const address = process.env["DBUS_SESSION_BUS_ADDRESS"];
     process.env["DBUS_SESSION_BUS_ADDRESS"] = "unix:path=/nowhere/bus";

@@ -5,6 +5,8 @@ export interface TrayItem {
   label: string;
   /** As in "CmdOrCtrl+F10". */
   accelerator?: string;
+  /** An item with a check mark, which its action may change; without it there is none. */
+  checked?: boolean;
   action(): void;
 }
 
@@ -18,6 +20,8 @@ export interface TrayOptions {
 export interface Tray {
   /** False until a panel shows the icon: at the start of a session that may take a moment. */
   readonly isShown: boolean;
+  /** The menu has these items from now on, also while it is open. */
+  update(items: TrayItem[]): void;
   remove(): void;
 }
 
@@ -73,12 +77,16 @@ StatusNotifierItem.configureMembers({
 type Properties = { [name: string]: Variant };
 type Layout = [id: number, properties: Properties, children: Variant[]];
 
-function propertiesOf({ label, accelerator }: TrayItem): Properties {
+function propertiesOf({ label, accelerator, checked }: TrayItem): Properties {
   const keys = accelerator?.split("+").map((key) => (key === "CmdOrCtrl" ? "Control" : key));
   return {
     // An underscore would mark the next letter.
     label: new Variant("s", label.replaceAll("_", "__")),
     ...(keys && { shortcut: new Variant("aas", [keys]) }),
+    ...(checked !== undefined && {
+      "toggle-type": new Variant("s", "checkmark"),
+      "toggle-state": new Variant("i", Number(checked)),
+    }),
   };
 }
 
@@ -86,11 +94,23 @@ function propertiesOf({ label, accelerator }: TrayItem): Properties {
 class DbusMenu extends service.Interface {
   readonly Version = 3;
   readonly Status = "normal";
-  readonly #items: TrayItem[];
+  #items: TrayItem[];
+  #revision = 1;
 
   constructor(items: TrayItem[]) {
     super("com.canonical.dbusmenu");
     this.#items = items;
+  }
+
+  change(items: TrayItem[]): void {
+    this.#items = items;
+    this.#revision++;
+    this.LayoutUpdated();
+  }
+
+  /** Tells panels to read the menu anew. */
+  LayoutUpdated(): [revision: number, parent: number] {
+    return [this.#revision, 0];
   }
 
   #properties(id: number): Properties {
@@ -105,7 +125,7 @@ class DbusMenu extends service.Interface {
             (_item, index) => new Variant("(ia{sv}av)", [index + 1, this.#properties(index + 1), []]),
           )
         : [];
-    return [1, [parent, this.#properties(parent), children]];
+    return [this.#revision, [parent, this.#properties(parent), children]];
   }
 
   GetGroupProperties(ids: number[]): [id: number, properties: Properties][] {
@@ -118,7 +138,11 @@ class DbusMenu extends service.Interface {
   }
 
   Event(id: number, event: string): void {
-    if (event === "clicked") this.#items[id - 1]?.action();
+    const item = this.#items[id - 1];
+    if (event !== "clicked" || !item) return;
+    const { checked } = item;
+    item.action();
+    if (item.checked !== checked) this.change(this.#items);
   }
 
   EventGroup(events: [id: number, event: string][]): number[] {
@@ -146,6 +170,7 @@ DbusMenu.configureMembers({
     AboutToShow: { inSignature: "i", outSignature: "b" },
     AboutToShowGroup: { inSignature: "ai", outSignature: "aiai" },
   },
+  signals: { LayoutUpdated: { signature: "ui" } },
 });
 
 /** The session's bus, on which panel and programs speak with one another. */
@@ -179,7 +204,8 @@ export async function showTray(options: TrayOptions): Promise<Tray> {
   const bus = await connectBus();
   const name = `org.kde.StatusNotifierItem-${process.pid}-1`;
   bus.export("/StatusNotifierItem", new StatusNotifierItem(options));
-  bus.export(menuPath, new DbusMenu(options.items));
+  const menu = new DbusMenu(options.items);
+  bus.export(menuPath, menu);
   await bus.requestName(name);
 
   let isShown = false;
@@ -205,6 +231,7 @@ export async function showTray(options: TrayOptions): Promise<Tray> {
     get isShown() {
       return isShown;
     },
+    update: (items) => menu.change(items),
     remove: () => bus.disconnect(),
   };
 }
