@@ -149,12 +149,17 @@ describe("two windows", () => {
     const before = window.url();
     await window.evaluate(() => {
       const { qzDispatchUiMessage } = globalThis as unknown as Ui;
-      qzDispatchUiMessage({ text: "chyba", html: '<p>Služba <a href="stav.html">nefunguje</a></p>' });
+      qzDispatchUiMessage({
+        id: "odkaz",
+        text: "chyba",
+        html: '<p>Služba <a href="stav.html">nefunguje</a></p>',
+      });
     });
     await window.locator(".messages").getByText("chyba", { exact: true }).dblclick();
     const opened = context.waitForEvent("page");
     await window.frameLocator("[role=dialog] iframe").getByRole("link").click();
-    await (await opened).close();
+    // It stays open: closing a page that is only beginning to load can take for ever.
+    await opened;
     expect(window.url()).toBe(before);
     await window.keyboard.press("Escape");
   });
