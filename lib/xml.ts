@@ -1,27 +1,43 @@
 /** XML documents as plain values: written from pairs, read into a tree that JSON can hold. */
 import { DOMParser, type Element, onErrorStopParsing } from "@xmldom/xmldom";
 
+/** A value that the e-health gateway puts in on the way, in the place of "[[NOW]]" and the like. */
+export interface Placeholder {
+  placeholder: string;
+}
+export type XmlText = string | Placeholder;
+
 /** Elements go out in the order in which they stand. */
 export type XmlElement = [
   name: string,
-  content: string | XmlElement[],
+  content: XmlText | XmlElement[],
   attributes?: { [name: string]: string },
 ];
 
-const references: { [sign: string]: string } = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
+const references: { [sign: string]: string } = {
+  "&": "&amp;",
+  "<": "&lt;",
+  ">": "&gt;",
+  '"': "&quot;",
+  // Before another one: what somebody typed is no placeholder, however it looks.
+  "[": "&#91;",
+};
 
 /** Control characters and halves of a pair may not stand in XML, not even as references: nobody could read it. */
 const escapeXml = (text: string): string =>
   text
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are to be found
     .replace(/[\x00-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|\p{Surrogate}/gu, "")
-    .replace(/[&<>"]/g, (sign) => references[sign] ?? sign);
+    .replace(/[&<>"]|\[(?=\[)/g, (sign) => references[sign] ?? sign);
 
 function write([name, content, attributes = {}]: XmlElement, lineEnd: string, indent: string): string {
   const written = Object.entries(attributes).map(([key, value]) => ` ${key}="${escapeXml(value)}"`);
   const start = `${indent}<${name}${written.join("")}`;
+  if (!Array.isArray(content)) {
+    const text = typeof content === "string" ? escapeXml(content) : `[[${content.placeholder}]]`;
+    return text ? `${start}>${text}</${name}>${lineEnd}` : `${start}/>${lineEnd}`;
+  }
   if (content.length === 0) return `${start}/>${lineEnd}`;
-  if (typeof content === "string") return `${start}>${escapeXml(content)}</${name}>${lineEnd}`;
   const inner = content.map((element) => write(element, lineEnd, lineEnd && `${indent}  `)).join("");
   return `${start}>${lineEnd}${inner}${indent}</${name}>${lineEnd}`;
 }

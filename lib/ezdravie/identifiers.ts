@@ -1,4 +1,4 @@
-import type { XmlElement } from "../xml.ts";
+import type { Placeholder, XmlElement, XmlText } from "../xml.ts";
 
 /** Identifier spaces and code lists of the national system. */
 export const oids = {
@@ -18,21 +18,21 @@ export const oids = {
 
 /** Values that only the gateway knows: it puts them in the place of these before it passes a body on. */
 export const placeholders = {
-  patient: "[[ESID]]",
-  now: "[[NOW]]",
-  today: "[[TODAY]]",
-  professional: "[[IDZPr]]",
-  department: "[[IDOUPZS]]",
-  performer: "[[PERFORMER]]",
-  committer: "[[COMMITTER]]",
-  specialisation: "[[UserContextSpecialization]]",
-  specialisationText: "[[UserContextSpecialization.display]]",
-} as const;
+  patient: { placeholder: "ESID" },
+  now: { placeholder: "NOW" },
+  today: { placeholder: "TODAY" },
+  professional: { placeholder: "IDZPr" },
+  department: { placeholder: "IDOUPZS" },
+  performer: { placeholder: "PERFORMER" },
+  committer: { placeholder: "COMMITTER" },
+  specialisation: { placeholder: "UserContextSpecialization" },
+  specialisationText: { placeholder: "UserContextSpecialization.display" },
+} satisfies { [name: string]: Placeholder };
 
 /** The shape in which every identifier travels. */
 export const identifier = (
   name: string,
-  extension: string,
+  extension: XmlText,
   oid: string,
   attributes?: { [name: string]: string },
 ): XmlElement => [
