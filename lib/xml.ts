@@ -24,11 +24,10 @@ const references: { [sign: string]: string } = {
 };
 
 /** Control characters and halves of a pair may not stand in XML, not even as references: nobody could read it. */
+export const unwritable = /[^\t\n\r\x20-\ud7ff\ue000-\ufffd\u{10000}-\u{10ffff}]/gu;
+
 const escapeXml = (text: string): string =>
-  text
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are to be found
-    .replace(/[\x00-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|\p{Surrogate}/gu, "")
-    .replace(/[&<>"]|\[(?=\[)/g, (sign) => references[sign] ?? sign);
+  text.replace(unwritable, "").replace(/[&<>"]|\[(?=\[)/g, (sign) => references[sign] ?? sign);
 
 function write([name, content, attributes = {}]: XmlElement, lineEnd: string, indent: string): string {
   const written = Object.entries(attributes).map(([key, value]) => ` ${key}="${escapeXml(value)}"`);

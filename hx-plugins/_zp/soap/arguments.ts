@@ -1,11 +1,10 @@
+import { unwritable } from "../../../lib/xml.ts";
+
 /** A type as the SOAP client describes it: its members in their order, a list's with "[]" behind the name. */
 export type Shape = { [member: string]: Shape | string } | string | undefined;
 
 const isRecord = (value: unknown): value is { [name: string]: unknown } =>
   typeof value === "object" && value !== null && !Array.isArray(value) && !(value instanceof Date);
-
-/** Letters that no XML may hold; pasted texts bring them along. */
-const unwritable = /[^\t\n\r\x20-\ud7ff\ue000-\ufffd\u{10000}-\u{10ffff}]/gu;
 
 /**
  * A call's arguments as the SOAP client writes them rightly: members in the order of the service's description,
