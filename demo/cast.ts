@@ -3,6 +3,7 @@ import { localIso } from "../shared/time-helper.ts";
 import { addDays, at, birthNumber, isoDay, workday } from "./calendar.ts";
 import { formVisits } from "./forms.ts";
 import {
+  aid,
   capitation,
   capitationEnd,
   colonoscopy,
@@ -674,6 +675,63 @@ function people(today: Date): Person[] {
       age: 52,
       billTo: "25",
       doctor: "adults",
+    },
+    {
+      trait: "je na rade: preventívna prehliadka, INR aj manažment hypertenzie",
+      firstName: "Viera",
+      lastName: "Ibišová",
+      gender: "female",
+      age: 57,
+      billTo: "25",
+      doctor: "adults",
+      visits: [
+        {
+          ago: 1000,
+          sections: [
+            capitation(before(1000)),
+            permanent("E78.0", "Čistá hypercholesterolémia", before(1000)),
+            permanent("I10", "Primárna artériová hypertenzia", before(1000)),
+            permanent("I48.0", "Paroxyzmálna fibrilácia predsiení", before(1000)),
+            vaccination("T", "Tetanus", before(1000)),
+            procedure("160", "Preventívna prehliadka dospelého"),
+          ],
+        },
+        {
+          ago: 400,
+          sections: [
+            hypertension,
+            lab("LDL", "LDL cholesterol", "4,1", before(400)),
+            procedure("H0003", "Manažment hypertenzie a dyslipidémie"),
+            procedure("H0004", "Manažment hypertenzie a dyslipidémie"),
+            procedure("H0007", "Stanovenie INR z kvapky krvi"),
+          ],
+        },
+        { ago: 100, sections: [reminder("FOB test vydaný", before(100))] },
+        { ago: 45, sections: [procedure("159x", "Test na okultné krvácanie v stolici, nevrátený")] },
+      ],
+    },
+    {
+      trait: "každý mesiac rovnaké pomôcky",
+      firstName: "Rudolf",
+      lastName: "Bršlen",
+      gender: "male",
+      age: 79,
+      billTo: "24",
+      doctor: "adults",
+      visits: [
+        {
+          ago: 420,
+          sections: [capitation(before(420)), hypertension, procedure("10", "Rozhovor lekára")],
+        },
+        ...[69, 38, 7].map((ago) => ({
+          ago,
+          sections: [
+            diagnosis("U99.9", "Inkontinencia, opakovaný predpis"),
+            aid("B20002", 3, "Inkontinencia III. stupňa"),
+            ...(ago === 7 ? [aid("B20005", 2, "Inkontinencia III. stupňa")] : []),
+          ],
+        })),
+      ],
     },
   ];
 }

@@ -80,6 +80,15 @@ export const drug = (code: string, name: string, schedule: string, packages = 1)
   code: "r",
   value: { id: item("liek", code, name), schedule: text(schedule), qty: number(packages) },
 });
+export const aid = (code: string, pieces: number, reason: string): DemoSection => ({
+  code: "pp",
+  value: {
+    id: item("pomocka", code),
+    qty: number(pieces),
+    need: choice("0", "dočasná"),
+    reason: text(reason),
+  },
+});
 export const lab = (code: string, name: string, value: string, taken: Date): DemoSection => ({
   code: "lv",
   value: { id: item("labvys", code, name), value: text(value), date: date(taken) },

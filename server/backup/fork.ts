@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { ServerApp } from "../../lib/application.ts";
 import { createLogger } from "../../lib/logger.ts";
 import type { ToolMessage } from "./run.ts";
-import { type DataSettings, settingsVariable } from "./settings.ts";
+import { withSettings } from "./settings.ts";
 
 export interface RunningTool {
   /** The data have been copied. Stays open when the tool ends before. */
@@ -15,13 +15,9 @@ export interface RunningTool {
 
 /** Starts the backup tool, which goes on when this server ends. */
 export function forkTool(app: ServerApp, words: string[]): RunningTool {
-  const settings: DataSettings = {
-    qz: { olvaPathMap: app.get("qz").olvaPathMap },
-    pouchdb: app.get("pouchdb"),
-  };
   const child = fork(join(import.meta.dirname, "../forks/backup.ts"), words, {
     execArgv: process.execArgv.filter((flag) => !/^--(debug|inspect)/.test(flag)),
-    env: { ...process.env, [settingsVariable]: JSON.stringify(settings) },
+    env: withSettings(app),
     // A key that ends the server in its terminal would reach the tool, too.
     detached: true,
     // It has a log of its own; here comes only what it could not write there.

@@ -1,6 +1,7 @@
 /** The server's settings as far as its data are concerned. */
 import { realpathSync } from "node:fs";
 import { join, resolve } from "node:path";
+import type { ServerApp } from "../../lib/application.ts";
 import { expandHome, type OlvaPathMap } from "../../lib/config-path.ts";
 import { type StorageKind, storageKind } from "../../lib/db/pouch.ts";
 import { loadConfiguration, readLocal } from "../configuration.ts";
@@ -8,6 +9,15 @@ import { foreignRemote } from "../databases.ts";
 
 /** A server hands its own settings over in this variable: those that it was started with stand in no file. */
 export const settingsVariable = "OLVA_BACKUP_SETTINGS";
+
+/** The environment of a process that works on the data of this server. */
+export const withSettings = (app: ServerApp): NodeJS.ProcessEnv => {
+  const settings: DataSettings = {
+    qz: { olvaPathMap: app.get("qz").olvaPathMap },
+    pouchdb: app.get("pouchdb"),
+  };
+  return { ...process.env, [settingsVariable]: JSON.stringify(settings) };
+};
 
 export interface DataSettings {
   qz: { olvaPathMap: OlvaPathMap };

@@ -1,15 +1,12 @@
 import { existsSync, statSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
-import { createRequire } from "node:module";
 import { basename, dirname } from "node:path";
-import { pathToFileURL } from "node:url";
 import type { ServerApp } from "../../../lib/application.ts";
-import { openDatabase } from "../../../lib/db/client.ts";
 import { createLogger } from "../../../lib/logger.ts";
 import { Notifier } from "../../../lib/notifier.ts";
 import type { Request } from "../../../lib/rest/index.ts";
 import { deliverTo, makeHxError } from "../../../lib/utils.ts";
-import type { Statistics } from "./statistics.ts";
+import type { SheetConverter, Statistics } from "./statistics.ts";
 
 const log = createLogger("dashboard");
 
@@ -19,6 +16,12 @@ export function statisticsOf(app: ServerApp): Statistics {
   const statistics = app.get("statistics");
   if (!statistics) throw makeHxError("Táto verzia ešte nevytvára prehľady ambulancie.", 501);
   return statistics;
+}
+
+export function sheetsOf(app: ServerApp): SheetConverter {
+  const { sheets } = statisticsOf(app);
+  if (!sheets) throw makeHxError("Táto verzia ešte nezobrazuje tabuľky.", 501);
+  return sheets;
 }
 
 /** True unless the file was finished today, and when that can't be told. */
@@ -31,26 +34,6 @@ export function needsRebuild(file: string): boolean {
     return true;
   }
 }
-
-let loads = 0;
-
-/** The practice's own module in place of the program's, when there is one. Each call reads it anew. */
-export async function alternativeRequire<T extends object>(
-  app: ServerApp,
-  builtIn: T,
-  alternative: string,
-): Promise<T> {
-  const base = app.olvaPath("user-plugins", alternative);
-  const path = ["", ".js", ".mjs", ".cjs", ".ts"].map((end) => base + end).find(isFile);
-  if (!path) return builtIn;
-  log.info("using alternative module %s", path);
-  delete createRequire(import.meta.url).cache[path];
-  loads++;
-  const { default: whole, ...named } = await import(`${pathToFileURL(path).href}?load=${loads}`);
-  return { ...whole, ...named };
-}
-
-const isFile = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
 
 let exporting: Promise<void> | undefined;
 
@@ -74,15 +57,9 @@ async function exportRecords(
   if (fileName !== basename(fileName) || /[\\:]|^\.*$/.test(fileName)) {
     throw makeHxError(`"${fileName}" nie je názov súboru`);
   }
-  const { olva2sqlite } = statisticsOf(app);
-  const { run, ReaderPouchDb, DbSqlite } = await alternativeRequire(
-    app,
-    olva2sqlite,
-    "olva2sqlite/olva2sqlite",
-  );
   const path = app.olvaPath("tmp", fileName);
   await mkdir(dirname(path), { recursive: true });
-  await run(new ReaderPouchDb(openDatabase("ambdata")), new DbSqlite(path, true), log, notifier);
+  await statisticsOf(app).exportRecords(path, notifier);
 }
 
 let isBuilding = false;
@@ -115,12 +92,11 @@ export async function buildOverviews(
 }
 
 async function build(app: ServerApp, workbook: string, force: number, notifier: Notifier): Promise<void> {
-  const { reporting } = statisticsOf(app);
+  const statistics = statisticsOf(app);
   await mkdir(dirname(workbook), { recursive: true });
   // An export that somebody else began may be writing this very file.
   while (exporting) await exporting.catch(() => {});
   const sqlite = app.olvaPath("tmp", "ambdata.sqlite");
   if (force > 1 || needsRebuild(sqlite)) await toSqlite(app, "ambdata.sqlite", notifier);
-  const { run } = await alternativeRequire(app, reporting, "olva2sqlite/reporting");
-  await run(sqlite, workbook, log, (...path) => app.olvaPath(...path), notifier);
+  await statistics.buildOverviews(sqlite, workbook, notifier);
 }

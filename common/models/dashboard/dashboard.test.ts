@@ -1,4 +1,4 @@
-import { mkdir, utimes, writeFile } from "node:fs/promises";
+import { utimes, writeFile } from "node:fs/promises";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { startRestApp, type TestRestApp } from "../../../test/rest-app.ts";
 import { attachment } from "../attachment/model.ts";
@@ -24,7 +24,6 @@ const sheets = {
   convert: async (path: string, sheet?: string) => ({ path, sheet }),
   download: async () => Uint8Array.from([1, 2, 255]),
 };
-class Empty {}
 
 beforeAll(async () => {
   rest = await startRestApp({ models: [dashboard, attachment], withAccounts: true, settings: { hxToUI } });
@@ -52,8 +51,8 @@ it("shows strangers only the fixed numbers", async () => {
   expect((await rest.get("/dashboard/list-grids")).body).toEqual([]);
   expect((await rest.get("/dashboard/to-sqlite")).status).toBe(501);
   rest.app.set("statistics", {
-    olva2sqlite: { run: exportRun, ReaderPouchDb: Empty, DbSqlite: Empty },
-    reporting: { run: reportRun },
+    exportRecords: exportRun,
+    buildOverviews: reportRun,
     sheets,
   });
 });
@@ -120,16 +119,4 @@ it("gives sheets of the practice's workbooks only", async () => {
   });
   expect(new Uint8Array(await download.arrayBuffer())).toEqual(Uint8Array.from([1, 2, 255]));
   expect(download.headers.get("content-type")).toBe("application/octet-stream");
-});
-
-it("takes the practice's own module, as it is at the moment", async () => {
-  const builtIn = { name: () => "program" };
-  const load = () => rest.models.dashboard.alternativeRequire(builtIn, "olva2sqlite/reporting");
-  expect(await load()).toBe(builtIn);
-  await mkdir(rest.app.olvaPath("user-plugins", "olva2sqlite"), { recursive: true });
-  const path = rest.app.olvaPath("user-plugins", "olva2sqlite", "reporting.js");
-  for (const name of ["first", "second"]) {
-    await writeFile(path, `module.exports = { name: () => "${name}" };`);
-    expect((await load()).name()).toBe(name);
-  }
 });

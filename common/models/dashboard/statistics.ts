@@ -1,24 +1,4 @@
-import type { Database } from "../../../lib/db/pouch.ts";
-import type { Logger } from "../../../lib/logger.ts";
 import type { Notifier } from "../../../lib/notifier.ts";
-
-/** Copies the record database into an SQLite file. */
-export interface ExportModule {
-  ReaderPouchDb: new (db: Database) => object;
-  DbSqlite: new (fileName: string, force: boolean) => object;
-  run(reader: object, writer: object, log: Logger, notifier?: Notifier): Promise<void>;
-}
-
-/** Builds the practice's workbooks from that file. */
-export interface ReportingModule {
-  run(
-    sqlitePath: string,
-    mainWorkbook: string,
-    log: Logger,
-    olvaPath: (name?: string, ...more: string[]) => string,
-    notifier: Notifier,
-  ): Promise<void>;
-}
 
 export interface SheetConverter {
   getSheets(filepath: string): Promise<object[]>;
@@ -26,15 +6,18 @@ export interface SheetConverter {
   download(filepath: string, sheet?: string, format?: string): Promise<Uint8Array>;
 }
 
+/** Works on the practice's numbers without holding up its windows. */
 export interface Statistics {
-  olva2sqlite: ExportModule;
-  reporting: ReportingModule;
-  sheets: SheetConverter;
+  /** Copies the record database into an SQLite file. */
+  exportRecords(path: string, notifier?: Notifier): Promise<void>;
+  /** Builds the workbooks from that file, all in the folder of the main one. */
+  buildOverviews(sqlite: string, mainWorkbook: string, notifier: Notifier): Promise<void>;
+  /** Until it is there, nobody can look into the workbooks from here. */
+  sheets?: SheetConverter;
 }
 
 declare module "../../../lib/application.ts" {
   interface Settings {
-    /** The program's own exports, workbooks and sheets. */
     statistics: Statistics | undefined;
   }
 }

@@ -1,0 +1,89 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { read } from "@e965/xlsx";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { startLimit } from "../test/server.ts";
+import { type ServerProcess, startServerProcess, type UserWindow } from "../test/server-process.ts";
+
+vi.setConfig({ testTimeout: 3 * startLimit });
+
+let server: ServerProcess;
+beforeAll(async () => {
+  server = await startServerProcess();
+});
+afterAll(() => server.remove());
+
+const workbooks = ["financie.xlsx", "hygiena.xlsx", "olva.xlsx"];
+const ask = (window: UserWindow, force = 0) => window.call("GET", `/dashboard/xlsx-report?force=${force}`);
+const folder = () => join(server.root, "tmp/vystupy");
+const messages = ({ frames }: UserWindow) =>
+  frames.flatMap(({ type, payload }) =>
+    type === "MESSAGE" && payload.id === "xlsx-report" ? `${payload.severity} ${payload.text}` : [],
+  );
+
+/** Every workbook opens, and has the sheets that windows offer. */
+function expectWholeFiles(): void {
+  const files = workbooks.flatMap((name) => [name, `${name}.def`]);
+  expect(readdirSync(folder()).sort()).toEqual(files.sort());
+  expect(readdirSync(join(server.root, "tmp")).filter((name) => /part|statistika/.test(name))).toEqual([]);
+  for (const name of workbooks) {
+    const { SheetNames } = read(readFileSync(join(folder(), name)));
+    const offered = Object.keys(JSON.parse(readFileSync(join(folder(), `${name}.def`), "utf8")));
+    expect(SheetNames).toEqual(expect.arrayContaining(offered));
+  }
+}
+
+it("builds the overviews once when two windows ask", async () => {
+  const [first, second] = [await server.openWindow("doktor"), await server.openWindow("sestra")];
+  const [built, refused] = await Promise.all([ask(first), ask(second)]);
+  // Whoever came second got no answer.
+  const answer = built ?? refused;
+  expect([built, refused].filter(Boolean)).toHaveLength(1);
+  expect(answer.fn).toBe(join(folder(), "olva.xlsx"));
+  const heard = [...messages(first), ...messages(second)];
+  expect(heard.filter((text) => text === "0 začina sa vytváranie prehľadov...")).toHaveLength(1);
+  expect(heard).toContain("0 vytváranie prehľadov (100%)");
+  expect(heard.at(-1)).toBe("1 Zostavy boli vytvorené");
+  expect(Buffer.from(await (await fetch(answer.fnUrl)).arrayBuffer())).toEqual(
+    readFileSync(join(folder(), "olva.xlsx")),
+  );
+  expectWholeFiles();
+});
+
+it.each(["processing", "adding report: hypertonici"])(
+  "builds whole files after the server was killed at %s",
+  async (moment) => {
+    rmSync(join(server.root, "tmp/ambdata.sqlite"), { force: true });
+    rmSync(folder(), { recursive: true });
+    const window = await server.openWindow("doktor");
+    const began = server.output().length;
+    const killed = new Promise<void>((resolve) => {
+      server.process.stdout?.on("data", () => {
+        if (server.output().slice(began).includes(moment)) resolve(server.kill());
+      });
+    });
+    await Promise.all([ask(window).catch(() => {}), killed]);
+
+    server = await startServerProcess({ root: server.root });
+    expect(await ask(await server.openWindow("doktor"))).toBeTruthy();
+    expectWholeFiles();
+  },
+);
+
+it("lets the practice's own module build them, as it is at the moment", async () => {
+  const window = await server.openWindow("doktor");
+  const modules = join(server.root, "user-plugins/olva2sqlite");
+  mkdirSync(modules, { recursive: true });
+  for (const text of ["prvý", "druhý"]) {
+    const source = `exports.run = async (sqlite, workbook) => require("fs").writeFileSync(workbook, "${text}");`;
+    writeFileSync(join(modules, "reporting.js"), source);
+    await ask(window, 1);
+    expect(readFileSync(join(folder(), "olva.xlsx"), "utf8")).toBe(text);
+  }
+  writeFileSync(
+    join(modules, "reporting.js"),
+    'exports.run = async () => { throw new Error("chýba stĺpec"); };',
+  );
+  expect(await ask(window, 1)).toBeUndefined();
+  expect(messages(window).at(-1)).toBe("5 chýba stĺpec");
+});
