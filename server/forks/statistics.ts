@@ -1,6 +1,8 @@
 /**
  * Exports, builds and reads what the practice's numbers are made of, beside the data server. It works on a copy of the
  * record database, so that no window waits. Also loads the practice's own modules for this.
+ *
+ * What the server asks for is a function of `jobs`; `../statistics.ts` calls it by its name.
  */
 import { mkdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -23,12 +25,13 @@ const settings = await readSettings();
 const olvaPath = (name?: string, ...more: string[]): string => resolveConfigPath(settings, name, ...more);
 const log = new Log();
 
+const copies = olvaPath("tmp", "statistika");
+// One that was cut off left its copy behind.
+await rm(copies, { recursive: true, force: true });
+
 /** Opens the records as they are at this moment, and closes them when the work is done. */
 async function withRecords(work: (db: Database) => Promise<void>): Promise<void> {
   if (isElsewhere(settings)) return work(openDatabase(DATABASE));
-  const copies = olvaPath("tmp", "statistika");
-  // One that was cut off left its copy behind.
-  await rm(copies, { recursive: true, force: true });
   const copy = join(copies, String(process.pid));
   try {
     await copyDatabases(olvaPath("pouchdb"), copy, (name) => name.replace(/^db-/, "") === DATABASE);
