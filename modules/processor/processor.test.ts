@@ -130,7 +130,7 @@ it.each<[string, string, () => Promise<unknown>]>([
   ],
   ["a missing file", "b.001", () => pack([copy("b.001", "b.001")], {}).then(() => run())],
   ["a target outside", "../../../x", () => pack([copy("a", "../../../x")], { a: "" }).then(() => run())],
-  ["a folder outside", "..\\x", () => pack([copy("a", "a")], { a: "" }, "..\\x").then(() => run())],
+  ["a folder outside", "../x", () => pack([copy("a", "a")], { a: "" }, "..\\x").then(() => run())],
   ["a source outside", "../a", () => pack([copy("../a", "a")], { a: "" }).then(() => run())],
 ])("tells of %s", async (_, reason, work) => {
   expect(await work()).toBeUndefined();

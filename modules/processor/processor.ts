@@ -1,11 +1,12 @@
 import { createWriteStream, openAsBlob } from "node:fs";
 import { access, copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { Writable } from "node:stream";
 import { pathToFileURL } from "node:url";
 import { BlobReader, configure, ZipReader } from "@zip.js/zip.js";
 import type { PostProcJob, PostProcScript } from "../../shared/types/closing-bundle.ts";
+import { below } from "../shell/below.ts";
 import { Browser } from "../shell/browser.ts";
 import { pageToPdf } from "../shell/pdf.ts";
 
@@ -13,14 +14,6 @@ configure({ useWebWorkers: false });
 
 /** The server writes the separators of its own system. */
 const slashes = (path: string): string => path.replaceAll("\\", "/");
-
-/** A path of a downloaded file leads nowhere but below the folder for which it is meant. */
-function below(folder: string, path: string): string {
-  const whole = join(folder, slashes(path));
-  if (isAbsolute(slashes(path)) || relative(folder, whole).split(sep)[0] === "..")
-    throw new Error(`Súbor „${path}“ vedie mimo vybraného adresára.`);
-  return whole;
-}
 
 /** Names the file that failed, for the user. */
 async function about<Result>(file: string, work: () => Promise<Result>): Promise<Result> {
@@ -79,7 +72,7 @@ export class Processor {
     await about("Rozbalenie výsledkov", async () => {
       const reader = new ZipReader(new BlobReader(await openAsBlob(zip)));
       for (const entry of await reader.getEntries()) {
-        const path = below(folder, entry.filename);
+        const path = below(folder, slashes(entry.filename));
         if (entry.directory) continue;
         await mkdir(dirname(path), { recursive: true });
         await entry.getData(Writable.toWeb(createWriteStream(path)), { checkSignature: true });
@@ -93,14 +86,15 @@ export class Processor {
 
   async process(): Promise<void> {
     const { head, jobs } = this.script as PostProcScript;
-    const destination = below(this.folder, head.dest);
+    const destination = below(this.folder, slashes(head.dest));
     for (const job of jobs) await about(job.src, () => this.run(job, destination));
   }
 
   private async run({ cmd, src, dest, data }: PostProcJob, destination: string): Promise<void> {
     if (cmd !== "cp" && cmd !== "print-pdf") return;
-    const source = below(await this.unpacked(), src);
-    const target = below(destination, /[/\\]$/.test(dest) ? dest + basename(slashes(src)) : dest);
+    const source = below(await this.unpacked(), slashes(src));
+    const name = slashes(dest);
+    const target = below(destination, name.endsWith("/") ? name + basename(slashes(src)) : name);
     await mkdir(dirname(target), { recursive: true });
     if (cmd === "cp") return copyFile(source, target);
     const pdf = await this.print(source, `${data?._print}.report.js`);

@@ -1,35 +1,56 @@
+import { randomUUID } from "node:crypto";
 import { createWriteStream } from "node:fs";
-import { constants, copyFile, link, mkdir, rm } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { link, lstat, mkdir, open, rename, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 
-let last = 0;
+/** What is still being written. */
+export const isUnfinished = (name: string): boolean => /^\.olva-[-0-9a-f]{36}\.part$/.test(name);
 
-/**
- * Lets `write` fill a file, which gets its name only when it is whole. One that is there already is never replaced:
- * then it fails with the code EEXIST.
- */
-export async function writeWhole(path: string, write: (temporary: string) => Promise<void>): Promise<void> {
+type Write = (temporary: string) => Promise<void>;
+
+/** The file gets its name when it is whole: whoever looks into the folder meanwhile, or after a power cut, sees no half. */
+async function fill(path: string, write: Write, name: (temporary: string) => Promise<void>): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
-  const temporary = join(dirname(path), `.${basename(path)}.${process.pid}-${++last}.part`);
+  const temporary = join(dirname(path), `.olva-${randomUUID()}.part`);
   try {
     await write(temporary);
+    await name(temporary);
+  } finally {
+    await rm(temporary, { recursive: true, force: true });
+  }
+}
+
+/** Where there are no links, as on some network drives and memory sticks, the name is taken first. */
+async function claim(temporary: string, path: string): Promise<void> {
+  if ((await lstat(temporary)).isDirectory()) await mkdir(path);
+  else await (await open(path, "wx")).close();
+  try {
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(path, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+/** Also for a whole folder. Never replaces a file that is there already: then it fails with the code EEXIST. */
+export const writeWhole = (path: string, write: Write): Promise<void> =>
+  fill(path, write, async (temporary) => {
     try {
       await link(temporary, path);
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === "EEXIST") throw error;
-      // Some network drives and memory sticks know no links.
-      await copyFile(temporary, path, constants.COPYFILE_EXCL);
+      await claim(temporary, path);
     }
-  } finally {
-    await rm(temporary, { force: true });
-  }
-}
+  });
 
-/** Into a file that is not there yet. */
-export const download = (url: string, path: string): Promise<void> =>
-  writeWhole(path, async (temporary) => {
+/** In place of a file of that name. */
+export const replaceWhole = (path: string, write: Write): Promise<void> =>
+  fill(path, write, (temporary) => rename(temporary, path));
+
+export const download = (url: string, path: string, { replaces = false } = {}): Promise<void> =>
+  (replaces ? replaceWhole : writeWhole)(path, async (temporary) => {
     const response = await fetch(url);
     if (!response.ok || !response.body) throw new Error(`server odpovedal ${response.status}`);
     await pipeline(Readable.fromWeb(response.body as never), createWriteStream(temporary));
