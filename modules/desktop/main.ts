@@ -6,6 +6,7 @@ import { dataFolder, readSettings } from "../shell/settings.ts";
 import { takeSingleInstance } from "../shell/single-instance.ts";
 import { windows } from "../shell/windows.ts";
 import { connectChannels } from "./channels.ts";
+import { startModules } from "./modules.ts";
 
 async function main(): Promise<void> {
   const folder = dataFolder();
@@ -13,6 +14,7 @@ async function main(): Promise<void> {
   if (!(await takeSingleInstance(folder, [], raise))) return;
   logInto(folder);
   connectChannels();
+  startModules();
   const browser = Browser.startVisible(join(folder, "browser"), process.argv.slice(2));
   await windows.start(browser);
   const { server = "http://127.0.0.1:3000/" } = readSettings();

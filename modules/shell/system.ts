@@ -33,6 +33,16 @@ export async function showInFolder(path: string): Promise<boolean> {
   );
 }
 
+/** With the program that the system has for it, as a folder with its file manager; false when there is none. */
+export async function openFile(path: string): Promise<boolean> {
+  if (process.platform === "darwin") return run("open", [path]);
+  if (process.platform === "win32") {
+    await run("explorer", [path]);
+    return true;
+  }
+  return run("xdg-open", [path]);
+}
+
 /** Opens an address in the system's browser or mail program; false when there is none, or no such address. */
 export async function openAddress(address: string): Promise<boolean> {
   if (!/^(https?|mailto):/i.test(address) || !URL.canParse(address)) return false;

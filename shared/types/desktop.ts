@@ -132,6 +132,8 @@ export interface HostQuestions {
   };
   "ui-print-pdf": { payload: { pdf: ArrayBuffer | Uint8Array; options: object }; answer: unknown };
   "documents-is-active": { payload: undefined; answer: boolean };
+  /** Null when there are no such folders, or this one can't be read. */
+  "documents-get-info": { payload: { code: string }; answer: FolderInfo | null };
   /** The path is on the clipboard, too; with `unique` it ends in today's date, for a new file's name. */
   "documents-copy-path": { payload: { code: string; unique: boolean }; answer: string | null };
 }
@@ -144,7 +146,7 @@ export interface PageMessages extends ReportCalls {
   "ui-print-wait-next": PartPrinted;
   "re:qzGetTemplates": readonly PrintTemplate[];
   "re:documents-refresh": { code: string; data: FolderInfo | null };
-  "re:documents-upload": { code: string; data: FolderInfo };
+  "re:documents-upload": { code: string; data: FolderInfo | null };
   e2ui:
     | { type: "dispatch-search-item"; payload: { query: string } }
     | { type: "save-path-ui-process-bundle"; payload: { defaultPath: string } };

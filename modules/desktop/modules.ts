@@ -1,0 +1,17 @@
+/** The modules that hear their channels by themselves. */
+import dataSafenet from "../data-safenet/index.ts";
+import documents from "../documents/index.ts";
+import { log } from "../shell/log.ts";
+
+const modules = { "data-safenet": () => dataSafenet(), documents };
+
+/** One that fails leaves the others as they are. */
+export function startModules(): void {
+  for (const [name, start] of Object.entries(modules)) {
+    try {
+      start();
+    } catch (error) {
+      log.error("%s: %s", name, error);
+    }
+  }
+}
