@@ -130,6 +130,16 @@ async function findRecord(hr: Model<Hr>, id: string): Promise<Instance<Hr>> {
   return record;
 }
 
+/** A window that has the patient open takes the record over as it is now. */
+export function tellWindows(
+  hr: Model<Hr>,
+  record: Instance<Hr>,
+  patient: { id: string; code?: string },
+): void {
+  const payload = { patientId: patient.id, patientCode: patient.code, hr: record };
+  hr.app.get("hxToUI")("PATIENT_HR_ALTERED", payload, null, deliverTo.toAll);
+}
+
 /** Runs the tasks one after another up to the first failure. */
 export async function alterRecords(
   hr: Model<Hr>,
@@ -141,9 +151,7 @@ export async function alterRecords(
   const tell = async (record: Instance<Hr>): Promise<void> => {
     const patient = record.patientId && (await hr.app.models.patient.findById(record.patientId));
     if (!patient) throw makeHxError("neznámy pacient!");
-    if (!speakToUi) return;
-    const payload = { patientId: patient.id, patientCode: patient.code, hr: record };
-    hr.app.get("hxToUI")("PATIENT_HR_ALTERED", payload, null, deliverTo.toAll);
+    if (speakToUi) tellWindows(hr, record, patient);
   };
   for (const task of tasks) {
     if (task.action.startsWith(BULK)) await alterAllOfPatient(hr, turns, task, tell, options);

@@ -9,6 +9,7 @@ import { hrStates } from "../../../shared/cs.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import type { PatientOwner } from "../patient/owners.ts";
+import { tellWindows } from "./alter.ts";
 
 export interface IncomingHr {
   patientCode: string;
@@ -37,11 +38,12 @@ export async function insertHrByPatientCode(
     ownerId: ownerId || options.identity,
   };
   return deliveries.run(patientId, async () => {
+    const { hr } = app.models;
     const existing = pushToExisting && (await findSameDay(app, record));
-    if (!existing) return app.models.hr.create(record, options);
-    const task = { hrId: existing.id, action: "sectionsAppend", payload: { data: data.data } };
-    await app.models.hr.doAlter(task, options);
-    return null;
+    const task = existing && { hrId: existing.id, action: "sectionsAppend", payload: { data: data.data } };
+    const stored = await (task ? hr.doAlter(task, options) : hr.create(record, options));
+    tellWindows(hr, stored, { id: patientId, code });
+    return existing ? null : stored;
   });
 }
 
