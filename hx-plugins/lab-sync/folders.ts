@@ -1,0 +1,45 @@
+/**
+ * The folders of a laboratory: `<root>/<host>/<user>` holds what was fetched and waits for its import. Beside it lie
+ * `_archive/<user>` with what was imported, and `_transfer/<user>` with what the transfers have to remember.
+ */
+import { existsSync } from "node:fs";
+import { readdir, rename } from "node:fs/promises";
+import { basename, dirname, extname, join } from "node:path";
+
+/** Of the folder of waiting files, what is none: the practice's corrections, the known values, the last failures. */
+export const ownFiles = { fixes: "oprava.txt", values: "dedup.sqlite", failures: "error.log" } as const;
+
+/** Also what the database lays beside itself. */
+export const isOwnFile = (name: string): boolean =>
+  name === ownFiles.fixes || name === ownFiles.failures || name.startsWith(ownFiles.values);
+
+/** Can a name that came from outside stand in a path, and mean a file of that very folder? */
+export const isPlainName = (name: string): boolean =>
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are looked for
+  name !== "" && name !== "." && name !== ".." && !/[/\\\u0000-\u001f\u007f]/.test(name);
+
+export const serviceFolder = (root: string, { host, user }: { host: string; user: string }): string =>
+  join(root, host, user);
+
+const besides = (kind: string, folder: string): string => join(dirname(folder), kind, basename(folder));
+export const archiveOf = (folder: string): string => besides("_archive", folder);
+export const transferOf = (folder: string): string => besides("_transfer", folder);
+
+/** The paths of all files that wait in the folder and below it. */
+export async function waitingFiles(folder: string): Promise<string[]> {
+  if (!existsSync(folder)) return [];
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  return entries
+    .filter((entry) => !entry.isDirectory() && !isOwnFile(entry.name))
+    .map((entry) => join(entry.parentPath, entry.name));
+}
+
+/** Moves a file under this name, or with a number where the name is taken: nothing is ever replaced. */
+export async function moveInto(folder: string, name: string, from: string): Promise<void> {
+  const extension = extname(name);
+  const stem = basename(name, extension);
+  let path = join(folder, name);
+  for (let number = 2; existsSync(path) || isOwnFile(basename(path)); number++)
+    path = join(folder, `${stem}-${number}${extension}`);
+  await rename(from, path);
+}

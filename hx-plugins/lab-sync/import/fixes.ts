@@ -1,0 +1,27 @@
+import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import type { LabData, ProcessorDasta } from "./dasta.ts";
+
+/** By the patient code that a laboratory sends: the right one, and the patient for whom alone it holds. */
+export type Fixes = Map<string, { code: string; lastName: string }>;
+
+/** The practice's corrections, "<code that comes>,<right code>,<last name>" in a line; the name may be missing. */
+export async function readFixes(path: string, log: ProcessorDasta["log"]): Promise<Fixes> {
+  if (!existsSync(path)) return new Map();
+  try {
+    const lines = (await readFile(path, "utf8")).split(/\r?\n/);
+    const rows = lines.map((line) => line.split(",").map((part) => part.trim()));
+    return new Map(
+      rows.flatMap(([wrong, code, lastName = ""]) => (wrong && code ? [[wrong, { code, lastName }]] : [])),
+    );
+  } catch (error) {
+    log("error", path, error);
+    return new Map();
+  }
+}
+
+/** The code under which the server shall look for the patient. */
+export function fixedCode(fixes: Fixes, { patientCode, lastName }: LabData): string {
+  const fix = fixes.get(patientCode);
+  return fix && (!fix.lastName || fix.lastName === lastName) ? fix.code : patientCode;
+}

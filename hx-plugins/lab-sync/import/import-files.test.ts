@@ -1,0 +1,231 @@
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { type Measured, messageOf, type Report } from "../../../demo/services/laboratorium/message.ts";
+import { htmlToText } from "../../../shared/html-text.ts";
+import type { Hr, Patient } from "../../../shared/types/record.ts";
+import { serverFlags, startLimit } from "../../../test/server.ts";
+import { type ServerProcess, startServerProcess, type UserWindow } from "../../../test/server-process.ts";
+import type { ImportOrder } from "../child-import.ts";
+import { ownFiles } from "../folders.ts";
+import type { LabServiceDef } from "../services.ts";
+import { ProcessorDasta } from "./dasta.ts";
+import { importFiles } from "./import-files.ts";
+
+const root = mkdtempSync(join(tmpdir(), "olva-lab-"));
+let server: ServerProcess;
+let window: UserWindow;
+let patients: (Patient & { id: string; code: string; lastName: string })[];
+
+beforeAll(async () => {
+  server = await startServerProcess();
+  window = await server.openWindow("doktor");
+  patients = await window.call("GET", "/patients");
+}, startLimit);
+afterAll(async () => {
+  await server.remove();
+  rmSync(root, { recursive: true });
+});
+
+/** Where the process shall die: its program runs with this before it. */
+const dying = (place: string) =>
+  `data:text/javascript,${encodeURIComponent(`
+  import http from "node:http";
+  import fs from "node:fs/promises";
+  import Database from ${JSON.stringify(import.meta.resolve("better-sqlite3"))};
+  import { syncBuiltinESMExports } from "node:module";
+  const die = (place) => place === ${JSON.stringify(place)} && process.kill(process.pid, "SIGKILL");
+  const { request } = http;
+  http.request = (url, ...rest) => {
+    const isRecord = url.pathname.endsWith("byPatientCode");
+    if (isRecord) die("before the record is sent");
+    const sent = request(url, ...rest);
+    return isRecord ? sent.prependListener("response", () => die("before the answer is read")) : sent;
+  };
+  const { exec } = Database.prototype;
+  Database.prototype.exec = function (sql) {
+    if (sql === "COMMIT") die("before the values are known");
+    const result = exec.call(this, sql);
+    if (sql === "COMMIT") die("before the file is moved");
+    return result;
+  };
+  const { rename } = fs;
+  fs.rename = async (...paths) => {
+    await rename(...paths);
+    die("after the file was moved");
+  };
+  syncBuiltinESMExports();
+`)}`;
+
+/** A laboratory's folder, and what the import makes of it. */
+class Laboratory {
+  readonly folder: string;
+  readonly #service: LabServiceDef;
+  readonly #login = { login: "doktor", password: "heslo", url: `${server.url}/api/` };
+
+  constructor(user: string, service: Partial<LabServiceDef> = {}) {
+    this.#service = { host: "lab", user, ...service };
+    this.folder = join(root, "lab", user);
+    mkdirSync(this.folder, { recursive: true });
+  }
+
+  deliver(name: string, ...reports: Report[]): void {
+    writeFileSync(join(this.folder, name), messageOf(reports));
+  }
+
+  /** Gives the log. */
+  async import(): Promise<string[]> {
+    const log: string[] = [];
+    const reader = new ProcessorDasta((level, ...parts) => log.push(`${level}: ${parts.join("; ")}`));
+    await importFiles(reader, [this.folder], this.#service, this.#login);
+    return log;
+  }
+
+  /** In a process of its own, as the plugin does it, that is killed at this place. */
+  async importUntil(place: string): Promise<void> {
+    const program = join(import.meta.dirname, "../child-import.ts");
+    const child = fork(program, { execArgv: [...serverFlags, "--import", dying(place)] });
+    const order = { targetPath: this.folder, def: this.#service, hxLogin: this.#login };
+    child.send(order satisfies ImportOrder);
+    expect(await once(child, "exit")).toEqual([null, "SIGKILL"]);
+  }
+
+  get waiting(): string[] {
+    return readdirSync(this.folder).filter((name) => !name.startsWith(ownFiles.values));
+  }
+
+  get archive(): string[] {
+    const files = readdirSync(join(root, "lab/_archive", this.folder.split("/").at(-1)!), {
+      recursive: true,
+    });
+    return files
+      .map(String)
+      .filter((path) => /\.xml/i.test(path))
+      .map((path) => path.split("/").at(-1)!)
+      .sort();
+  }
+}
+
+const report = (
+  { code, lastName }: { code: string; lastName: string },
+  ...values: Partial<Measured>[]
+): Report => ({
+  patientCode: code,
+  lastName,
+  taken: "2026-03-05T08:15:00",
+  reported: "2026-03-06T12:00:00",
+  values: (values.length > 0 ? values : [{}]).map((value, place) => ({
+    code: `T${place}`,
+    name: "Test",
+    value: "1",
+    ...value,
+  })),
+});
+
+/** The laboratory records of a patient: each as what its results say. */
+async function resultsOf({ id }: { id: string }): Promise<string[][]> {
+  const records: Hr[] = await window.call("GET", `/patients/${id}/hrs`);
+  return records
+    .filter(({ type, time }) => type === "lab-results" && time?.startsWith("2026-03"))
+    .map(({ data }) =>
+      (data?.["lv"] ?? []).map(({ props, value }) => {
+        const shown = ["id", "value", "rank"].map((field) => htmlToText(value[field]?.value));
+        return [...shown, props["resubmit"]].filter(Boolean).join(" ");
+      }),
+    );
+}
+
+it("records a day's results of a patient together, and every window hears of them", async () => {
+  const patient = patients[0]!;
+  const lab = new Laboratory("together");
+  lab.deliver(
+    "a.xml",
+    report(patient, { value: "6,1", min: "3,5", max: "5,0" }, { code: "CRP", value: "<0,1" }),
+  );
+  lab.deliver("b.XML", report(patient, { code: "Z", value: "0", min: "2" }));
+  expect(await lab.import()).toEqual([]);
+  expect(await resultsOf(patient)).toEqual([
+    ["[T0] Test [3.5 - 5] 6.1 +", "[CRP] Test <0,1", "[Z] Test [2 - x] 0 -"],
+  ]);
+  const told = window.frames
+    .filter(({ type }) => type === "PATIENT_HR_ALTERED")
+    .map(({ payload }) => payload);
+  expect(told.map(({ patientId, hr }) => [patientId, hr.data.lv.length])).toEqual([
+    [patient.id, 2],
+    [patient.id, 3],
+  ]);
+  expect([lab.waiting, lab.archive]).toEqual([[], ["a.xml", "b.XML"]]);
+});
+
+it("keeps what finds no patient until the practice says whose it is", async () => {
+  const [patient, other] = [patients[1]!, patients[2]!];
+  const lab = new Laboratory("unknown");
+  const stranger = { code: "1234", lastName: patient.lastName };
+  lab.deliver("a.xml", report(stranger, { value: "7" }));
+  lab.deliver("b.xml", report(other));
+  expect(await lab.import()).toEqual([`error: ${lab.folder}/a.xml; Error: neznamy patientCode '1234'`]);
+  expect(readFileSync(join(lab.folder, ownFiles.failures), "utf8")).toBe(`1234,${patient.lastName}`);
+  expect(lab.waiting).toEqual(["a.xml", ownFiles.failures]);
+
+  const fixes = join(lab.folder, ownFiles.fixes);
+  writeFileSync(fixes, `\ufeff1234, ${patient.code}, Niekto\r\n`);
+  expect(await lab.import()).toHaveLength(1);
+  writeFileSync(fixes, `\ufeff1234, ${patient.code}, ${patient.lastName}\r\n`);
+  expect(await lab.import()).toEqual([
+    `error: 1234 changed to patient code ${patient.code} based on ${fixes}`,
+  ]);
+  expect(await resultsOf(patient)).toEqual([["[T0] Test 7"]]);
+  expect(lab.waiting).toEqual([ownFiles.fixes]);
+});
+
+it("lets only new and changed values through, and gives a taken name a number", async () => {
+  const patient = patients[3]!;
+  const lab = new Laboratory("again");
+  for (const value of ["1", "1", "1", "2"]) {
+    lab.deliver("a.xml", report(patient, {}, { code: "X", value }));
+    await lab.import();
+  }
+  expect(await resultsOf(patient)).toEqual([["[T0] Test 1", "[X] Test 1", "[X] Test 2 4"]]);
+  expect(lab.archive).toEqual(["a-2.xml", "a.xml", "a.xml-2.duplicate", "a.xml.duplicate"]);
+});
+
+it.each([true, false])("records each patient of a file once, with dedup %s", async (dedup) => {
+  const [known, late] = dedup ? [patients[4]!, patients[5]!] : [patients[6]!, patients[7]!];
+  const lab = new Laboratory(`several-${dedup}`, { dedup });
+  const stranger = { code: "4321", lastName: late.lastName };
+  lab.deliver("a.xml", report(known), report(stranger), report({ code: "99", lastName: "Nikto" }));
+  await lab.import();
+  writeFileSync(join(lab.folder, ownFiles.fixes), `4321,${late.code}`);
+  await lab.import();
+  expect(lab.waiting).toContain("a.xml");
+  writeFileSync(join(lab.folder, ownFiles.fixes), `4321,${late.code}\n99,${late.code}`);
+  await lab.import();
+  expect(lab.waiting).toEqual([ownFiles.fixes]);
+  expect(await resultsOf(known)).toEqual([["[T0] Test 1"]]);
+  expect(await resultsOf(late)).toEqual([["[T0] Test 1", "[T0] Test 1"]]);
+  expect(lab.archive).toEqual(["a.xml"]);
+});
+
+describe("no value is lost when the import dies", () => {
+  it.each([
+    "before the record is sent",
+    "before the answer is read",
+    "before the values are known",
+    "before the file is moved",
+    "after the file was moved",
+  ])("%s", async (place) => {
+    const patient = patients[10 + (place.length % 7)]!;
+    const lab = new Laboratory(place.replaceAll(" ", "-"));
+    lab.deliver("a.xml", report(patient, { code: place }));
+    await lab.importUntil(place);
+    await lab.import();
+    expect((await resultsOf(patient)).flat()).toContain(`[${place}] Test 1`);
+    expect(lab.waiting).toEqual([]);
+    // Nothing that comes again is new.
+    lab.deliver("a.xml", report(patient, { code: place }));
+    expect(await lab.import()).toEqual([`warn: celý súbor je duplicitný ${lab.folder}/a.xml`]);
+  });
+});

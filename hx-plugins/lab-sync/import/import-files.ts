@@ -1,0 +1,146 @@
+import { mkdir, rm, writeFile } from "node:fs/promises";
+import { basename, extname, join, relative } from "node:path";
+import { archiveOf, moveInto, ownFiles, transferOf, waitingFiles } from "../folders.ts";
+import type { LabServiceDef } from "../services.ts";
+import type { LabData, ProcessorDasta } from "./dasta.ts";
+import { type HxLogin, insertHrByPatientCode } from "./deliver.ts";
+import { type Fixes, fixedCode, readFixes } from "./fixes.ts";
+import { LvDedupper } from "./known-values.ts";
+import { buildHr } from "./record.ts";
+import { TakenRecords } from "./taken-records.ts";
+
+/** Makes records of all results that wait in these folders. Without a login they are only read. */
+export async function importFiles(
+  reader: ProcessorDasta,
+  folders: string[],
+  service: LabServiceDef,
+  hxLogin: HxLogin | null,
+): Promise<void> {
+  const today = new Date().toISOString().slice(0, 10);
+  for (const folder of folders) {
+    try {
+      const files = (await waitingFiles(folder)).filter((path) => extname(path).toLowerCase() === ".xml");
+      const archive = join(archiveOf(folder), today.slice(0, 4), today);
+      if (files.length > 0) await new FolderImport(reader, folder, archive, service, hxLogin).run(files);
+    } catch (error) {
+      reader.log("error", "ProcessorDasta", error);
+    }
+  }
+}
+
+type Outcome = "recorded" | "known" | "failed";
+
+class FolderImport {
+  readonly #reader: ProcessorDasta;
+  readonly #folder: string;
+  readonly #archive: string;
+  readonly #service: LabServiceDef;
+  readonly #hxLogin: HxLogin | null;
+  /** Without it, values are recorded as often as they come. */
+  readonly #values: LvDedupper | undefined;
+  readonly #taken: TakenRecords;
+  /** Last names by patient code. */
+  readonly #failures = new Map<string, string>();
+  #fixes: Fixes = new Map();
+
+  constructor(
+    reader: ProcessorDasta,
+    folder: string,
+    archive: string,
+    service: LabServiceDef,
+    hxLogin: HxLogin | null,
+  ) {
+    this.#reader = reader;
+    this.#folder = folder;
+    this.#archive = archive;
+    this.#service = service;
+    this.#hxLogin = hxLogin;
+    this.#values = service.dedup === false ? undefined : new LvDedupper(folder);
+    this.#taken = new TakenRecords(transferOf(folder));
+  }
+
+  async run(files: string[]): Promise<void> {
+    try {
+      this.#values?.open();
+      this.#fixes = await readFixes(join(this.#folder, ownFiles.fixes), this.#reader.log);
+      await mkdir(this.#archive, { recursive: true });
+      for (const path of files) await this.#importFile(path);
+    } finally {
+      this.#values?.close();
+    }
+    const failures = join(this.#folder, ownFiles.failures);
+    const lines = [...this.#failures].map(([code, lastName]) => `${code},${lastName}`);
+    if (lines.length > 0) await writeFile(failures, lines.join("\n"));
+    else await rm(failures, { force: true });
+  }
+
+  /** The file stays until the results of every patient in it are recorded. */
+  async #importFile(path: string): Promise<void> {
+    const patients = this.#reader.processXmlFile(path);
+    if (!patients) return;
+    const file = relative(this.#folder, path);
+    const outcomes: Outcome[] = [];
+    for (const results of patients) outcomes.push(await this.#importResults(results, path, file));
+    const having = (outcome: Outcome) => patients.filter((_, place) => outcomes[place] === outcome);
+
+    const isDuplicate = having("known").length === patients.length;
+    if (isDuplicate) this.#reader.log("warn", `celý súbor je duplicitný ${path}`);
+    if (!this.#hxLogin) return;
+    if (having("failed").length > 0) {
+      if (!this.#values)
+        this.#taken.set(
+          file,
+          having("recorded").map(({ patientCode }) => patientCode),
+        );
+      return;
+    }
+    try {
+      await moveInto(this.#archive, `${basename(path)}${isDuplicate ? ".duplicate" : ""}`, path);
+      this.#taken.set(file, []);
+      // Only now: a file that has to stay would count as one more delivery at each run.
+      await this.#values?.learn(() => {
+        for (const results of having("known")) this.#values?.deduppeBlv(results, basename(path));
+        return true;
+      });
+    } catch (error) {
+      for (const results of patients) this.#fail(results, path, error);
+    }
+  }
+
+  async #importResults(results: LabData, path: string, file: string): Promise<Outcome> {
+    let outcome: Outcome = "recorded";
+    const record = async (fresh: LabData): Promise<boolean> => {
+      const isNew = await this.#record(fresh, path);
+      if (!isNew) outcome = "known";
+      return isNew && this.#hxLogin !== null;
+    };
+    try {
+      const values = this.#values;
+      if (values)
+        await values.learn(() => record(values.deduppeBlv(structuredClone(results), basename(path))));
+      else if (!this.#taken.of(file).includes(results.patientCode)) await record(results);
+    } catch (error) {
+      outcome = "failed";
+      this.#fail(results, path, error);
+    }
+    return outcome;
+  }
+
+  /** False when there is nothing to record. */
+  async #record(results: LabData, path: string): Promise<boolean> {
+    const built = buildHr(results, basename(path), this.#service);
+    if (!built) return false;
+    const code = fixedCode(this.#fixes, results);
+    if (code !== built.patientCode) {
+      const list = join(this.#folder, ownFiles.fixes);
+      this.#reader.log("error", `${built.patientCode} changed to patient code ${code} based on ${list}`);
+    }
+    if (this.#hxLogin) await insertHrByPatientCode(code, built.hr, true, true, this.#hxLogin);
+    return true;
+  }
+
+  #fail({ patientCode, lastName = "" }: LabData, path: string, error: unknown): void {
+    this.#reader.log("error", path, error);
+    if (!this.#failures.has(patientCode)) this.#failures.set(patientCode, lastName);
+  }
+}

@@ -1,0 +1,111 @@
+import { createHash } from "node:crypto";
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import Database, { type Statement } from "better-sqlite3";
+import { ownFiles } from "../folders.ts";
+import type { LabData, LabValue } from "./dasta.ts";
+
+interface Row {
+  hash: string;
+  d: string;
+  count: number;
+}
+
+interface Open {
+  database: Database.Database;
+  read: Statement<[string], Row>;
+  insert: Statement;
+  repeat: Statement;
+  change: Statement;
+}
+
+/** The same for the same content, in whatever order it was read. */
+function hashOf(value: LabValue): string {
+  const sorted = Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1));
+  return createHash("sha1").update(JSON.stringify(sorted)).digest("hex");
+}
+
+/** Knows every value that a laboratory has delivered into a folder, and lets only new and changed ones through. */
+export class LvDedupper {
+  readonly #path: string;
+  #open: Open | undefined;
+
+  constructor(folder: string) {
+    this.#path = join(folder, ownFiles.values);
+  }
+
+  open(): void {
+    if (this.#open) return;
+    const database = new Database(this.#path);
+    database.exec(
+      "CREATE TABLE IF NOT EXISTS `last` (id PRIMARY KEY, hash char(40), d DATETIME, first DATETIME, count INT, change INT DEFAULT 0, files TEXT)",
+    );
+    this.#open = {
+      database,
+      read: database.prepare("SELECT hash, d, count FROM last WHERE id = ?"),
+      insert: database.prepare(
+        "INSERT INTO last (id, hash, d, first, count, change, files) VALUES (@id, @hash, @d, @d, 1, 0, @file)",
+      ),
+      // Times are texts of one form, so the later one is the greater one.
+      repeat: database.prepare(
+        "UPDATE last SET count = count + 1, files = files || ',' || @file, d = max(d, @d), first = min(first, @d) WHERE id = @id",
+      ),
+      change: database.prepare(
+        "UPDATE last SET count = count + 1, change = change + 1, hash = @hash, d = @d, files = files || ',' || @file WHERE id = @id",
+      ),
+    };
+  }
+
+  close(): void {
+    this.#open?.database.close();
+    this.#open = undefined;
+  }
+
+  removeData(): void {
+    rmSync(this.#path, { force: true });
+  }
+
+  /**
+   * What the work learns is kept when it ends with true. Until then nothing is written: a process that dies, or a
+   * server that refuses the record, leaves its values as unknown as they were.
+   */
+  async learn(work: () => Promise<boolean> | boolean): Promise<void> {
+    const { database } = this.#opened();
+    database.exec("BEGIN IMMEDIATE");
+    let isKept = false;
+    try {
+      isKept = await work();
+    } finally {
+      database.exec(isKept ? "COMMIT" : "ROLLBACK");
+    }
+  }
+
+  /** Takes out of the results what is known already, and marks what was delivered before with other content. */
+  deduppeBlv(results: LabData, file: string): LabData {
+    const { read, insert, repeat, change } = this.#opened();
+    const { identity, patientCode, dLab } = results;
+    const d = dLab.toISOString();
+    results.rs = results.rs.filter((value) => {
+      const hash = hashOf(value);
+      const { dOdberu, typLab = "", labTest } = value;
+      const id = [identity, patientCode, dOdberu.getTime(), typLab, labTest].join("|");
+      const known = read.get(id);
+      if (!known) {
+        insert.run({ id, hash, d, file });
+        return true;
+      }
+      value.labResubmit = known.count + 1;
+      results.labResubmit = true;
+      const isChanged = known.hash !== hash;
+      if (isChanged) change.run({ id, hash, d, file });
+      else repeat.run({ id, d, file });
+      return isChanged;
+    });
+    return results;
+  }
+
+  #opened(): Open {
+    if (!this.#open) throw new Error("the known values are not open");
+    return this.#open;
+  }
+}

@@ -1,0 +1,75 @@
+import { hrTypes } from "../../../shared/cs.ts";
+import { formatDay } from "../../../shared/date-math.ts";
+import { textToValue } from "../../../shared/html-text.ts";
+import type { DekurzJSON, Hr } from "../../../shared/types/record.ts";
+import type { LabServiceDef } from "../services.ts";
+import { type LabData, type LabValue, measure } from "./dasta.ts";
+
+/** New results stand above all others until somebody has read them. */
+const UNREAD = 20;
+
+const field = (text: string | undefined, props?: object) => ({
+  value: text ? textToValue(text).replace(/\r?\n/g, "<br>") : null,
+  ...(props && { props }),
+});
+const day = (date: Date) => field(formatDay(date), { propValue: date.toISOString() });
+
+function rankOf({ value, refMin, refMax }: LabValue): "-" | "+" | "" {
+  if (value === "") return "";
+  const [measured, min, max] = [measure(value), measure(refMin), measure(refMax)];
+  // A laboratory writes 0 where there is no limit.
+  if (min && measured < min) return "-";
+  return max && measured > max ? "+" : "";
+}
+
+function testOf({ labTest, name, refMin, refMax }: LabValue): string {
+  const limits = refMin || refMax ? ` [${refMin ?? "x"} - ${refMax ?? "x"}]` : "";
+  return `[${labTest}] ${name}${limits}`;
+}
+
+const result = (value: LabValue, place: number) => ({
+  id: place,
+  order: place,
+  props: { type: "lv", parent: 0, ...(value.labResubmit && { resubmit: value.labResubmit }) },
+  value: {
+    id: field(testOf(value), { idClassid: "labvys", propLabTestId: value.labTest }),
+    value: field(value.value === undefined ? undefined : String(value.value)),
+    rank: {
+      value: rankOf(value),
+      props: {
+        ...(value.refMin !== undefined && { propRefMin: value.refMin }),
+        ...(value.refMax !== undefined && { propRefMax: value.refMax }),
+      },
+    },
+    date: day(value.dOdberu),
+    comment: field(value.comment),
+  },
+});
+
+/** The record of one patient's results as the server takes it; false when there is nothing to record. */
+export function buildHr(
+  { patientCode, labName, idRequest, dLab, rs, labResubmit }: LabData,
+  fileName: string | undefined,
+  { useDate }: Pick<LabServiceDef, "useDate">,
+): { patientCode: string; hr: Hr } | false {
+  if (!patientCode || rs.length === 0) return false;
+  const taken = Math.min(...rs.map(({ dOdberu }) => dOdberu.getTime()));
+  const time = useDate === "dateReceived" ? dLab : new Date(taken);
+  const header = {
+    id: 0,
+    order: 0,
+    props: { type: "b-lv", priority: UNREAD, group: true, ...(labResubmit && { resubmit: true }) },
+    value: { date: day(time), lab: field(labName), ref: field(idRequest), file: field(fileName) },
+  };
+  const data = { "b-lv": [header], lv: rs.map((value, index) => result(value, index + 1)) };
+  return {
+    patientCode,
+    hr: {
+      code: patientCode,
+      type: hrTypes.labResults,
+      time: time.toISOString(),
+      summary: "lab. výsledky",
+      data: data as unknown as DekurzJSON,
+    },
+  };
+}
