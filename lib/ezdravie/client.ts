@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { billTo, type Insurer } from "../../shared/cs.ts";
 import type { RecordDocument } from "../../shared/hr-helper.ts";
+import type { ExaminationFilter } from "../../shared/types/plugin.ts";
 import type { Logger } from "../logger.ts";
 import type { SafeIdentity } from "../practice/types.ts";
 import type { QzCache } from "../qzcache.ts";
@@ -8,6 +9,14 @@ import { elementAt, parseXml, textAt, writeXml, type XmlElement, type XmlTree } 
 import { Gateway, type Identity, type JruzRequest } from "./gateway.ts";
 import { examinationMessage } from "./message/index.ts";
 import { codeOf, NzisError, nzisCodes } from "./nzis-error.ts";
+import { examinationsToHtml } from "./reading/html.ts";
+import { type Named, type RecordMap, readExaminations } from "./reading/records.ts";
+import {
+  fetchExamination,
+  findByTicket,
+  findExaminations,
+  isWithoutExaminations,
+} from "./reading/searches.ts";
 import {
   consentRequest,
   defaultAccess,
@@ -30,11 +39,6 @@ declare module "../application.ts" {
     /** Null when the practice switched it off; missing without an installation identifier. */
     eZdravie: EzdravieClient | null | undefined;
   }
-}
-
-interface Named {
-  displayName: string;
-  code: string;
 }
 
 const noInsurer = billTo.find(({ zp }) => zp === null) as Insurer;
@@ -118,12 +122,12 @@ export class EzdravieClient {
   /** Calls a national service. Fails with a `NzisError` when it refuses. The answer's elements stand below the result. */
   async send(
     service: string,
-    body: XmlElement | string,
+    body: XmlElement,
     patientId?: string,
     patience = this.patience,
   ): Promise<XmlTree> {
     const request = {
-      content: typeof body === "string" ? body : writeXml(body),
+      content: writeXml(body),
       service,
       id_msg: randomUUID(),
       ...(patientId && { id_patient: patientId }),
@@ -248,13 +252,41 @@ export class EzdravieClient {
 
   /** The message by which a visit reaches the national system; indented for people. */
   getVysetrenieXml(visit: RecordDocument, isIndented = false): string {
-    return examinationMessage(visit, this, isIndented);
+    return writeXml(examinationMessage(visit, this), isIndented);
   }
 
   /** Writes a visit. `recordIdOf` finds the record's national id in the answer, which confirms it. */
   async zapisVysetrenie(patientId: string, visit: RecordDocument): Promise<XmlTree> {
     const patience = Math.min(this.patience ?? EZDRAVIE_TIMEOUT, EZDRAVIE_TIMEOUT);
-    return this.send("ZapisZaznamOVysetreni_v3", this.getVysetrenieXml(visit), patientId, patience);
+    return this.send("ZapisZaznamOVysetreni_v3", examinationMessage(visit, this), patientId, patience);
+  }
+
+  /** The patient's records, also of other doctors; null when there can be none. */
+  zoznamVysetreni(patientId: string, filter?: ExaminationFilter): Promise<XmlTree | null> {
+    return findExaminations(this, patientId, filter);
+  }
+
+  /** The records that answer an exchange ticket; null when nobody knows the ticket. */
+  zoznamVysetreniPreVymennyListok(patientId: string, ticketId: string): Promise<XmlTree | null> {
+    return findByTicket(this, patientId, ticketId);
+  }
+
+  zaznamOVysetreni(patientId: string, recordId: string): Promise<XmlTree> {
+    return fetchExamination(this, patientId, recordId);
+  }
+
+  isEmptyZoznamVysetreni(answer: XmlTree | null): boolean {
+    return isWithoutExaminations(answer);
+  }
+
+  /** What the records of an answer say, by the titles of their items. */
+  convertEN13606(answer: XmlTree | null): Promise<RecordMap[]> {
+    return readExaminations(this, answer);
+  }
+
+  /** The records as a document for the doctor; in a list each leads to its detail. */
+  zoznamVysetreniToHtml(answer: XmlTree | null, isList = false): Promise<string> {
+    return examinationsToHtml(this, answer, isList);
   }
 
   /** The health professional whose card is inserted. */

@@ -33,6 +33,33 @@ interface DocumentChange {
 }
 type SectionRef = Pick<SectionEntry, "id"> & { type: string };
 
+type Condition = string | null;
+
+/** Which examinations are wanted of the national system. What is empty or missing is no condition. */
+export interface ExaminationFilter {
+  /** A number of a record or of an exchange ticket stands alone: the other conditions don't count beside it. */
+  IDZaznamuVysetrenia?: Condition;
+  IDVymennehoListku?: Condition;
+  /** When it was written, "YYYY-MM-DD". */
+  DatumOd?: Condition;
+  DatumDo?: Condition;
+  /** When the patient was examined, ISO 8601. */
+  DatumVysetreniaOd?: Condition;
+  DatumVysetreniaDo?: Condition;
+  /** All kinds when it is missing. */
+  TypVysetrenia?: string[] | null;
+  OdborneZameranie?: Condition;
+  ZdravotnickaOdbornost?: Condition;
+  /** A department's code, or its national id. */
+  OdbornyUtvarPZS?: Condition;
+  /** A provider's company number. */
+  PoskytovatelZS?: Condition;
+  page?: Condition | number;
+  pageSize?: Condition | number;
+  sortField?: Condition;
+  sortType?: Condition;
+}
+
 /** What windows tell the plugins, by the message's name. */
 export interface WindowMessages {
   /** Who works in the window: at every opening of its connection, and once when the window opens. */
@@ -44,10 +71,7 @@ export interface WindowMessages {
   UI_DOC_CHANGE: DocumentChange & { section: SectionRef };
   UI_DOC_CHANGE_BULK: DocumentChange & { sections: readonly SectionRef[] };
   /** Asks the national system for examinations; with the id of one, for that alone. */
-  UI_CALL_EVYSETRENIE: {
-    patient: Patient;
-    filter: { IDZaznamuVysetrenia?: string; [condition: string]: unknown };
-  };
+  UI_CALL_EVYSETRENIE: { patient: Patient; filter: ExaminationFilter };
   UI_VYSETRENIE_XML: { session: Hr };
   /** `Obdobie`: "YYYYMM". */
   UI_GET_MED_CARD_INTERACTION: { patient: Patient; session: Hr; filter: { Obdobie?: string } };

@@ -10,7 +10,8 @@ import {
 import { Section } from "../../../lib/qzeditors/sections/index.ts";
 import { hrStates } from "../../../shared/cs.ts";
 import { olvaToNcziId } from "../../../shared/luhn-calc.ts";
-import { isOn } from "../../../shared/scalar.ts";
+import { asText, isOn } from "../../../shared/scalar.ts";
+import type { ExaminationFilter } from "../../../shared/types/plugin.ts";
 import { handleErrorFromApi } from "../features/errors.ts";
 import { environment } from "../libs/environment.ts";
 import { UiError } from "../libs/ui-error.ts";
@@ -95,7 +96,7 @@ const form = (title: string): ConfiguratorForm => ({
   dontSave: true,
 });
 
-async function readFilter(item: PrintSearchItem): Promise<{ [condition: string]: unknown }> {
+async function readFilter(item: PrintSearchItem): Promise<ExaminationFilter> {
   const settings = await savedSettings(item);
   const text = (name: string) => settings.shown(name, "", "filter").trim();
   const moment = (name: string) => settings.date(name, "filter")?.toISOString() ?? null;
@@ -118,8 +119,8 @@ async function readFilter(item: PrintSearchItem): Promise<{ [condition: string]:
     TypVysetrenia: Object.keys(kinds).filter((name) => isOn(settings.chosen(name, 1, "filter"))),
     page: text("page"),
     pageSize: text("pageSize"),
-    sortField: settings.chosen("sortField", null, "filter"),
-    sortType: settings.chosen("sortType", null, "filter"),
+    sortField: asText(settings.chosen("sortField", null, "filter")),
+    sortType: asText(settings.chosen("sortType", null, "filter")),
   };
 }
 

@@ -74,6 +74,7 @@ export const ownSpecialisation: CodedValue = {
 export function nationalId(record: HrHelper, { ispzsInstallId }: MessageContext, place?: number): string {
   const ts = record.getTs();
   // Under the number of another moment the record would take the place of a stranger's.
-  if (Number.isNaN(toDate(ts).getTime())) throw new Error(`Dekurz nemá čas vzniku (${ts})`);
+  if (Number.isNaN(toDate(ts).getTime()))
+    throw new Error(`Dekurz nemá čas vzniku (${ts}), inštalácia ${ispzsInstallId} mu nevie dať číslo`);
   return olvaToNcziId(ispzsInstallId, ts!, place);
 }

@@ -1,5 +1,5 @@
 import { HrHelper, type RecordDocument } from "../../../shared/hr-helper.ts";
-import { writeXml, type XmlElement } from "../../xml.ts";
+import type { XmlElement } from "../../xml.ts";
 import { identifier, oids, patientIdentifier, placeholders } from "../identifiers.ts";
 import { type MessageContext, nationalId, ownSpecialisation } from "./content.ts";
 import { coded, ENTRY, simpleText, structural, timeStamp } from "./items.ts";
@@ -11,11 +11,7 @@ const xsi = { "xmlns:xsi": "http://www.w3.org/2001/XMLSchema-instance" };
  * A visit as the national system takes it: an extract of the health record with one entry, the record of a
  * specialist's examination. The gateway fills in what only it knows.
  */
-export function examinationMessage(
-  visit: RecordDocument,
-  context: MessageContext,
-  isIndented = false,
-): string {
+export function examinationMessage(visit: RecordDocument, context: MessageContext): XmlElement {
   const record = new HrHelper(visit);
   const ehrSystem = identifier("ehr_system", context.ehrSystem, oids.ehrSystems);
   const entry: XmlElement = [
@@ -50,7 +46,7 @@ export function examinationMessage(
     { ...xsi, "xsi:type": "ENTRY" },
   ];
   const [name, title, type] = simpleText("name", "DefaultComposition");
-  const extract: XmlElement = [
+  return [
     "EHR_EXTRACT",
     [
       ehrSystem,
@@ -61,5 +57,4 @@ export function examinationMessage(
     ],
     { xmlns: "CEN/13606/RM", ...xsi },
   ];
-  return writeXml(extract, isIndented);
 }

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { XmlDocument, type XmlNode, XsdValidator } from "libxml2-wasm";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { content, type FieldDraft, type SectionDraft, section } from "../../../test/builders.ts";
+import { writeXml } from "../../xml.ts";
 import { examinationMessage } from "./index.ts";
 
 beforeEach(() => vi.useFakeTimers({ now: Date.UTC(2026, 2, 10, 9), toFake: ["Date"] }));
@@ -27,7 +28,7 @@ const visit = (...sections: SectionDraft[]) => ({
 
 /** The message that is sent, found valid. */
 function valid(record: { ts?: string; time?: string }): string {
-  const sent = examinationMessage(record, context);
+  const sent = writeXml(examinationMessage(record, context));
   using document = XmlDocument.fromString(sent);
   schema.validate(document);
   return sent;
@@ -93,7 +94,7 @@ describe("the message", () => {
     ["full", full],
     ["hostile", hostile],
   ])("of a %s visit is sent in one line and shown in many", (name, record) => {
-    const shown = examinationMessage(record, context, true);
+    const shown = writeXml(examinationMessage(record, context), true);
     expect(valid(record) === shown.replace(/\n *(?=<)/g, "").trim()).toBe(true);
     const countRuns = (xml: string) => xml.replace(/(?:&amp;){1000,}/g, (run) => `${run.length / 5} × &amp;`);
     expect(countRuns(shown)).toBe(read(`${name}.golden.xml`));
