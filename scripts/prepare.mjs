@@ -1,5 +1,5 @@
 // Plain Node: runs on a fresh clone, before any package is installed.
-import { execFileSync, spawnSync } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 
@@ -12,7 +12,7 @@ const stop = (text) => {
   process.exit(1);
 };
 
-const has = (program) => spawnSync("sh", ["-c", `command -v ${program}`]).status === 0;
+const has = (program) => spawnSync("sh", ["-c", `PATH="$PATH:/usr/sbin" command -v ${program}`]).status === 0;
 
 /** Installs Debian packages as root; otherwise says plainly what is missing. */
 const systemPackages = (packages, why) => {
@@ -58,26 +58,46 @@ export const installPackages = () => {
   writeFileSync(stamp, wanted);
 };
 
-export const installChromium = () => {
-  if (process.env.OLVA_CHROMIUM || ["chromium", "chromium-browser", "google-chrome"].some(has)) return;
-  systemPackages(["chromium"], "The tests use pages in a real Chromium");
+export const installChromium = (why = "The tests use pages in a real Chromium") => {
+  const programs = ["chromium", "chromium-browser", "google-chrome", "microsoft-edge"];
+  if (process.env.OLVA_CHROMIUM || process.platform !== "linux" || programs.some(has)) return;
+  // The second one has its questions in Slovak.
+  systemPackages(["chromium", "chromium-l10n"], why);
 };
 
-/** For the tests: a screen on which they print, programs that read what was printed, and a proxy. */
+/** Packages by a program that each one brings. */
+const installPrograms = (packages, why) => {
+  const missing = Object.keys(packages).filter((program) => !has(program));
+  if (missing.length)
+    systemPackages(
+      missing.map((program) => packages[program]),
+      why,
+    );
+};
+
+/** With which the desktop asks the user, prints and opens folders. */
+export const installDesktopPrograms = () => {
+  if (process.platform !== "linux") return;
+  const packages = { zenity: "zenity", lp: "cups-client", "xdg-open": "xdg-utils" };
+  installPrograms(packages, "The desktop asks, prints and opens files with programs of the system");
+};
+
+/** For the tests: a screen and a printer, programs that read what was printed, and a proxy. */
 export const installTestPrograms = () => {
   const packages = {
     pdftotext: "poppler-utils",
     zbarimg: "zbar-tools",
     Xvfb: "xvfb",
+    openbox: "openbox",
+    xdotool: "xdotool",
+    wmctrl: "wmctrl",
+    xclip: "xclip",
+    cupsd: "cups",
+    lp: "cups-client",
     microsocks: "microsocks",
     openssl: "openssl",
   };
-  const missing = Object.keys(packages).filter((program) => !has(program));
-  if (missing.length)
-    systemPackages(
-      missing.map((program) => packages[program]),
-      "The tests print, read what they printed, and use a proxy",
-    );
+  installPrograms(packages, "The tests open windows, print, read what they printed, and use a proxy");
 };
 
 const newest = (folder) => {
@@ -113,4 +133,13 @@ export const buildInterface = () => {
   if (vite.status !== 0) stop("The user interface could not be built");
   mkdirSync(`${root}dist/ui`, { recursive: true });
   writeFileSync(stamp, "");
+};
+
+/** Runs a program from its sources until it ends, and ends with it. */
+export const runSource = (path) => {
+  const child = spawn(process.execPath, ["--import", "tsx", `${root}${path}`, ...process.argv.slice(2)], {
+    stdio: "inherit",
+  });
+  for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => child.kill(signal));
+  child.on("close", (code) => process.exit(code ?? 0));
 };

@@ -2,10 +2,25 @@
 import type { HostMessages } from "../../shared/types/desktop.ts";
 import type { MainWindow } from "../../shared/types/print.ts";
 import processBundle from "../processor/index.ts";
+import { dialogs } from "../shell/dialogs.ts";
 import { messages } from "../shell/messages.ts";
+import { openAddress } from "../shell/system.ts";
 import type { DesktopWindow } from "../shell/window.ts";
+import {
+  carryCalls,
+  openReport,
+  printAll,
+  printMarkup,
+  printNow,
+  printPart,
+  printPdf,
+  saveReport,
+  toReports,
+} from "./reports.ts";
+import { openDocument, saveAs, saveFile, selectFolder, writeChosen } from "./saving.ts";
+import { openServer } from "./servers.ts";
 
-/** Their modules register them by themselves (`messages.on`). */
+/** Their modules hear these by themselves (`messages.on`, `messages.answer`). */
 type OfModules =
   | "data-safenet"
   | "devices-get-data"
@@ -13,15 +28,23 @@ type OfModules =
   | "documents-upload"
   | "documents-open-folder"
   | "support-open-dlg";
+/** Not connected yet. */
+type Missing = "search-hx" | "search-hx-stop" | "ui-user-info" | "ui-alphalab-fill" | "ui-synlab-fill";
 
-type Hearers = {
-  [Channel in Exclude<keyof HostMessages, OfModules | keyof MainWindow>]?: (
+const hearers: {
+  [Channel in Exclude<keyof HostMessages, OfModules | Missing | keyof MainWindow>]: (
     payload: HostMessages[Channel],
     from: DesktopWindow,
   ) => unknown;
-};
+} = {
+  "ui-open-server": ({ url }, from) => openServer(url, from),
 
-const hearers: Hearers = {
+  "ui-folder-select": selectFolder,
+  "ui-show-message": ({ message, title }) => dialogs.message(message, title, "info"),
+  "ui-open-document": openDocument,
+  "ui-open-address": ({ url }) => openAddress(url),
+  "ui-download": ({ url, fn }) => saveAs(fn, { url }),
+  "ui-dialog-save-file": saveFile,
   "ui-process-bundle": ({ url, defaultPath }) =>
     processBundle(url, defaultPath, (_error, folder) =>
       messages.send("main", "e2ui", {
@@ -29,9 +52,24 @@ const hearers: Hearers = {
         payload: { defaultPath: folder },
       }),
     ),
+
+  "ui-print-open": openReport,
+  "ui-print-all": printAll,
+  "ui-print-wait": printPart,
+  "ui-print-wait-next": (printed) => messages.send(printed.winName, "ui-print-wait-next", printed),
+  "re:qzGetTemplates": (templates) => toReports("re:qzGetTemplates", templates),
+  "ui-print-now": (_, from) => printNow(from),
+  "ui-print-save": (_, from) => saveReport(from),
 };
+
+/** A printer or a slow drive may take its time. */
+const patience = 60_000;
 
 export function connectChannels(): void {
   for (const [channel, hear] of Object.entries(hearers))
     messages.on(channel as keyof HostMessages, hear as never);
+  carryCalls();
+  messages.answer("ui-write-file", writeChosen, patience);
+  messages.answer("ui-print-as-pdf", printMarkup, patience);
+  messages.answer("ui-print-pdf", printPdf, patience);
 }

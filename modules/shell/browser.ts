@@ -82,6 +82,8 @@ export class Browser {
     const child = spawn(start.program, [...start.options, "--remote-debugging-pipe", ...options], {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       env: start.env,
+      // Ctrl+C in a terminal is for this process alone, which lets each page ask first.
+      detached: true,
     });
     this.child = child;
     this.ended = new Promise((resolve) => {

@@ -17,6 +17,9 @@ export function logInto(folder: string): void {
   file.on("error", () => {});
 }
 
+// The terminal may be closed. Reporting that would fail again, without end.
+process.stderr.on("error", () => {});
+
 function write(level: keyof Logger, text: string, more: unknown[]): void {
   const line = `${new Date().toISOString()} [${level}] ${format(text, ...more)}\n`;
   process.stderr.write(line);

@@ -3,15 +3,17 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Browser } from "./browser.ts";
 import { log } from "./log.ts";
-import { fromText, toText } from "./wire.ts";
+import { fromBase64, fromText, toText } from "./wire.ts";
 
 export interface WindowOptions {
   /** The address that it shows; without one it is a page of the host's own. */
-  url?: string;
+  url?: string | undefined;
   /** Markup that it shows there, in place of what the server has. */
-  page?: string;
+  page?: string | undefined;
   /** What the page finds as globals, before any of its scripts runs. */
   globals?: { [name: string]: unknown };
+  /** Runs in each page before the page's own scripts. Its functions can be called (`call`). */
+  script?: string;
   /** Pixels. Without it the window opens as it was left the last time. */
   size?: readonly [width: number, height: number];
   isMaximized?: boolean;
@@ -22,8 +24,6 @@ export interface WindowOptions {
 
 /** Somebody else's pages. They reach nothing of ours; our script, in a world of its own, reaches the named channels. */
 export interface Portal {
-  /** Runs in each page before the page's own scripts. Its functions can be called (`call`). */
-  script: string;
   channels: readonly string[];
   /** Links to other hosts open in the system's browser. */
   staysOnHost?: boolean;
@@ -83,8 +83,8 @@ export class DesktopWindow {
   readonly name: string;
   readonly options: WindowOptions;
   readonly closed: Promise<void>;
-  /** Where it began. */
-  private url: string;
+  /** Where it began. The bridge belongs to the documents of that server. */
+  url: string;
   private readonly around: Surroundings;
   private readonly sessionId: string;
   private readonly targetId: string;
@@ -92,6 +92,7 @@ export class DesktopWindow {
   /** Answers for which the page waits: question and request come in either order. */
   private readonly answers = new Map<string, Deferred<unknown>>();
   private readonly loadListeners = new Set<() => void>();
+  private readonly failureListeners = new Set<() => void>();
   private readonly ready = defer<void>();
   private readonly gone = defer<void>();
   private scriptId: string | undefined;
@@ -103,7 +104,7 @@ export class DesktopWindow {
     around: Surroundings,
   ) {
     this.name = name;
-    this.options = options;
+    this.options = { ...options };
     this.around = around;
     this.sessionId = target.sessionId;
     this.targetId = target.targetId;
@@ -123,11 +124,11 @@ export class DesktopWindow {
 
   /** Before the window loads anything. */
   async start(): Promise<void> {
-    const { portal, size, isMaximized, page } = this.options;
+    const { portal, script, size, isMaximized } = this.options;
     const staysHere = !portal || portal.staysOnHost;
     const patterns = [
       { urlPattern: `*${questionPath}*` },
-      ...(staysHere || page !== undefined ? [{ urlPattern: "*", resourceType: "Document" }] : []),
+      ...(staysHere ? [{ urlPattern: "*", resourceType: "Document" }] : []),
     ];
     await Promise.all([
       this.ask("Page.enable"),
@@ -135,7 +136,7 @@ export class DesktopWindow {
       this.ask("Runtime.addBinding", { name: binding, ...(portal && { executionContextName: world }) }),
       this.ask("Fetch.enable", { patterns }),
       this.installBridge(),
-      portal && this.addScript(portal.script),
+      script && this.addScript(script),
       this.ask("Runtime.runIfWaitingForDebugger"),
     ]);
     if (size) await this.setBounds({ width: size[0], height: size[1] });
@@ -171,9 +172,11 @@ export class DesktopWindow {
     if (errorText) throw new Error(`${this.url}: ${errorText}`);
   }
 
-  /** Shows another address. From then on the bridge belongs to the documents of that server. */
-  async go(url: string): Promise<void> {
-    this.url = url;
+  /** Shows another address, or another page of the host's own. */
+  async show(next: Pick<WindowOptions, "url" | "page">): Promise<void> {
+    this.options.url = next.url;
+    this.options.page = next.page;
+    this.url = next.url ?? ownAddress(this.name);
     await this.installBridge();
     await this.load();
   }
@@ -203,6 +206,10 @@ export class DesktopWindow {
       });
     } else if (method === "Page.loadEventFired") {
       for (const listener of this.loadListeners) listener();
+    } else if (method === "Page.frameNavigated") {
+      const { id, unreachableUrl } = params["frame"] as { id: string; unreachableUrl?: string };
+      if (id === this.targetId && unreachableUrl?.startsWith(this.origin))
+        for (const listener of this.failureListeners) listener();
     }
   }
 
@@ -304,6 +311,15 @@ export class DesktopWindow {
     return () => this.loadListeners.delete(listener);
   }
 
+  /** The server did not answer: the window shows the browser's own page about that. */
+  onFailure(listener: () => void): void {
+    this.failureListeners.add(listener);
+  }
+
+  title(): Promise<string> {
+    return this.run("document.title");
+  }
+
   /** The address, as far as the page has come. */
   address(): Promise<string> {
     return this.run("location.href");
@@ -347,19 +363,18 @@ export class DesktopWindow {
   }
 
   /** As a JPEG. A minimised window has no picture. */
-  async screenshot(quality = 60): Promise<Buffer> {
+  async screenshot(quality = 60): Promise<Uint8Array<ArrayBuffer>> {
     if (await this.isMinimized()) await this.setBounds({ windowState: "normal" });
     const { data } = await this.ask<{ data: string }>("Page.captureScreenshot", { format: "jpeg", quality });
-    return Buffer.from(data, "base64");
+    return fromBase64(data);
   }
 
   /** As it would be printed. */
-  async pdf(): Promise<Buffer> {
+  async pdf(): Promise<Uint8Array<ArrayBuffer>> {
     const { data } = await this.ask<{ data: string }>("Page.printToPDF", {
       preferCSSPageSize: true,
-      printBackground: true,
     });
-    return Buffer.from(data, "base64");
+    return fromBase64(data);
   }
 
   /** Asks the page, which asks its user when something would be lost; so it may stay open. */

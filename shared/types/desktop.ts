@@ -1,5 +1,5 @@
 /** What the page and the desktop host say to each other: each channel with its payload, and its answer. */
-import type { MainWindow, PrinterProfile, PrintJob, PrintTemplate } from "./print.ts";
+import type { MainWindow, PrinterProfile, PrintJob, PrintOptions, PrintTemplate } from "./print.ts";
 
 /**
  * Calls of a report window to the main window, each as an event of the function's name. `shared/main-window-calls.ts`
@@ -40,7 +40,7 @@ export interface PrintPart {
   partIdx: number;
   partsCount: number;
   message: string | null;
-  opts?: object;
+  opts?: PrintOptions;
 }
 
 export interface PartPrinted extends Pick<PrintPart, "winName" | "partIdx" | "partsCount"> {
@@ -66,8 +66,6 @@ export interface PdfOptions {
   format: "A4";
   /** Lengths such as "1cm". */
   border: { top: string; right: string; bottom: string; left: string };
-  /** The elements "pageHeader" and "pageHeader-first" stand above every page. */
-  header?: { height: string };
   /** For the archive. */
   sign?: boolean;
   /** The printer; without one the default one. */
@@ -84,12 +82,17 @@ export interface HostMessages extends ReportCalls {
   /** A line for the journal of what was sent. */
   "data-safenet": { action: string; data: unknown; id: string | null };
 
+  /** Another data server's own page takes the place of this one. */
+  "ui-open-server": { url: string };
+
   "ui-folder-select": { defaultPath: string | null; title: string };
   "ui-show-message": { message: string; title?: string };
   /** Into the user's documents, and opened there; `content` is base64. */
   "ui-open-document": { prefix: string; fn: string; content: string };
   "ui-open-address": { url: string };
   "ui-download": { url: string; fn: string };
+  /** Where the user chooses: a file to download, or bytes. */
+  "ui-dialog-save-file": { fn: string; fnUrl: string } | { data: Uint8Array; defaultPath: string };
   /** Unpacks the files of a monthly closing, and prints its invoices. */
   "ui-process-bundle": { url: string; defaultPath: string | null };
 
@@ -97,7 +100,10 @@ export interface HostMessages extends ReportCalls {
   "ui-print-wait": PrintPart;
   /** Handed on to the window that prints. */
   "ui-print-wait-next": PartPrinted;
-  "ui-print-all": { opts?: object | undefined };
+  "ui-print-all": { opts?: PrintOptions | undefined };
+  /** The menu of a report window: at once to its printer, or into a file. */
+  "ui-print-now": undefined;
+  "ui-print-save": undefined;
   /** From the main window to the report window that asked. */
   "re:qzGetTemplates": readonly PrintTemplate[];
 
@@ -120,7 +126,8 @@ export interface HostQuestions {
   "ui-update-ready": { payload: { updates: unknown; baseUrl: string }; answer: unknown };
   "ui-write-file": {
     payload: { folder: string; fn: string; content: string | ArrayBuffer | Uint8Array | Blob };
-    answer: unknown;
+    /** Why it was not written. Null when nobody knows whether it was. */
+    answer: { error?: string } | null;
   };
   /**
    * `close`: the report window may close. `posTop`: where the text ended, in millimetres below the top border; without
@@ -130,7 +137,7 @@ export interface HostQuestions {
     payload: { html: string; options: PdfOptions };
     answer: { close?: boolean; posTop?: number } | null;
   };
-  "ui-print-pdf": { payload: { pdf: ArrayBuffer | Uint8Array; options: object }; answer: unknown };
+  "ui-print-pdf": { payload: { pdf: ArrayBuffer | Uint8Array; options: PrintOptions }; answer: unknown };
   "documents-is-active": { payload: undefined; answer: boolean };
   /** Null when there are no such folders, or this one can't be read. */
   "documents-get-info": { payload: { code: string }; answer: FolderInfo | null };

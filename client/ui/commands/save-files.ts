@@ -56,7 +56,10 @@ export async function saveFiles(files: readonly FileToSave[], finalMessage?: str
   if (!folder) return;
   localStorage.setItem(folderKey, folder);
   for (const { fn, url, content = url && (await fetchContent(url)) } of files) {
-    if (content !== undefined && fn) host.sendSync("ui-write-file", { folder, fn, content });
+    if (content === undefined || !fn) continue;
+    const answer = host.sendSync("ui-write-file", { folder, fn, content });
+    if (!answer || answer.error)
+      throw new Error(`Súbor "${fn}" sa nepodarilo uložiť. ${answer?.error ?? ""}`.trim());
   }
   if (finalMessage) host.send("ui-show-message", { message: finalMessage });
 }

@@ -1,0 +1,175 @@
+/** Report windows: how they open, print, and speak with the main window. */
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import type {
+  HostMessages,
+  HostQuestions,
+  PageMessages,
+  PartPrinted,
+  PrintPart,
+  PrintWindow,
+} from "../../shared/types/desktop.ts";
+import type { MainWindow } from "../../shared/types/print.ts";
+import { Browser } from "../shell/browser.ts";
+import { dialogs } from "../shell/dialogs.ts";
+import { messages } from "../shell/messages.ts";
+import { markupToPdf } from "../shell/pdf.ts";
+import { printer } from "../shell/printer.ts";
+import type { DesktopWindow } from "../shell/window.ts";
+import { windows } from "../shell/windows.ts";
+import { saveAs } from "./saving.ts";
+
+const bar = readFileSync(join(import.meta.dirname, "print-bar.js"), "utf8");
+
+/** The printer that a window's job named. */
+const printers = new WeakMap<DesktopWindow, string>();
+
+export async function openReport({ page, data, opts }: PrintWindow, from: DesktopWindow): Promise<void> {
+  const { name, maximize = false, role, printerProfile } = opts;
+  const former = windows.find(name);
+  if (former) {
+    await former.close();
+    await former.closed;
+  }
+  const window = await windows.open(name, {
+    url: from.url,
+    page,
+
+    globals: { qzprintData: data },
+    isMaximized: maximize,
+    script: `{ ${bar}\ninstallPrintBar(${JSON.stringify({ isPrintable: role === "printable" })}); }`,
+  });
+  const { printerId } = printerProfile || {};
+  if (printerId) printers.set(window, printerId);
+}
+
+const refused = (names: readonly string[]): string =>
+  [
+    "POZOR: predvolená tlačiareň nie je k dispozícii.",
+    'Nechajte v nastaveniach zostavy políčko "tlačiareň" prázdne.',
+    'Môžete tiež teraz použiť "Tlač s nastaveniami".',
+    ...(names.length
+      ? ["Alebo použite jednu z nasledovných názvov: ", ...names.map((name) => `"${name}"`)]
+      : []),
+  ].join("\n");
+
+/** Without a dialog. False when nothing was printed, which the user is told. */
+async function print(pdf: Uint8Array, name?: string): Promise<boolean> {
+  const failed = "Tlač nebola úspešná";
+  try {
+    const names = name ? await printer.names() : [];
+    if (name && !names.includes(name)) {
+      void dialogs.message(refused(names), failed);
+      return false;
+    }
+    await printer.send(pdf, name);
+    return true;
+  } catch (error) {
+    void dialogs.message((error as Error).message, failed);
+    return false;
+  }
+}
+
+/** The window's own menu. */
+export async function printNow(window: DesktopWindow): Promise<void> {
+  if (await print(await window.pdf(), printers.get(window))) await window.close();
+}
+
+export async function saveReport(window: DesktopWindow): Promise<void> {
+  const name = `${(await window.title()).replace(/\.pdf$/i, "")}.pdf`;
+  await saveAs(name, await window.pdf());
+}
+
+/** The report window prints by itself, and has nothing to do afterwards. */
+export async function printAll({ opts }: HostMessages["ui-print-all"]): Promise<void> {
+  const window = windows.find("print");
+  if (window && (await print(await window.pdf(), opts?.deviceName))) await window.close();
+}
+
+/** One part, and the question that comes before the next one. */
+export async function printPart({ winName, partIdx, partsCount, message, opts }: PrintPart): Promise<void> {
+  const window = windows.find(winName);
+  if (!window) return;
+  const isPrinted = await print(await window.pdf(), opts?.deviceName);
+  const goesOn =
+    isPrinted && (message === null || (await dialogs.ask(message, "Tlač", "Pokračovať", "Zrušiť")));
+  const answer: PartPrinted = { winName, partIdx, partsCount, ...(goesOn ? {} : { cancel: true }) };
+  messages.send("main", "ui-print-wait-next", answer);
+}
+
+let unseen: Promise<Browser> | undefined;
+/** Makes PDF files of pages that stand still meanwhile. It starts when it is first needed. */
+function unseenBrowser(): Promise<Browser> {
+  unseen ??= Browser.startHidden().then((browser) => {
+    void browser.ended.then(() => {
+      unseen = undefined;
+    });
+    return browser;
+  });
+  return unseen;
+}
+
+export async function closeUnseen(): Promise<void> {
+  await (await unseen)?.close();
+}
+
+/** The doctor chooses where an archive lies. */
+async function archive(pdf: Uint8Array, title: string): Promise<void> {
+  if (!(await saveAs(`${title}.pdf`, pdf))) return;
+  await dialogs.message(
+    "Súbor bol uložený. Nie je elektronicky podpísaný.",
+    "Elektronická archivácia",
+    "warning",
+  );
+}
+
+export async function printMarkup(
+  { html, options }: HostQuestions["ui-print-as-pdf"]["payload"],
+  from: DesktopWindow,
+): Promise<HostQuestions["ui-print-as-pdf"]["answer"]> {
+  const pdf = await markupToPdf(await unseenBrowser(), html, options.border);
+  if (options.sign) {
+    // The page must not stand still until he has chosen.
+    setTimeout(async () => archive(pdf, await from.title()));
+    return null;
+  }
+  return (await print(pdf, options.deviceName)) ? { close: true } : null;
+}
+
+export async function printPdf({
+  pdf,
+  options,
+}: HostQuestions["ui-print-pdf"]["payload"]): Promise<{ printed: boolean }> {
+  return { printed: await print(pdf as Uint8Array, options.deviceName) };
+}
+
+/** What a report asks of the main window; some of it is to be seen there at once. */
+const calls: { [Name in keyof MainWindow]: { isShown: boolean } } = {
+  qzOpenDocById: { isShown: true },
+  qzMsgPrint2Ui: { isShown: false },
+  qzDispatchSearch: { isShown: true },
+  qzSetActivePrintProfile: { isShown: false },
+  qzOpenPrintWindow: { isShown: false },
+  qzDispatchUiMessage: { isShown: true },
+  qzPrintPaged: { isShown: true },
+  qzPrintAll: { isShown: true },
+  qzSaveToDisk: { isShown: true },
+  qzGetTemplates: { isShown: false },
+};
+
+export function carryCalls(): void {
+  for (const [name, { isShown }] of Object.entries(calls) as [keyof MainWindow, { isShown: boolean }][]) {
+    messages.on(name, async (event) => {
+      messages.send("main", name, event);
+      if (isShown) await windows.find("main")?.focus();
+    });
+  }
+}
+
+/** Whoever asked hears it; nobody else listens. */
+export function toReports<Channel extends keyof PageMessages>(
+  channel: Channel,
+  payload: PageMessages[Channel],
+): void {
+  for (const { name } of windows.all()) if (name !== "main") messages.send(name, channel, payload);
+}

@@ -1,0 +1,83 @@
+/** Which data server the main window shows, and what it shows until there is one. */
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { log } from "../shell/log.ts";
+import { changeSettings, readSettings } from "../shell/settings.ts";
+import type { DesktopWindow, WindowOptions } from "../shell/window.ts";
+import { windows } from "../shell/windows.ts";
+
+const ownComputer = "http://127.0.0.1:3000/";
+const page = readFileSync(join(import.meta.dirname, "servers.html"), "utf8");
+
+/** As the user types it: a computer's name is enough. */
+export function toAddress(text: string): string | undefined {
+  const typed = text.trim();
+  const whole = /^https?:\/\//i.test(typed) ? typed : `http://${typed}`;
+  if (!typed || !URL.canParse(whole)) return undefined;
+  const url = new URL(whole);
+  if (!url.port && url.protocol === "http:" && !/:80(\/|$)/.test(whole)) url.port = "3000";
+  return `${url.origin}/`;
+}
+
+/** Only a data server gets the bridge, not whatever else answers at a mistyped address. */
+async function isDataServer(address: string): Promise<boolean> {
+  try {
+    const response = await fetch(`${address}api/hello`, { signal: AbortSignal.timeout(2000) });
+    const greeting = (await response.json()) as { serverVersion?: string };
+    return typeof greeting.serverVersion === "string";
+  } catch {
+    return false;
+  }
+}
+
+let wanted = "";
+
+/** The window shows the server as soon as it answers, unless the user has chosen another one by then. */
+async function showWhenUp(window: DesktopWindow, address: string): Promise<void> {
+  wanted = address;
+  let isGone = false;
+  void window.closed.then(() => {
+    isGone = true;
+  });
+  while (wanted === address && !isGone) {
+    if (await isDataServer(address)) {
+      if (wanted !== address || isGone) return;
+      changeSettings({ server: address });
+      await window.show({ url: address });
+      return;
+    }
+    await wait(1000);
+  }
+}
+
+const waitingPage = (address: string) => ({
+  page: page.replace("{address}", () => address.replaceAll("&", "&amp;").replaceAll("<", "&lt;")),
+});
+
+/** The user chose it, here or on a login page. */
+export async function openServer(text: string, window: DesktopWindow): Promise<void> {
+  const address = toAddress(text);
+  if (!address) return;
+  if (!(await isDataServer(address))) await window.show(waitingPage(address));
+  await showWhenUp(window, address);
+}
+
+/** The server used last, else the one on this computer. */
+export async function openMain(options: WindowOptions): Promise<DesktopWindow> {
+  const { server: address = ownComputer } = readSettings();
+  const isUp = await isDataServer(address);
+  const window = await windows.open("main", {
+    ...options,
+    ...(isUp ? { url: address } : waitingPage(address)),
+  });
+  if (isUp) changeSettings({ server: address });
+  else log.info("waiting for the data server %s", address);
+  const go = () => showWhenUp(window, address).catch((error) => log.error("%s", error));
+  if (!isUp) void go();
+  // Somebody has loaded the page again while the server was away.
+  window.onFailure(() => {
+    void window.show(waitingPage(window.url)).then(() => go());
+  });
+  return window;
+}
