@@ -250,6 +250,33 @@ const papers: { [page: string]: Paper[] } = {
       ],
     },
     {
+      size: a4,
+      pages: 2,
+      margin: 5,
+      visit: "own",
+      options: { horizontal: 1 },
+      type: ["25", 3],
+      at: [
+        ["Anna Lieskovcová", 47, 11],
+        ["25", 115, 16],
+        ["S72.0", 30, 31.5],
+        ["Nemocnica Cvičná", 79, 47],
+        ["12.03.2026", 17, 66],
+      ],
+    },
+    {
+      size: a4,
+      pages: 2,
+      margin: 5,
+      visit: "own",
+      options: { igaz: 1 },
+      type: ["25", 3.18],
+      at: [
+        ["25", 136.1, 130],
+        ["S72.0", 122.1, 41],
+      ],
+    },
+    {
       // Printed sideways: its left edge is the paper's upper one.
       size: a4,
       pages: 2,
@@ -593,7 +620,8 @@ const papers: { [page: string]: Paper[] } = {
         ["Od leta", 25, 56.5],
         ["TK", 25, 71.5],
         ["E11.9, I10", 15, 94.6],
-        ["Dg.: E11.9, I10", 25, 106.7],
+        // Below a therapy of two lines
+        ["Dg.: E11.9, I10", 25, 109.3],
         ["12.3.2026", 17, 122],
         ["eZdravie ID:", 17, 127],
       ],
@@ -611,6 +639,19 @@ const papers: { [page: string]: Paper[] } = {
         ["eZdravie ID:", 20, 127],
       ],
     },
+    {
+      // The other print of this page, without specialist and diagnoses.
+      size: [210, 296],
+      pages: 1,
+      margin: 5,
+      visit: "own",
+      type: ["eZdravie", 3.75],
+      at: [
+        ["Cukor Ladislav", 36, 24],
+        ["Od leta", 25, 56.5],
+        ["12.3.2026", 17, 122],
+      ],
+    },
   ],
   "z-mr-vysetrenie": [
     {
@@ -620,7 +661,7 @@ const papers: { [page: string]: Paper[] } = {
       flows: true,
       visit: "own",
       type: ["Neguje", 3.88],
-      at: [["Neguje", 33.5, 67.5]],
+      at: [["Neguje", 33.5, 72.5]],
     },
   ],
   "z-ultrazvukove-vysetrenie": [
@@ -631,7 +672,7 @@ const papers: { [page: string]: Paper[] } = {
       flows: true,
       visit: "own",
       type: ["Cholecystolitiáza?", 3.88],
-      at: [["Cholecystolitiáza?", 65.5, 57.5]],
+      at: [["Cholecystolitiáza?", 65.5, 62.5]],
     },
     {
       size: a4,
@@ -654,6 +695,19 @@ const papers: { [page: string]: Paper[] } = {
         ["12.3.2026", 32, 127],
       ],
     },
+    {
+      size: a4,
+      pages: 1,
+      margin: 5,
+      visit: "own",
+      options: { version: 2 },
+      type: ["27", 3.3],
+      at: [
+        ["Lucia Malinová", 50, 28],
+        ["Horná polovica brucha", 60, 54],
+        ["12.3.2026", 32, 127],
+      ],
+    },
   ],
   "ziadanka-sl": [
     {
@@ -663,7 +717,7 @@ const papers: { [page: string]: Paper[] } = {
       flows: true,
       visit: "own",
       type: ["965801/9140", 4.69],
-      at: [["12.3.2026", 20.4, 136.1]],
+      at: [["12.3.2026", 20.4, 134.5]],
     },
   ],
   "prijmovy-doklad": [

@@ -2,11 +2,11 @@
 import { analyzePatientCode } from "../../../shared/clever-utils.ts";
 import { lvToText } from "../../../shared/dekurz-to-text.ts";
 import { olvaToNcziId } from "../../../shared/luhn-calc.ts";
-import { dateSlovak, timeSlovak } from "../../../shared/time-helper.ts";
+import { timeSlovak } from "../../../shared/time-helper.ts";
 import type { PrintUser, RecordPrintOptions } from "../../../shared/types/print.ts";
 import { qzGetPhone } from "../runtime/format.ts";
 import { cleanMarkup } from "../runtime/html.ts";
-import { defineForm, diagnosisCodes, html, isOn, signature } from "../runtime/index.ts";
+import { day, defineForm, diagnosisCodes, html, isOn, signature } from "../runtime/index.ts";
 import { consent, recordBody, recordStyles, sectionCodes } from "../runtime/record-print.ts";
 import css from "./nalez.css?inline";
 import { qrCode } from "./qr-code.ts";
@@ -47,11 +47,11 @@ defineForm<RecordPrintOptions>({
           </tr>
           <tr>
             <td>Rodné číslo/ID: ${analyzePatientCode(s.code).code}</td>
-            <td>Dátum ošetrenia: ${dateSlovak(s.time)}</td>
+            <td>Dátum ošetrenia: ${day(s.time)}</td>
           </tr>
           <tr>
             <td>Bydlisko: ${p.address && `${p.address}, `} ${p.city} ${p.postcode}</td>
-            <td>Čas ošetrenia: ${timeSlovak(s.time)}</td>
+            <td>Čas ošetrenia: ${s.time && timeSlovak(s.time)}</td>
           </tr>
         </table>
         ${diagnoses.length > 0 && html`<p><b>Diagnózy:</b> ${diagnoses.join()}</p>`}

@@ -32,7 +32,9 @@ defineForm({
   ownAutoprint: true,
   complete: true,
   sheets: ({ data: { p, s, u, m } }, rec) =>
+    // A section without an aid was begun and left.
     rec.all("pp", "").flatMap((aid) => {
+      if (!aid.text("id")) return [];
       const vd = rec.before("vd", aid, "");
       const barcode = aid.text("barcode");
       const recommendation = recommendationOf(aid, m);

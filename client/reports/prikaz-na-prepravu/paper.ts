@@ -1,4 +1,7 @@
-/** The official order, front and back. A practice may put a scan of its own here (`scan`). */
+/**
+ * The official order, front and back, with its frame where every printer still prints. A practice may put a scan of its
+ * own here (`scan`).
+ */
 import { drawing } from "../runtime/drawing.ts";
 import { fullPaper, words } from "./places.ts";
 
@@ -7,23 +10,23 @@ const small = 2.4;
 
 export const front = drawing({
   size: [123, 81.8],
-  boxes: [[1, 1, 122, 80.8]],
+  boxes: [[4.5, 1, 122, 80.8]],
   labels: [
     title,
-    ["Meno a priezvisko", 4, 10],
-    ["Rodné číslo", 4, 14],
+    ["Meno a priezvisko", 5.5, 10],
+    ["Rodné číslo", 5.5, 14],
     ["Poisťovňa", 97, 14],
-    ["Bydlisko", 4, 18],
-    ["Deň, hodina a miesto pristavenia vozidla", 4, 22],
-    ["Diagnóza", 4, 27],
+    ["Bydlisko", 5.5, 18],
+    ["Deň, hodina a miesto pristavenia vozidla", 5.5, 22],
+    ["Diagnóza", 5.5, 27],
     ["osoba je", 39.5, 27],
-    ["Odôvodnenie dopravy sprievodcu", 4, 31],
-    ["doprava z", 4, 35],
+    ["Odôvodnenie dopravy sprievodcu", 5.5, 31],
+    ["doprava z", 5.5, 35],
     ["do", 66, 35],
-    ["Druh vozidla:", 4, 39.6, small],
-    ["Typ prevozu (v zmysle zmluvy)", 4, 44],
-    ["Z dôvodu (uviesť slovné odôvodnenie)", 4, 48],
-    ["Dátum", 4, 64],
+    ["Druh vozidla:", 5.5, 39.6, small],
+    ["Typ prevozu (v zmysle zmluvy)", 5.5, 44],
+    ["Z dôvodu (uviesť slovné odôvodnenie)", 5.5, 48],
+    ["Dátum", 5.5, 64],
     ["pečiatka lekára", 84, 76],
   ],
   choices: Object.entries(words).map(([mark, [text, width]]) => {
@@ -41,8 +44,8 @@ export const front = drawing({
     [19, 38.2, 65],
     [70, 38.2, 119],
     [47, 47.2, 119],
-    [5, 55.2, 119],
-    [5, 60.2, 119],
+    [5.5, 55.2, 119],
+    [5.5, 58.2, 119],
     [17, 67.2, 45],
     [70, 75.5, 119],
   ],
@@ -51,7 +54,7 @@ export const front = drawing({
 /** For the driver's notes */
 export const back = drawing({
   size: [122.5, 79.6],
-  boxes: [[1, 1, 121.5, 78.6]],
+  boxes: [[4.5, 1, 121.5, 78.6]],
   labels: [title],
-  dotted: Array.from({ length: 8 }, (_, line) => [5, 16 + line * 8, 118] as const),
+  dotted: Array.from({ length: 8 }, (_, line) => [5.5, 16 + line * 8, 118] as const),
 });

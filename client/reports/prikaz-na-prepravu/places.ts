@@ -1,5 +1,5 @@
 /** Where the transport order has its boxes, on each of its papers. */
-import type { Place } from "../runtime/index.ts";
+import { area, type Place } from "../runtime/index.ts";
 
 /** Words of the paper, and how wide the mark is that crosses them out. */
 export const words = {
@@ -44,7 +44,7 @@ export const fullPaper: readonly Row[] = [
   ["from", 20, 35],
   ["to", 71, 35],
   ["kind", 48, 44],
-  ["reason", 6, 52],
+  ["reason", 6, 52, area(113, 6)],
   ["date", 18, 64],
   ["walking", 51, 27],
   ["seated", 65, 27],
@@ -69,7 +69,7 @@ export const igazPaper: readonly Row[] = [
   ["from", 27, 41],
   ["to", 82, 41],
   ["kind", 69, 53],
-  ["reason", 12, 59],
+  ["reason", 12, 59, area(134, 6)],
   ["date", 22, 70],
   ["doctor", 22, 76],
   ["walking", 69, 27],
@@ -93,7 +93,7 @@ export const standardPaper: readonly Row[] = [
   ["escortReason", 54, 32],
   ["from", 24, 42],
   ["to", 79, 42],
-  ["reason", 10, 56],
+  ["reason", 10, 56, area(136, 5)],
   ["date", 17, 61],
   ["walking", 73, 27],
   ["seated", 87, 27],

@@ -87,7 +87,7 @@ function back({ u: { identity } }: PageJob["data"], rec: RecordReader, items: Sl
     [pzs.reg_street, pzs.reg_city, pzs.reg_zip].join(", "),
   ];
   return place([["text", 6, 28, `${area(85)}; font-size: 90%`]], {
-    text: lines([...recommendations, ...(substituted(rec) ? ["", ...substitute] : [])]),
+    text: lines([...recommendations, ...(substituted(rec) ? substitute : [])]),
   });
 }
 

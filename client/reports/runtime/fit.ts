@@ -66,15 +66,24 @@ function fitArea(element: HTMLElement, own: Box, end: number): boolean {
     setType(element, type, scale);
   }
   if (element.offsetHeight <= room) return true;
-  // What stands below the text, such as a barcode, stays whole.
-  const text = element.querySelector<HTMLElement>(".text") ?? element;
-  const textRoom = room - (element.offsetHeight - text.offsetHeight);
-  text.classList.add("clamped");
-  text.style.setProperty(
-    "-webkit-line-clamp",
-    String(Math.max(1, Math.floor(textRoom / (type.line * scale)))),
-  );
+  shortenTexts(element, room, type.line * scale);
   return false;
+}
+
+/** Texts share the room, and a short one leaves the others what it doesn't need. A barcode beside them stays whole. */
+function shortenTexts(element: HTMLElement, room: number, line: number): void {
+  const marked = [...element.querySelectorAll<HTMLElement>(".text")];
+  const texts = (marked.length ? marked : [element])
+    .map((text) => ({ text, height: text.offsetHeight }))
+    .sort((a, b) => a.height - b.height);
+  let left = room - element.offsetHeight + texts.reduce((sum, { height }) => sum + height, 0);
+  for (const [index, { text, height }] of texts.entries()) {
+    const share = left / (texts.length - index);
+    left -= Math.min(height, share);
+    if (height <= share) continue;
+    text.classList.add("clamped");
+    text.style.setProperty("-webkit-line-clamp", String(Math.max(1, Math.floor(share / line))));
+  }
 }
 
 const PX_PER_MM = 96 / 25.4;

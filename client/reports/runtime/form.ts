@@ -47,12 +47,14 @@ export function defineForm<Options extends object = FormOptions>(form: Form<Opti
   const job = openPage<Options>(form);
   const rec = new RecordReader(job.data.s);
   const [codes, refusal] = form.needs ?? [];
-  if (codes && ![codes].flat().some((code) => rec.has(code))) {
+  const isThere = !codes || [codes].flat().some((code) => rec.has(code));
+  const items = isThere ? form.sheets(job, rec) : [];
+  // Its sections may all have been left empty.
+  if (!items.length) {
     showPage(job, html`<p class="refusal">${refusal}</p>`);
     return;
   }
 
-  const items = form.sheets(job, rec);
   const problems = new Set(items.flatMap((item) => (item instanceof Problem ? item.text : [])));
   const sheets = items.flatMap((item) => (item instanceof Problem ? [] : toMarkup(item)));
   const { copiesCount, autoprint } = job.data as FormOptions;

@@ -1,9 +1,21 @@
 /** What the request of the laboratory Medirex asks for, on whichever of its papers. */
+import { dateJustTwoDigits } from "../../../shared/time-helper.ts";
+import type { Form } from "./form.ts";
 import { diagnosisCodes } from "./format.ts";
+import css from "./medirex.css?inline";
 import type { PageJob } from "./page.ts";
 import type { RecordReader } from "./record.ts";
 
-export function medirexValues({ data: { p, u } }: PageJob, rec: RecordReader) {
+export const medirexPaper = {
+  page: [210, 297],
+  margin: 0,
+  css,
+  needs: ["z-lab", "dekurz neobsahuje sekciu Žiadanka o laboratórne vyšetrenie:"],
+  ownAutoprint: true,
+} as const satisfies Partial<Form>;
+
+/** `dateGap` stands between day, month and year. */
+export function medirexValues({ data: { p, s, u } }: PageJob, rec: RecordReader, dateGap = "") {
   // The boxes of a diagnosis have no room for its full stop.
   const [firstDg, secondDg] = diagnosisCodes(rec, "vd").map((code) => code.replace(".", ""));
   const request = rec.first("z-lab", "");
@@ -14,6 +26,7 @@ export function medirexValues({ data: { p, u } }: PageJob, rec: RecordReader) {
     address: [p.address && `${p.address},`, p.postcode, p.city].filter(Boolean).join(" "),
     firstDg,
     secondDg,
+    date: s.time && dateJustTwoDigits(s.time, dateGap),
     insurer: p.billTo,
     practice: u.identity.pzs.code,
     doctor: u.identity.code,

@@ -140,8 +140,19 @@ it("goes through the same parts when the user prints, and feeds no paper for an 
   });
   expect(await page.evaluate(visible)).toBe("a");
   await page.evaluate(() => dispatchEvent(new Event("afterprint")));
-  await page.waitForFunction(() => asked.length > 3);
-  expect(await page.evaluate(() => asked)).toEqual(parts.slice(2));
+  await page.waitForFunction(() => asked.length > 4);
+  expect(await page.evaluate(() => asked)).toEqual([parts[0], ...parts.slice(2)]);
+
+  // Declined, it leaves the window as it was, and asks nothing more.
+  await page.evaluate(() => {
+    asked = [];
+    window.confirm = (question) => asked.push(question) === 0;
+    dispatchEvent(new Event("beforeprint"));
+  });
+  expect(await page.evaluate(visible)).toBe("");
+  await page.evaluate(() => dispatchEvent(new Event("afterprint")));
+  await expect.poll(() => page.evaluate(visible)).toBe("abcd");
+  expect(await page.evaluate(() => asked)).toEqual(parts.slice(0, 1));
 });
 
 it("moves the print by the printer's profile, and only where that says so", async () => {

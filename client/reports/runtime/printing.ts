@@ -102,23 +102,25 @@ export async function printPage(job: PrintJob): Promise<void> {
 
 /** The print command of the window's menu asks nobody: it gets the first part, and the others follow. */
 export function printByCommand(job: PrintJob): void {
-  let next = 0;
+  let part = 0;
   addEventListener("beforeprint", () => {
-    const count = questions().length + 1;
-    if (isPrinting || count === 1) return;
-    next = 1;
-    while (!showPart(next) && next < count) next++;
+    const messages = questions();
+    if (isPrinting || !messages.length) return;
+    part = 1;
+    // An empty part only asks for other paper. Whoever declines ends the print in the browser's own dialog.
+    while (part && !showPart(part)) {
+      const message = messages[part - 1];
+      part = message !== undefined && window.confirm(message) ? part + 1 : 0;
+    }
   });
   addEventListener("afterprint", () => {
     const messages = questions();
-    const message = messages[next - 1];
-    if (isPrinting || !next) return;
-    const following = next + 1;
-    next = 0;
+    if (isPrinting || !messages.length) return;
+    const message = part ? messages[part - 1] : undefined;
     // Only behind this event may the page print again.
     setTimeout(async () => {
       if (message !== undefined && window.confirm(message))
-        await printParts(messages, optionsOf(job), following);
+        await printParts(messages, optionsOf(job), part + 1);
       showAll();
     });
   });

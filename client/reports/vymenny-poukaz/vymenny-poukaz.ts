@@ -41,7 +41,12 @@ const piece = (width: number, height: number, indent = 0) =>
   `${text}; ${area(width, height)}; text-indent: ${indent}mm`;
 const small = `${monospaced}; font-size: 0.75rem`;
 
-type Row = Place<Exclude<keyof Voucher, "isOnlyRequest" | "information"> | "numberLine" | "onlyRequest">;
+type Row = Place<
+  | Exclude<keyof Voucher, "isOnlyRequest" | "information" | "therapy" | "request">
+  | "therapyAndRequest"
+  | "onlyRequest"
+  | "numberLine"
+>;
 /** The paper has all labels. `IGAZ 202` has some of its boxes further to the right. */
 const paperRows = (isIgaz: boolean): readonly Row[] => [
   ["specialist", isIgaz ? 49 : 40, isIgaz ? 13 : 15, `${small}; letter-spacing: -0.8px`],
@@ -53,8 +58,8 @@ const paperRows = (isIgaz: boolean): readonly Row[] => [
   ["complaints", 0, 52, piece(90, 10, 20)],
   ["findings", 0, 67, piece(90, 18, 20)],
   ["diagnoses", 0, 90, piece(90, 10, 10)],
-  ["therapy", 0, 98, piece(90, 10, 25)],
-  ["request", 20, 102, piece(72.5, 14)],
+  // The request stands 4 mm below the therapy, or further down when that needs more lines.
+  ["therapyAndRequest", 0, 98, piece(90, 18)],
   ["onlyRequest", isIgaz ? 26 : 23, 53, piece(72.5, 60)],
   ["date", isIgaz ? 15 : 12, 117, monospaced],
   ["numberLine", isIgaz ? 15 : 12, 122],
@@ -63,7 +68,9 @@ const paperRows = (isIgaz: boolean): readonly Row[] => [
 const onPaper = (voucher: Voucher, isIgaz: boolean): Markup =>
   place(paperRows(isIgaz), {
     ...voucher,
-    request: !voucher.isOnlyRequest && voucher.request,
+    therapyAndRequest:
+      !voucher.isOnlyRequest &&
+      html`<div class="text therapy">${voucher.therapy}</div><div class="text asked">${voucher.request}</div>`,
     onlyRequest: voucher.isOnlyRequest && voucher.request,
     numberLine: html`eZdravie ID:<br>${voucher.number}`,
   });
@@ -114,7 +121,7 @@ defineForm({
         patient: `${p.lastName} ${p.firstName}`,
         rc: p.rc,
         insurer: String(p.billTo ?? ""),
-        address: `${p.address ?? ""}, ${p.city ?? ""}`,
+        address: [p.address, p.city].filter(Boolean).join(", "),
         employer: p.employer,
         complaints: summary("s"),
         findings: summary("o"),

@@ -40,7 +40,7 @@ defineForm({
           ["Čislo dg.:", letter.id("dg")],
           ["Klinická diagnóza:", letter.markup("dg_text")],
           ["Predmet vyšetrenia a lokalizácia:", letter.markup("predmet")],
-          ["Odoslané dňa:", isNamed && `${dateSlovak(sent)} ${timeSlovak(sent)}`],
+          ["Odoslané dňa:", isNamed && sent && `${dateSlovak(sent)} ${timeSlovak(sent)}`],
         )}
         ${block(["", html`${"-".repeat(34)}<br>${isNamed && identity.name}`])}`,
     ];

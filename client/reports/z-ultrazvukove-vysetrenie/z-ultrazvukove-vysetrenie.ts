@@ -37,7 +37,8 @@ const simple = (data: PageJob["data"], request: Request, diagnosis: Markup): Mar
   </div>`;
 
 const lines = "line-height: 3.5mm";
-const wide = (indent: number) => `${area(168)}; ${lines}; letter-spacing: 0.2mm; text-indent: ${indent}mm`;
+const wide = (height: number, indent: number) =>
+  `${area(168, height)}; ${lines}; letter-spacing: 0.2mm; text-indent: ${indent}mm`;
 
 const official = ({ p, s, u: { identity } }: PageJob["data"], request: Request, diagnosis: Markup): Markup =>
   place(
@@ -47,12 +48,12 @@ const official = ({ p, s, u: { identity } }: PageJob["data"], request: Request, 
       ["insurer", 178, 23],
       ["doctor", 63, 30],
       ["telephone", 159, 30],
-      ["diagnosis", 73, 36, `${area(118)}; ${lines}`],
-      ["history", 22, 43, wide(24)],
-      ["subject", 60, 49, `${area(150)}; ${lines}`],
-      ["results", 22, 56, wide(61)],
-      ["before", 60, 76, `${area(150)}; ${lines}`],
-      ["question", 22, 109, wide(61)],
+      ["diagnosis", 73, 36, `${area(118, 7)}; ${lines}`],
+      ["history", 22, 43, wide(6, 24)],
+      ["subject", 60, 49, `${area(150, 6.5)}; ${lines}`],
+      ["results", 22, 56, wide(15, 61)],
+      ["before", 60, 76, `${area(150, 33)}; ${lines}`],
+      ["question", 22, 109, wide(13, 61)],
       ["date", 32, 122],
     ],
     {

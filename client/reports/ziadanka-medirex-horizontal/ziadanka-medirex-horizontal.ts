@@ -1,7 +1,6 @@
 /** Medirex's request with lying stickers, on which the patient is named, too. */
-import { dateJustTwoDigits } from "../../../shared/time-helper.ts";
 import { defineForm, html, place, spaced } from "../runtime/index.ts";
-import { medirexValues } from "../runtime/medirex.ts";
+import { medirexPaper, medirexValues } from "../runtime/medirex.ts";
 import css from "./ziadanka-medirex-horizontal.css?inline";
 
 const box = spaced(1.7);
@@ -9,14 +8,10 @@ const dg = spaced(1.9);
 const date = `${spaced(2.4)}; font: 11px Arial, sans-serif`;
 
 defineForm({
-  page: [210, 297],
-  margin: 0,
-  css,
-  needs: ["z-lab", "dekurz neobsahuje sekciu Žiadanka o laboratórne vyšetrenie:"],
-  ownAutoprint: true,
+  ...medirexPaper,
+  css: medirexPaper.css + css,
   sheets(job, rec) {
-    const { p, s, offsetLeftBarcode, offsetTopBarcode } = job.data;
-    const values = { ...medirexValues(job, rec), date: dateJustTwoDigits(s.time) };
+    const { p, offsetLeftBarcode, offsetTopBarcode } = job.data;
     const sticker = html`<div><p>${p.lastName} ${p.firstName}</p>${p.rc}</div>`;
     const left = 9 + (Number(offsetLeftBarcode) || 0);
     const top = 265.5 + (Number(offsetTopBarcode) || 0);
@@ -37,7 +32,7 @@ defineForm({
           ["recommendingPractice", 164, 33, box],
           ["recommendingDoctor", 171, 39, box],
         ],
-        values,
+        medirexValues(job, rec),
       )}
       <div class="stickers" style="left: ${left}mm; top: ${top}mm">
         ${Array.from({ length: 5 }, () => sticker)}

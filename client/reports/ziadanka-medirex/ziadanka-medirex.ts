@@ -1,10 +1,8 @@
 /** The boxes of Medirex's request, whose stickers stand upright or, on another paper, lie. */
-import { dateJustTwoDigits } from "../../../shared/time-helper.ts";
 import { defineForm, isOn, type Place, place, spaced } from "../runtime/index.ts";
-import { medirexValues } from "../runtime/medirex.ts";
-import css from "./ziadanka-medirex.css?inline";
+import { medirexPaper, medirexValues } from "../runtime/medirex.ts";
 
-type Row = Place<"date" | keyof ReturnType<typeof medirexValues>>;
+type Row = Place<keyof ReturnType<typeof medirexValues>>;
 
 const wide = spaced(3.2);
 const upright: readonly Row[] = [
@@ -42,17 +40,10 @@ const horizontal: readonly Row[] = [
 ];
 
 defineForm({
-  page: [210, 297],
-  margin: 0,
-  css,
-  needs: ["z-lab", "dekurz neobsahuje sekciu Žiadanka o laboratórne vyšetrenie:"],
-  ownAutoprint: true,
+  ...medirexPaper,
   sheets(job, rec) {
-    const { horizontalBarcode, p, s } = job.data;
-    const values = medirexValues(job, rec);
-    if (!isOn(horizontalBarcode)) return [place(upright, { ...values, date: dateJustTwoDigits(s.time) })];
-    return [
-      place(horizontal, { ...values, rc: p.rc?.replace("/", ""), date: dateJustTwoDigits(s.time, " ") }),
-    ];
+    const { horizontalBarcode, p } = job.data;
+    if (!isOn(horizontalBarcode)) return [place(upright, medirexValues(job, rec))];
+    return [place(horizontal, { ...medirexValues(job, rec, " "), rc: p.rc?.replace("/", "") })];
   },
 });

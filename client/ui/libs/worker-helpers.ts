@@ -16,8 +16,14 @@ function startWorker(): Worker | undefined {
   return started;
 }
 
-const worker = startWorker();
+let worker = startWorker();
 dispatchTask("init", {});
+
+/** For whoever finds out that it has died. What it was still to do is lost. */
+export function restartWorker(): void {
+  worker?.terminate();
+  worker = startWorker();
+}
 
 export function dispatchTask(type: string, data: object): void {
   worker?.postMessage(JSON.stringify({ _type: type, ...data }));

@@ -9,6 +9,7 @@ let site: PageSite;
 let browser: Browser;
 let page: Page;
 declare const helpers: typeof import("../libs/worker-helpers.ts");
+declare const prints: typeof import("../prints/run/render-records.ts");
 
 beforeAll(async () => {
   [site, browser] = await Promise.all([
@@ -79,4 +80,33 @@ it("hands replies to all listeners, each as long as it is registered", async () 
     return heard;
   });
   expect(heard).toEqual(["a1", "b1", "A2", "b2", "b3"]);
+});
+
+it("tells a print that the worker has died, and gives the next one another", async () => {
+  const printing = await servePage(`${import.meta.dirname}/../prints/run/render-records.ts`, "prints");
+  const page = await browser.newPage();
+  await page.clock.install();
+  await page.addInitScript(() => {
+    const workers = ["data:text/javascript,close()"];
+    const { Worker } = window;
+    window.Worker = class extends Worker {
+      constructor(address: URL, options: WorkerOptions) {
+        super(workers.pop() ?? address, options);
+      }
+    };
+  });
+  await page.goto(printing.url);
+  const print = () =>
+    page.evaluate((data) => prints.renderRecords([{ data }]).catch(({ message }) => message), {
+      ...content(section("t", { t: "Diéta" })),
+    });
+  const first = print();
+  for (const _ of [1, 2]) {
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    await page.clock.fastForward(6000);
+  }
+  expect(await first).toBe("Obsah dekurzu sa nepodarilo pripraviť na tlač.");
+  expect((await print())[0]).toContain("Diéta");
+  await page.close();
+  printing.close();
 });

@@ -15,9 +15,13 @@ export async function numberedRecord(item: PrintSearchItem): Promise<{ s?: { ts:
 /** A browser opens no window much later than the key was pressed. */
 const patience = 3000;
 
+/** Some imported records don't say when they were stored. */
+const storedAt = (record: Partial<Hr> | undefined): string | undefined =>
+  record?.id ? (record.ts ?? record.time) : undefined;
+
 /** When the record was first stored. A new one is stored for that; nothing while the server is away. */
-export async function firstStored({ _keys, _data }: PrintSearchItem): Promise<string | undefined> {
-  if (!_keys || _data?.s?.id) return _data?.s?.ts;
+async function firstStored({ _keys, _data }: PrintSearchItem): Promise<string | undefined> {
+  if (!_keys || _data?.s?.id) return storedAt(_data?.s);
   const stored = (): Hr | undefined => {
     const { patientKey, sessionKey } = presentKeys(_keys);
     return selSession(Store.instance.getState(), patientKey, sessionKey);
@@ -30,5 +34,5 @@ export async function firstStored({ _keys, _data }: PrintSearchItem): Promise<st
       late,
     ]);
   }
-  return stored()?.ts;
+  return storedAt(stored());
 }

@@ -76,17 +76,23 @@ export async function openPrintWindow(job: PrintJob): Promise<void> {
   if (environment.debug) keepForDebugging(job);
   const page = renderReportHTML(script, head);
   const text = JSON.stringify(data);
-  if (openInBrowser(page, text, maximize)) return;
+  let isOpen = openInBrowser(page, text, maximize);
   // The browser wants a window to follow a key or click at once; the data may have taken their time.
-  await prompt({
-    header: "Tlač je pripravená",
-    body: "Prehliadač nedovolil otvoriť okno tlače.",
-    okText: "Otvoriť",
-    callbackOk: (_event, controller) => {
-      openInBrowser(page, text, maximize);
-      controller.ok(null);
-    },
-  });
+  let body = "Prehliadač nedovolil otvoriť okno tlače.";
+  while (!isOpen) {
+    const { wasCancelled } = await prompt({
+      header: "Tlač je pripravená",
+      body,
+      okText: "Otvoriť",
+      callbackOk: (_event, controller) => {
+        isOpen = openInBrowser(page, text, maximize);
+        controller.ok(null);
+      },
+    });
+    if (wasCancelled) return;
+    // Refused right behind a key, it refuses all of them.
+    body = "Prehliadač blokuje okná tejto stránky. Povoľte ich v jeho nastaveniach a skúste to znova.";
+  }
 }
 
 /** For a report window: another report, or a page that it has made itself. In a browser it opens the latter by itself. */
