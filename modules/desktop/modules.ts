@@ -1,9 +1,10 @@
 /** The modules that hear their channels by themselves. */
 import dataSafenet from "../data-safenet/index.ts";
+import devices from "../devices/index.ts";
 import documents from "../documents/index.ts";
 import { log } from "../shell/log.ts";
 
-const modules = { "data-safenet": () => dataSafenet(), documents };
+const modules = { "data-safenet": () => dataSafenet(), devices: () => devices(), documents };
 
 /** One that fails leaves the others as they are. */
 export function startModules(): void {

@@ -15,6 +15,14 @@ export interface FolderInfo {
   lastFile?: string | number | null;
 }
 
+/** A visit record as it stood when a key was pressed. Only the page understands key and state. */
+export interface OpenRecord {
+  /** The patient's name. */
+  patient: string;
+  key: string | null;
+  state: number | null;
+}
+
 /** A window for a printout. One of that name that is open gives way to it. */
 export interface PrintWindow {
   /** The whole page, as markup. Its address is that of the main window, and it has the bridge. */
@@ -118,7 +126,7 @@ export interface HostMessages extends ReportCalls {
   /** The form in which the help desk is asked. */
   "support-open-dlg": undefined;
   /** A measurement from the connected device goes into the open record. */
-  "devices-get-data": undefined;
+  "devices-get-data": { record: OpenRecord };
 }
 
 /** From the page to the host, which answers while the page waits. */

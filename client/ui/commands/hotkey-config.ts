@@ -22,6 +22,7 @@ import {
 import { endCharacter, sagaSearchEmit, selSearchState } from "../reducers/search.ts";
 import { openCalendarView } from "./calendar-view.ts";
 import { createCbNavigateTo, createCbSwitchPatient } from "./callbacks.ts";
+import { openRecord } from "./open-record.ts";
 import { exportTemplates } from "./search/vzor.ts";
 import { blurActiveElement, flushEditors, pushEditorsToModel, uiToggleSpeeddial } from "./ui-helpers.ts";
 import { onlyForAdmin } from "./user-permissions.ts";
@@ -260,7 +261,9 @@ export const globalHotkeyHelp: HotkeyTable = {
     (code) => desktop()?.sendSync("documents-copy-path", { code, unique: true }),
   ),
   devicesGetData: {
-    ...documents("Načítať dáta zo zariadenia...", "alt+shift+z", () => desktop()?.send("devices-get-data")),
+    ...documents("Načítať dáta zo zariadenia...", "alt+shift+z", () =>
+      desktop()?.send("devices-get-data", { record: openRecord() }),
+    ),
     isEnabled: (_, store) => desktop() !== undefined && selSeesSessionEditor(store.getState()),
   },
 

@@ -1,13 +1,13 @@
 /** What report windows and the desktop host call on the main window, by name. */
 
 import { eventToCall, mainWindowCalls } from "../../../shared/main-window-calls.ts";
-import type { DesktopBridge } from "../../../shared/types/desktop.ts";
+import type { DesktopBridge, OpenRecord } from "../../../shared/types/desktop.ts";
 import type { MainWindow, PrintTemplate } from "../../../shared/types/print.ts";
 import { handleErrorFromApi } from "../features/errors.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { closeAllDialogs } from "../libs/dialogs.ts";
 import { desktop } from "../libs/environment.ts";
-import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
+import { getSessionView } from "../libs/session-view.ts";
 import {
   redSetActivePrintProfile,
   redSetPluginData,
@@ -22,6 +22,7 @@ import { sagaSearchEmit } from "../reducers/search.ts";
 import { valuesToApi } from "../sagas/apis/api-helpers.ts";
 import type { newSection } from "./append-sections.ts";
 import { bundlePathKey, processBundle } from "./closing-bundle.ts";
+import { isStillOpen } from "./open-record.ts";
 import { askForPatient, qzDispatchUiMessage } from "./ui-helpers.ts";
 
 const dispatch = (action: { type: string }): void => {
@@ -85,14 +86,16 @@ const reportFunctions: MainWindow = {
 
 const functions = {
   ...reportFunctions,
-  qzAddSectionToDekurz: async (code: string, values: Parameters<typeof newSection>[1]) => {
+  /** With `record`, only while that one is still open. Tells whether the section is there. */
+  qzAddSectionToDekurz: async (
+    code: string,
+    values: Parameters<typeof newSection>[1],
+    record?: OpenRecord,
+  ) => {
     const { newSection } = await import("./append-sections.ts");
     const section = newSection(code, values);
-    if (!section) return;
-    publish(EDITOR_FIELD_ACTION, {
-      executeOnLastFocusedField: true,
-      data: { action: "append_section", section },
-    });
+    if (!section || (record && !isStillOpen(record))) return false;
+    return getSessionView()?.append(section) ?? false;
   },
   qzDoingScreenshot: (on: boolean) => document.documentElement.classList.toggle("gdpr-safe", on),
 

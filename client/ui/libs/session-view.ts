@@ -1,4 +1,5 @@
 /** What others ask of the view in which a visit record is written. */
+import type { SectionEntry } from "../../../shared/types/record.ts";
 import { getVmRef, vmRegister } from "./ui-state.ts";
 
 /**
@@ -16,6 +17,8 @@ export interface SessionView {
   renumberSections(ids: ReadonlyMap<string, number>): void;
   /** Whether the model holds the record that the editor shows; null while it shows none. */
   isOkWithModel(): boolean | null;
+  /** Puts a section at the record's end; false when nothing can be written there now. */
+  append(section: SectionEntry): boolean;
   /** The keys go into the record's text. */
   hasFocus(): boolean;
   /** At the next turn, unless a dialog is open by then. */

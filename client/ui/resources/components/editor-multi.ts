@@ -155,6 +155,14 @@ export class EditorMulti {
     this.hadValue = true;
   }
 
+  /** At the end of the record. Whoever is typing goes on where he is. */
+  append(html: string): void {
+    const editor = this.attached;
+    const caret = document.activeElement === editor.elEdit ? readCaret(editor.el) : undefined;
+    editor.insertHtml(html, "last");
+    if (caret) setCaret(editor, caret);
+  }
+
   /** The same record under another id. */
   setRefId(refId: unknown): void {
     this.refId = refId;

@@ -283,6 +283,14 @@ export class SessionEditor implements SessionView {
     if (scroller) scroller.scrollTop = top;
   }
 
+  append(section: SectionEntry): boolean {
+    const { model } = this;
+    if (this.armed?.binding !== model.binding || model.isFrozen()) return false;
+    const html = JSONToDekurz({ [section.props.type]: [section] }, this.catalogue);
+    if (html) this.wrapper.append(html);
+    return html !== "";
+  }
+
   hasFocus(): boolean {
     return document.activeElement === this.wrapper.editor?.elEdit;
   }
