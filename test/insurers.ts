@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { EzdravieDeeds } from "../demo/services/ezdravie/index.ts";
 import type { InsurersDeeds } from "../demo/services/poistovne/index.ts";
 import { type StandIn, startStandIn } from "../demo/services/start.ts";
 import type { Hr, Patient } from "../shared/types/record.ts";
@@ -21,6 +22,8 @@ export class InsuredPractice {
   insurers!: StandIn<InsurersDeeds>;
   server!: ServerProcess;
   patients: Stored<Patient>[] = [];
+  /** Where one was asked for. */
+  gateway: StandIn<EzdravieDeeds> | undefined;
   readonly #folder = mkdtempSync(join(tmpdir(), "olva-insurers-"));
   readonly #plugins: { [key: string]: object };
 
@@ -29,8 +32,12 @@ export class InsuredPractice {
   }
 
   /** `plugins`: by key, with the settings that they get besides those of the stand-ins. */
-  static async open(plugins: { [key: string]: object }): Promise<InsuredPractice> {
+  static async open(
+    plugins: { [key: string]: object },
+    { withGateway = false } = {},
+  ): Promise<InsuredPractice> {
     const practice = new InsuredPractice(plugins);
+    if (withGateway) practice.gateway = await startStandIn("ezdravie", practice.#folder);
     await practice.startInsurers();
     await practice.startServer();
     const window = await practice.server.openWindow("doktor");
@@ -57,6 +64,7 @@ export class InsuredPractice {
     this.server = await startServerProcess({
       ...(this.server && { root: this.server.root }),
       plugins: Object.fromEntries(wanted),
+      ...(this.gateway && { settings: this.gateway.settings }),
       ...options,
     });
   }
@@ -92,6 +100,7 @@ export class InsuredPractice {
 
   async remove(): Promise<void> {
     await this.insurers.stop();
+    await this.gateway?.stop();
     await this.server.remove();
     rmSync(this.#folder, { recursive: true });
   }

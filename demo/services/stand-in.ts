@@ -1,5 +1,5 @@
 /** What every stand-in's program is made of. It is told and asked by its parent, through the channel between them. */
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import type { Server } from "node:net";
 import { join } from "node:path";
 
@@ -75,4 +75,16 @@ export async function listen(server: Server, folder: string, name = "port"): Pro
   });
   writeFileSync(file, String(port));
   return port;
+}
+
+/** Opens a stand-in's books as it left them, else the new ones; `save` before anybody hears of an entry. */
+export function openBooks<Books>(file: string, empty: Books): { books: Books; save(): void } {
+  const books: Books = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : empty;
+  return {
+    books,
+    save() {
+      writeFileSync(`${file}.new`, JSON.stringify(books));
+      renameSync(`${file}.new`, file);
+    },
+  };
 }

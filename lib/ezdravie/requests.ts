@@ -46,7 +46,7 @@ export const consentRequest = (access: string[]): XmlElement => [
     ["Poznamka", "Default data"],
     ["PodpisanaDohoda", "false"],
     ["TypSuhlasu", "O"],
-    ["PovolenyPristup", access.map((kind): XmlElement => ["TypStrankyEZK", kind])],
+    ...access.map((kind): XmlElement => ["PovolenyPristup", [["TypStrankyEZK", kind]]]),
     ["SeidPacienta", placeholders.patient],
     [
       "Subjekt",

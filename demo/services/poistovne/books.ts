@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { openBooks } from "../stand-in.ts";
 
 /** A prescription that an insurer has registered. */
 export interface Registered {
@@ -22,16 +22,5 @@ export interface Books {
   codes: { [birthNumber: string]: string };
 }
 
-/** Opens the books of an insurer as he left them; `save` before anybody hears of an entry. */
-export function openBooks(file: string): { books: Books; save(): void } {
-  const books: Books = existsSync(file)
-    ? JSON.parse(readFileSync(file, "utf8"))
-    : { prescriptions: [], paid: [], symbols: {}, contacts: {}, codes: {} };
-  return {
-    books,
-    save() {
-      writeFileSync(`${file}.new`, JSON.stringify(books));
-      renameSync(`${file}.new`, file);
-    },
-  };
-}
+export const openInsurerBooks = (file: string) =>
+  openBooks<Books>(file, { prescriptions: [], paid: [], symbols: {}, contacts: {}, codes: {} });

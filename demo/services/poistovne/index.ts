@@ -28,7 +28,7 @@ await play("poistovne", async ({ root, folder }) => {
   const pem = join(folder, "tls.pem");
   const tls = existsSync(pem) ? pem : undefined;
   const keys = Object.keys(insurers) as InsurerKey[];
-  const offices = keys.map((key) => [key, openInsurer(key, insured, folder, tls)] as const);
+  const offices = keys.map((key) => [key, openInsurer(key, insured, folder, root, tls)] as const);
   const authority = openAuthority(insured, tls);
 
   const plugins: { [key: string]: object } = {};

@@ -1,7 +1,7 @@
 /** A health insurer with all his services. What he offers of them, his descriptions say. */
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
-import { openBooks, type Registered } from "./books.ts";
+import { openInsurerBooks, type Registered } from "./books.ts";
 import { Description } from "./description.ts";
 import { packerOf, page } from "./documents.ts";
 import { type Customer, customersOf } from "./logins.ts";
@@ -12,6 +12,7 @@ import { payments } from "./services/payments.ts";
 import { prescriptions } from "./services/prescriptions.ts";
 import { providers } from "./services/providers.ts";
 import { system } from "./services/system.ts";
+import { wantSignatures } from "./signature.ts";
 import { type Input, type Login, type Operations, Refusal, SoapServer } from "./soap-server.ts";
 
 export const insurers = {
@@ -22,7 +23,7 @@ export const insurers = {
 export type InsurerKey = keyof typeof insurers;
 
 /** What his services work with. */
-export interface Office extends ReturnType<typeof openBooks> {
+export interface Office extends ReturnType<typeof openInsurerBooks> {
   code: string;
   title: string;
   pack: ReturnType<typeof packerOf>;
@@ -35,7 +36,13 @@ export interface Office extends ReturnType<typeof openBooks> {
   address(): string;
 }
 
-export function openInsurer(key: InsurerKey, known: Map<string, Insured>, folder: string, tls?: string) {
+export function openInsurer(
+  key: InsurerKey,
+  known: Map<string, Insured>,
+  folder: string,
+  root: string,
+  tls?: string,
+) {
   const { code, title, isCompressed } = insurers[key];
   const person: Office["person"] = ({ RC, ICP, RodneCislo }) => {
     const id = String(RC || RodneCislo || ICP || "");
@@ -45,7 +52,7 @@ export function openInsurer(key: InsurerKey, known: Map<string, Insured>, folder
     };
   };
   const office: Office = {
-    ...openBooks(join(folder, `${key}.json`)),
+    ...openInsurerBooks(join(folder, `${key}.json`)),
     code,
     title,
     pack: packerOf(isCompressed),
@@ -75,7 +82,11 @@ export function openInsurer(key: InsurerKey, known: Map<string, Insured>, folder
   const set = join(import.meta.dirname, "../../../hx-plugins/_zp", key, "wsdl/test");
   const descriptions = readdirSync(set).map((name) => new Description(join(set, name)));
   const welcome = page(`${title}: elektronická pobočka`, [], "Skúšobná stránka: poisťovňu tu len hráme.");
-  const insurer = new SoapServer(descriptions, guarded, { page: welcome, tls });
+  const insurer = new SoapServer(descriptions, guarded, {
+    page: welcome,
+    tls,
+    inspect: wantSignatures(root),
+  });
   return { insurer, registered: (): Registered[] => office.books.prescriptions };
 }
 

@@ -37,6 +37,9 @@ export interface Mood {
   only?: string[];
 }
 
+/** Refuses a request for how it was written. */
+export type Inspection = (operation: string, request: string) => void;
+
 /** What was asked, as the service understood it. */
 export interface Seen {
   operation: string;
@@ -83,16 +86,18 @@ export class SoapServer {
   readonly #operations: Operations;
   /** What it shows to a browser. */
   readonly #page: string;
+  readonly #inspect: Inspection | undefined;
 
   /** With a file that holds a key and its certificate it speaks HTTPS. */
   constructor(
     descriptions: Description[],
     operations: Operations,
-    { page = "", tls }: { page?: string; tls?: string | undefined } = {},
+    { page = "", tls, inspect }: { page?: string; tls?: string | undefined; inspect?: Inspection } = {},
   ) {
     this.#descriptions = descriptions;
     this.#operations = operations;
     this.#page = page;
+    this.#inspect = inspect;
     const serve = (request: IncomingMessage, response: ServerResponse) => void this.#serve(request, response);
     const pem = tls && readFileSync(tls, "utf8");
     this.server = pem ? createSecureServer({ key: pem, cert: pem }, serve) : createServer(serve);
@@ -110,7 +115,8 @@ export class SoapServer {
   }
 
   async #answer(request: IncomingMessage): Promise<Answer> {
-    const document = XmlDocument.fromString(await text(request));
+    const sent = await text(request);
+    const document = XmlDocument.fromString(sent);
     try {
       const body = document.get("/e:Envelope/e:Body", names);
       const [call] = body instanceof XmlElement ? childrenOf(body) : [];
@@ -125,6 +131,7 @@ export class SoapServer {
       const work = this.#operations[operation];
       if (!call || !description || !work) throw new Refusal(`Neznáma operácia ${operation}`);
       description.judge(call.toString());
+      this.#inspect?.(operation, sent);
       const [login, input] = [loginOf(request, document), read(call)];
       this.seen.push({ operation, login, input });
       const answer = description.write(`${operation}Response`, work(input, login));
