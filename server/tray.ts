@@ -130,8 +130,7 @@ async function main(words: string[]): Promise<void> {
   const settings = readSettings(settingsPath);
   if (words.some((word) => word === "backup" || word === "restore")) {
     const { runCmd } = await import("./backup/command.ts");
-    await runCmd(words);
-    process.exit();
+    process.exit(await runCmd(words));
   }
   const { hidden } = parseOptions(words, settings);
 

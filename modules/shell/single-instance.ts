@@ -6,6 +6,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 
+/** A process that was stopped, or hangs, takes a connection and never answers. */
+const LONGEST_WAIT = 3000;
+
 /** An address that is free again as soon as its process has gone. */
 function addressOf(folder: string): string {
   const own = `olva-${createHash("sha256").update(folder).digest("hex").slice(0, 32)}`;
@@ -28,6 +31,7 @@ async function listen(address: string): Promise<Server | undefined> {
 /** Tells the running instance the words of this start; false when it has gone meanwhile. */
 async function handOver(address: string, words: string[]): Promise<boolean> {
   const socket = connect(address);
+  socket.setTimeout(LONGEST_WAIT, () => socket.destroy());
   try {
     await once(socket, "connect");
     socket.end(JSON.stringify(words));

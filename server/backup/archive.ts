@@ -9,6 +9,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { createLogger } from "../../lib/logger.ts";
 import { sevenZipPath } from "../../lib/seven-zip.ts";
+import { flush } from "./files.ts";
 import { archiveOf, backupsOf, exportFolder, unfinishedName } from "./folders.ts";
 
 const log = createLogger("olva-backup");
@@ -30,7 +31,10 @@ async function pack(root: string, name: string, level: number): Promise<void> {
     packer.once("close", resolve);
   });
   const [code, said, complaint] = await Promise.all([closed, text(packer.stdout), text(packer.stderr)]);
-  if (code === 0) return rename(half, archiveOf(folder, name));
+  if (code === 0) {
+    await flush(half);
+    return rename(half, archiveOf(folder, name));
+  }
   await rm(half, { force: true });
   // Its 1 means that files are missing.
   throw new Error(`7-Zip: ${code}\n${said}${complaint}`);

@@ -1,4 +1,4 @@
-import { fork } from "node:child_process";
+import { type ChildProcess, execFileSync, fork } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import {
@@ -53,8 +53,8 @@ interface Settings {
   map?: { [name: string]: string };
 }
 
-/** Runs the tool as the server does. With `until` it is killed as soon as that is true. */
-async function run(words: string[], { adapter = "leveldb", map }: Settings = {}, until?: () => boolean) {
+/** Starts the tool as the server does. */
+function start(words: string[], { adapter = "leveldb", map }: Settings = {}) {
   const settings = { qz: { olvaPathMap: { root: data, ...map } }, pouchdb: { port: 1, adapter } };
   const child = fork(join(import.meta.dirname, "../forks/backup.ts"), words, {
     execArgv: [...serverFlags],
@@ -63,14 +63,20 @@ async function run(words: string[], { adapter = "leveldb", map }: Settings = {},
   });
   const messages: ToolMessage[] = [];
   child.on("message", (message: ToolMessage) => messages.push(message));
-  let hasEnded = false;
-  const ended = once(child, "exit").then(() => {
-    hasEnded = true;
-  });
-  while (until && !hasEnded && !until()) await nextTurn();
-  if (until) child.kill("SIGKILL");
+  return { child, messages, ended: once(child, "exit") };
+}
+
+/** Gives what the tool told. With `until` it is killed as soon as that is true. */
+async function run(words: string[], settings?: Settings, until?: () => boolean) {
+  const { child, messages, ended } = start(words, settings);
+  if (until) await kill(child, "SIGKILL", until);
   await ended;
   return messages;
+}
+
+async function kill(child: ChildProcess, signal: NodeJS.Signals, until: () => boolean): Promise<void> {
+  while (child.exitCode === null && !until()) await nextTurn();
+  child.kill(signal);
 }
 
 const success = { type: "end" };
@@ -147,6 +153,56 @@ it("a run that was cut off in any stage leaves nothing that the next one can't p
     expect(files).not.toContain("pouchdb");
     expect(existsSync(join(root, name, "_export_/_native-done.json"))).toBe(true);
   }
+});
+
+/** A small disk of its own, which only the administrator can make. */
+async function onDisk(megabytes: number, work: (root: string) => Promise<void>): Promise<void> {
+  const root = mkdtempSync(join(folder, "disk-"));
+  execFileSync("mount", ["-t", "tmpfs", "-o", `size=${megabytes}m`, "tmpfs", root]);
+  try {
+    await work(root);
+  } finally {
+    execFileSync("umount", ["-l", root]);
+  }
+}
+
+it.runIf(process.platform === "linux" && process.getuid?.() === 0)(
+  "a full disk gets its next backup as soon as unneeded ones can make room, but never loses the last one",
+  async () => {
+    const files = (root: string, sizes: { [path: string]: number }) => {
+      for (const [path, megabytes] of Object.entries(sizes)) {
+        mkdirSync(join(root, path, ".."), { recursive: true });
+        writeFileSync(join(root, path), new Uint8Array(megabytes * 1_000_000));
+      }
+      for (const name of readdirSync(root))
+        writeFileSync(join(root, name, "_quick-done.json"), '{"endTime":1}');
+    };
+    const daily = ["--gfs", "--days", "1"];
+    await onDisk(120, async (root) => {
+      files(root, { "20-01-01-07-00-00/pouchdb/x": 1, "20-01-01-07-00-00/_export_/data/x": 95 });
+      expect((await run(["backup", data, root])).at(-1)).toEqual(success);
+    });
+    await onDisk(120, async (root) => {
+      files(root, { "20-01-01-07-00-00/binstore-files/x": 95, "20-01-02-07-00-00/binstore-files/x": 1 });
+      expect((await run(["backup", data, root, ...daily])).at(-1)).toEqual(success);
+      expect(backupsIn(root)).toHaveLength(1);
+    });
+    await onDisk(120, async (root) => {
+      files(root, { "20-01-01-07-00-00/binstore-files/x": 95 });
+      expect((await run(["backup", data, root, ...daily])).at(-1)).toMatchObject({ exitCode: 666 });
+      expect(backupsIn(root)).toEqual(["20-01-01-07-00-00"]);
+    });
+  },
+);
+
+it("beside a tool that stands still, another one ends and says why", async () => {
+  const root = join(folder, "stopped");
+  mkdirSync(root);
+  const { child, ended } = start(["backup", data, root]);
+  await kill(child, "SIGSTOP", () => backupsIn(root).length > 0);
+  expect(await run(["backup", data, root])).toMatchObject([{ exitCode: 666, isBusy: true }]);
+  child.kill("SIGKILL");
+  await ended;
 });
 
 it("only one works on a folder, and what it doesn't know there stops the clean-up", async () => {

@@ -4,11 +4,13 @@ import { createLogger } from "../../lib/logger.ts";
 import { compress } from "./archive.ts";
 import { BackupQuick } from "./copy.ts";
 import { BackupNative } from "./export.ts";
-import { backupsOf, databaseFolder, exportFolder, nameAt, timeOf } from "./folders.ts";
+import { backupsOf, databaseFolder, exportFolder, nameAt, removeUnfinished, timeOf } from "./folders.ts";
 import { type BackupType, restore, typeOf } from "./restore.ts";
 import { type Counts, cleanHistory } from "./rotation.ts";
 import { type DataSettings, kindOf } from "./settings.ts";
 import { removeUnneeded } from "./trim.ts";
+
+const log = createLogger("olva-backup");
 
 /** A folder of backups, or one of them: `restore` and `getBackupType`. */
 export class Backup {
@@ -20,10 +22,18 @@ export class Backup {
     this.#path = path;
   }
 
-  /** Gives the folder of the new backup. */
-  async createQuick(root: string, settings: DataSettings): Promise<string> {
+  /**
+   * Gives the folder of the new backup.
+   *
+   * @param onCopied gets it as soon as the data root is no longer read
+   */
+  async createQuick(
+    root: string,
+    settings: DataSettings,
+    onCopied: (folder: string) => void = () => {},
+  ): Promise<string> {
     const quick = new BackupQuick(join(this.#path, nameAt(new Date())));
-    await quick.createFrom(root, settings);
+    await quick.createFrom(root, settings, () => onCopied(quick.getTargetFolder()));
     return quick.getTargetFolder();
   }
 
@@ -43,16 +53,27 @@ export class Backup {
     return found;
   }
 
-  /** Makes room: half an export is worth nothing beside its copy. */
+  /** Half an export is worth nothing beside its copy. */
   async removeHalfExports(): Promise<void> {
-    for (const folder of await this.#unexported()) await new BackupNative(folder).remove();
+    for (const folder of await this.#unexported())
+      await new BackupNative(folder)
+        .remove()
+        .catch((error) => log.error({ err: error }, "nepodarilo sa zmazať export v %s", folder));
+  }
+
+  /** Removes on a full disk what a run would remove once it has its copy. */
+  async makeRoom(counts: Counts | undefined): Promise<void> {
+    await removeUnfinished(this.#path);
+    await this.removeHalfExports();
+    if (counts && Object.values(counts).some((count) => count > 0))
+      await cleanHistory(this.#path, counts, true);
   }
 
   async finishExports(settings: DataSettings): Promise<void> {
     for (const folder of await this.#unexported()) {
       // The newest backup is whole already, and this one can still be restored from its copy.
       await this.createNative(folder, settings).catch((error) =>
-        createLogger("olva-backup").error({ err: error }, "neúspešný export zálohy %s", folder),
+        log.error({ err: error }, "neúspešný export zálohy %s", folder),
       );
     }
   }

@@ -1,11 +1,11 @@
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
-import { setTimeout as realWait } from "node:timers/promises";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { ServerApp } from "../../lib/application.ts";
 import { BackupCheck, type BackupSettings, substitutePath, wantedBackups } from "./check.ts";
-import type { RunningTool } from "./fork.ts";
+import { busy, type RunningTool } from "./fork.ts";
 import { noteBackup } from "./last-backup.ts";
 
 let root: string;
@@ -22,6 +22,7 @@ beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "olva-check-"));
   said.length = 0;
   hxToUI.mockClear();
+  looks.mockClear();
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -32,8 +33,12 @@ afterEach(() => {
 const at = (day: number, hour = 7, minute = 0) => new Date(2026, 2, day, hour, minute);
 const never = new Promise<never>(() => {});
 const buildIn: BackupSettings = { buildIn: true, target: "/zalohy" };
-/** Lets the files be read that a step looks at. */
-const settle = () => realWait(5);
+const looks = vi.spyOn(BackupCheck.prototype, "checkTheNeed");
+/** Ends when a step has done what follows from the files that it reads. */
+async function settle(): Promise<void> {
+  await Promise.all(looks.mock.results.map(({ value }) => value));
+  await nextTurn();
+}
 
 it.each<[string, Partial<BackupSettings>, string | undefined, boolean]>([
   ["before the first backup", {}, undefined, true],
@@ -51,12 +56,15 @@ it.each<[string, Partial<BackupSettings>, string | undefined, boolean]>([
 
 it("a computer switched on at seven each day has a backup of each day, and nobody is told to make one", async () => {
   const days: number[] = [];
+  let noted: Promise<void> | undefined;
   const tool = (): RunningTool => {
     days.push(new Date().getDate());
     return {
       safe: Promise.resolve(),
       ended: new Promise((resolve) => {
-        setTimeout(() => noteBackup(root).then(() => resolve(0)), 30_000);
+        setTimeout(() => {
+          noted = noteBackup(root).then(() => resolve(0));
+        }, 30_000);
       }),
     };
   };
@@ -67,7 +75,8 @@ it("a computer switched on at seven each day has a backup of each day, and nobod
     if (await check.checkTheNeed()) await check.execBackup();
     for (let minute = 0; minute < 60; minute++) {
       vi.advanceTimersByTime(60_000);
-      // The clock stands while files are read.
+      // The clock stands while files are read and written.
+      await noted;
       await settle();
     }
     vi.clearAllTimers();
@@ -94,6 +103,23 @@ it("people are told when the tool has failed, which is tried again a day later",
   vi.advanceTimersByTime(180_000);
   await settle();
   expect(tool).toHaveBeenCalledTimes(2);
+});
+
+it("nobody is told to make a backup while the tool of an earlier server makes it, unless that takes too long", async () => {
+  vi.useFakeTimers({ now: at(1), toFake: ["Date", "setInterval"] });
+  const tool = vi.fn((): RunningTool => ({ safe: never, ended: Promise.resolve(busy) }));
+  const check = new BackupCheck(app, buildIn, tool);
+  check.watch();
+  await check.execBackup();
+  const lookAt = async (hour: number, minute: number) => {
+    vi.setSystemTime(at(1, hour, minute));
+    vi.advanceTimersByTime(180_000);
+    await settle();
+    return [tool.mock.calls.length, hxToUI.mock.calls.length];
+  };
+  expect(await lookAt(7, 50)).toEqual([1, 0]);
+  expect(await lookAt(8, 10)).toEqual([2, 0]);
+  expect(await lookAt(8, 20)).toEqual([2, 1]);
 });
 
 it("runs the practice's own script to its end, and tells the tool all it has to know", async () => {

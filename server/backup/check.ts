@@ -8,7 +8,7 @@ import { createLogger } from "../../lib/logger.ts";
 import { deliverTo } from "../../lib/utils.ts";
 import { userFolder } from "../../modules/shell/system.ts";
 import { runScript } from "../run-script.ts";
-import { forkTool } from "./fork.ts";
+import { busy, forkTool } from "./fork.ts";
 import { lastBackup, noteBackup } from "./last-backup.ts";
 import { isElsewhere } from "./settings.ts";
 
@@ -68,6 +68,8 @@ export class BackupCheck {
   readonly #checkScript: string | undefined;
   #lastTry = Number.NEGATIVE_INFINITY;
   #isRunning = false;
+  /** Since when another tool is at work, as that of a server which was started again soon. */
+  #busySince: number | undefined;
 
   constructor(app: ServerApp, settings: BackupSettings, startTool = forkTool) {
     this.#app = app;
@@ -149,7 +151,9 @@ export class BackupCheck {
     this.#isRunning = true;
     const end = ended
       .then((code) => {
-        if (code === 0) forUI("interný zálohovací systém skončil úspešne");
+        this.#busySince = code === busy ? (this.#busySince ?? Date.now()) : undefined;
+        if (code === busy) forUI("zálohu už robí skôr spustený zálohovací systém");
+        else if (code === 0) forUI("interný zálohovací systém skončil úspešne");
         else forUI(`interný zálohovací systém skončil s chybou (${code})`);
       })
       .finally(() => {
@@ -177,15 +181,17 @@ export class BackupCheck {
     }, BETWEEN_REMINDERS).unref();
   }
 
-  /** The tool is tried once a day. People are told when that was in vain, or when nothing makes the backup by itself. */
+  /** The tool is tried once a day, and has an hour. People are told when that was in vain, or when nothing makes the backup by itself. */
   async #look(): Promise<void> {
     // It may end, and note its date, while the old date is read.
     const isRunning = this.#isRunning;
     if (!(await this.checkTheNeed())) return;
     if (this.#settings.buildIn) {
-      const age = Date.now() - this.#lastTry;
-      if (isRunning && age < HOUR) return;
-      if (!isRunning && age >= DAY) return this.execBackup();
+      const now = Date.now();
+      const atWorkSince = isRunning ? this.#lastTry : this.#busySince;
+      if (atWorkSince !== undefined && now - atWorkSince < HOUR) return;
+      const betweenTries = this.#busySince === undefined ? DAY : HOUR;
+      if (!isRunning && now - this.#lastTry >= betweenTries) return this.execBackup();
     }
     const how = this.#script ? "Vypnutím a zapnutím OlvaHX." : "Manuálne.";
     const message = { id: "hx_backup", text: `Vykonajte zálohu databázy. ${how}`, severity: 5 };

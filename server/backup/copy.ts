@@ -45,10 +45,11 @@ export class BackupQuick {
   }
 
   markAsDone(folder: string): Promise<void> {
-    return mark(join(folder, quickMarker));
+    return mark(folder, quickMarker);
   }
 
-  async createFrom(root: string, settings: DataSettings): Promise<void> {
+  /** @param onCopied the data root is no longer read, but a slow disk may still be writing */
+  async createFrom(root: string, settings: DataSettings, onCopied: () => void): Promise<void> {
     if (existsSync(this.#folder)) {
       log.error("cieľový adresár pre zálohu už existuje");
       throw new ExitError("backup folder already exists", 201);
@@ -59,6 +60,7 @@ export class BackupQuick {
     try {
       await mkdir(folder);
       await this.#copy(root, folder, settings);
+      onCopied();
       await this.markAsDone(folder);
       await rename(folder, this.#folder);
     } catch (error) {

@@ -14,10 +14,10 @@ import { createLogger } from "../../lib/logger.ts";
 import { BackupQuick } from "./copy.ts";
 import { ExitError } from "./exit-error.ts";
 import { placeOf } from "./export-tree.ts";
+import { FILES_AT_A_TIME, filesBelow } from "./files.ts";
 import { databaseFolder, exportFolder, isMarked, kindIn, mark, nativeMarker } from "./folders.ts";
 
 const DOCS_AT_A_TIME = 200;
-const FILES_AT_A_TIME = 50;
 const PROGRESS = 10_000;
 
 const log = createLogger("olva-backup");
@@ -40,21 +40,6 @@ function progress(): (done: number, all: number, refused?: number) => void {
 
 function* slices<T>(list: readonly T[], size: number): Generator<T[]> {
   for (let start = 0; start < list.length; start += size) yield list.slice(start, start + size);
-}
-
-/** All files below a folder. Node's own recursive listing takes ten times as long for such deep trees. */
-async function filesBelow(folder: string): Promise<string[]> {
-  const files: string[] = [];
-  const open = [folder];
-  while (open.length > 0) {
-    await Promise.all(
-      open.splice(-FILES_AT_A_TIME).map(async (path) => {
-        for (const entry of await readdir(path, { withFileTypes: true }))
-          (entry.isDirectory() ? open : files).push(join(path, entry.name));
-      }),
-    );
-  }
-  return files;
 }
 
 /** Under a numbered name where another document has the same: ids differ by more than file names can. */
@@ -89,7 +74,7 @@ export class BackupNative {
   }
 
   markAsDone(): Promise<void> {
-    return mark(join(this.#folder, nativeMarker));
+    return mark(this.#folder, nativeMarker);
   }
 
   /** Half an export of an earlier run is made anew. */
@@ -112,7 +97,7 @@ export class BackupNative {
 
   async exportAllDbs(databases: string, usual: StorageKind): Promise<void> {
     const began = Date.now();
-    log.info("exportujem dôležité databázy");
+    log.info("exportujem doležité databázy");
     await mkdir(join(this.#folder, "data"), { recursive: true });
     await mkdir(databases, { recursive: true });
     const Storage = createStorage(databases, await kindIn(databases, usual));

@@ -3,6 +3,8 @@ import { existsSync } from "node:fs";
 import { readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { StorageKind } from "../../lib/db/pouch.ts";
+import { createLogger } from "../../lib/logger.ts";
+import { flush } from "./files.ts";
 
 export const exportFolder = "_export_";
 export const databaseFolder = "pouchdb";
@@ -52,20 +54,33 @@ export async function backupsOf(root: string): Promise<string[]> {
 
 export const archiveOf = (folder: string, name: string): string => join(folder, `${name}.7z`);
 
+/** What can't be removed, such as a file that another program has open, is left to the next run. */
+async function removeLeftover(path: string): Promise<void> {
+  await rm(path, { recursive: true, force: true }).catch((error) =>
+    createLogger("olva-backup").error({ err: error }, "nepodarilo sa zmazať %s", path),
+  );
+}
+
 /** Removes what earlier runs left behind when they were cut off. */
 export async function removeUnfinished(root: string): Promise<void> {
   for (const name of await readdir(root))
-    if (name.startsWith(unfinished)) await rm(join(root, name), { recursive: true, force: true });
+    if (name.startsWith(unfinished)) await removeLeftover(join(root, name));
 }
 
-/** Removes a backup so that nobody takes what is left of it for a whole one, should that be cut off. */
-export async function removeBackup(root: string, name: string): Promise<void> {
-  const doomed = join(root, unfinishedName(name));
-  await rename(join(root, name), doomed);
-  await rm(doomed, { recursive: true });
+/**
+ * Removes a backup, or a part of one, so that nobody takes what is left of it for a whole one, should that be cut off.
+ */
+export async function removeAtOnce(root: string, ...names: string[]): Promise<void> {
+  const doomed = join(root, unfinishedName(names.join("-")));
+  await rename(join(root, ...names), doomed);
+  await removeLeftover(doomed);
 }
 
-export const mark = (path: string): Promise<void> => writeFile(path, JSON.stringify({ endTime: Date.now() }));
+/** Says that all in a folder is whole, once it is on the disk. */
+export async function mark(folder: string, marker: string): Promise<void> {
+  await flush(folder);
+  await writeFile(join(folder, marker), JSON.stringify({ endTime: Date.now() }), { flush: true });
+}
 
 /** A marker that a power cut left empty marks nothing. */
 export async function isMarked(path: string): Promise<boolean> {

@@ -9,9 +9,11 @@ import { withSettings } from "./settings.ts";
 export interface RunningTool {
   /** The data have been copied. Stays open when the tool ends before. */
   safe: Promise<void>;
-  /** Its exit code, or the signal that ended it. */
+  /** Its exit code, or the signal that ended it; `busy` when another one is at work already. */
   ended: Promise<number | string>;
 }
+
+export const busy = "busy";
 
 /** Starts the backup tool, which goes on when this server ends. */
 export function forkTool(app: ServerApp, words: string[]): RunningTool {
@@ -26,18 +28,18 @@ export function forkTool(app: ServerApp, words: string[]): RunningTool {
   child.stderr?.on("data", (text) => createLogger("backup").error(String(text).trim()));
   for (const link of [child, child.channel, child.stderr as Socket | null]) link?.unref();
 
-  let exitCode: number | undefined;
+  let outcome: number | typeof busy | undefined;
   return {
     safe: new Promise((resolve) => {
       child.on("message", (message: ToolMessage) => {
         if (message.type === "safe") resolve();
         // Outside Windows the process itself tells only the low eight bits.
-        else exitCode = message.exitCode ?? 0;
+        else outcome = message.isBusy ? busy : (message.exitCode ?? 0);
       });
     }),
     ended: new Promise((resolve, reject) => {
       child.once("error", reject);
-      child.once("exit", (code, signal) => resolve(exitCode ?? code ?? signal ?? 0));
+      child.once("exit", (code, signal) => resolve(outcome ?? code ?? signal ?? 0));
     }),
   };
 }

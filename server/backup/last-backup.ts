@@ -7,7 +7,7 @@ const fileIn = (root: string): string => join(root, "backup-ts.dat");
 /** Under another name first: half a date would be none. */
 export async function noteBackup(root: string): Promise<void> {
   const path = fileIn(root);
-  await writeFile(`${path}.new`, String(new Date()));
+  await writeFile(`${path}.new`, String(new Date()), { flush: true });
   await rename(`${path}.new`, path);
 }
 

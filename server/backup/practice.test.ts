@@ -58,6 +58,10 @@ it.each(["leveldb", "sqlite"])(
     const [name = ""] = readdirSync(backups);
     const root = join(server.root, "../restored");
     await command(["restore", join(backups, name), root], root, adapter);
+    // 303, of which a system keeps the low eight bits.
+    await expect(command(["restore", join(backups, name), root], root, adapter)).rejects.toMatchObject({
+      code: process.platform === "win32" ? 303 : 303 % 256,
+    });
     copyFileSync(join(server.root, "demo-logins.json"), join(root, "demo-logins.json"));
     const restored = await startServerProcess({ root, settings });
     const again = await restored.openWindow("doktor");

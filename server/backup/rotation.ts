@@ -1,7 +1,7 @@
 /** Which backups stay: grandfather, father and son. */
 import { join } from "node:path";
 import { createLogger } from "../../lib/logger.ts";
-import { backupsOf, removeBackup, timeOf } from "./folders.ts";
+import { backupsOf, removeAtOnce, timeOf } from "./folders.ts";
 import { faultOf } from "./trim.ts";
 
 export const periods = ["days", "weeks", "months", "years"] as const;
@@ -41,7 +41,8 @@ export function outdated(backups: readonly Dated[], counts: Counts, now: Date): 
   return older.filter((backup) => !kept.has(backup));
 }
 
-export async function cleanHistory(root: string, counts: Counts): Promise<void> {
+/** @param keepsLast until a new backup is whole, the last one that is stays, however old it may be */
+export async function cleanHistory(root: string, counts: Counts, keepsLast = false): Promise<void> {
   log.info(counts, "prečistenie histórie záloh");
   const backups: Dated[] = [];
   for (const name of await backupsOf(root)) {
@@ -49,10 +50,18 @@ export async function cleanHistory(root: string, counts: Counts): Promise<void> 
     if (time) backups.push({ name, time, isWhole: !(await faultOf(root, name)) });
     else log.warn("ignorujem neznámy formát adresára zálohy %s", join(root, name));
   }
-  for (const { name } of outdated(backups, counts, new Date())) {
+  const last = keepsLast && backups.findLast(({ isWhole }) => isWhole);
+  for (const backup of outdated(backups, counts, new Date())) {
+    if (backup === last) continue;
     const began = Date.now();
-    await removeBackup(root, name);
-    log.info({ cas: Date.now() - began }, "záloha %s zmazaná", join(root, name));
+    const path = join(root, backup.name);
+    try {
+      await removeAtOnce(root, backup.name);
+      log.info({ cas: Date.now() - began }, "záloha %s zmazaná", path);
+    } catch (error) {
+      // Somebody looks at it, perhaps. The new backup matters more.
+      log.error({ err: error }, "nepodarilo sa zmazať %s", path);
+    }
   }
   log.info("histórie záloh prečistené");
 }

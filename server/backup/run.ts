@@ -7,7 +7,7 @@ import { createLogger } from "../../lib/logger.ts";
 import { takeSingleInstance } from "../../modules/shell/single-instance.ts";
 import { runScript } from "../run-script.ts";
 import { Backup } from "./backup.ts";
-import { ExitError } from "./exit-error.ts";
+import { BusyError, ExitError, isDiskFull } from "./exit-error.ts";
 import { removeUnfinished } from "./folders.ts";
 import { noteBackup } from "./last-backup.ts";
 import { restoreLog } from "./restore.ts";
@@ -15,7 +15,10 @@ import type { Counts } from "./rotation.ts";
 import { readSettings } from "./settings.ts";
 
 /** What the tool tells the process that started it. */
-export type ToolMessage = { type: "safe"; path: string } | { type: "end"; exitCode?: number; err?: string };
+export type ToolMessage =
+  | { type: "safe"; path: string }
+  /** `isBusy`: another tool is making a backup into the same folder. */
+  | { type: "end"; exitCode?: number; err?: string; isBusy?: true };
 
 export interface RestoreOptions {
   source: string;
@@ -68,7 +71,8 @@ async function reporting(words: { ofWhat: string }, work: () => Promise<void>): 
     const exitCode = error instanceof ExitError ? error.exitCode : UNKNOWN;
     const cause = exitCode === UNKNOWN ? " pri neznámej chybe" : "";
     log.info(`oznámenie o neúspešnom ukončení %s${cause}`, words.ofWhat);
-    tell({ type: "end", exitCode, err: String((error as Error).message) });
+    const isBusy = error instanceof BusyError;
+    tell({ type: "end", exitCode, err: String((error as Error).message), ...(isBusy && { isBusy }) });
     log.error({ err: error }, "%s", (error as Error).message);
     return exitCode;
   }
@@ -95,7 +99,7 @@ export function runBackup(options: BackupOptions): Promise<number> {
     );
     if (encryption) log.warn("zálohy sa nešifrujú, zadané heslo alebo kľúč nemá účinok");
     const instance = await takeSingleInstance(target);
-    if (!instance) throw new ExitError(`do '${target}' práve zálohuje iný proces`, UNKNOWN);
+    if (!instance) throw new BusyError(`do '${target}' práve zálohuje iný proces`);
     try {
       await backUp(options);
     } finally {
@@ -110,15 +114,23 @@ async function backUp(options: BackupOptions): Promise<void> {
   if (!existsSync(source)) throw new ExitError(`dátový adresár '${source}' neexistuje`, 100);
   const settings = await readSettings();
   const backup = new Backup(target);
-  await removeUnfinished(target);
+  const copy = () =>
+    backup.createQuick(source, settings, (path) => {
+      log.info("oznámenie, že je možné bezpečne používať databázu");
+      tell({ type: "safe", path });
+    });
 
   let folder: string | undefined;
   if (!maintainOnly) {
-    folder = await backup.createQuick(source, settings);
-    log.info("oznámenie, že je možné bezpečne používať databázu");
-    tell({ type: "safe", path: folder });
+    folder = await copy().catch(async (error) => {
+      if (!isDiskFull(error)) throw error;
+      log.warn({ err: error }, "disk je plný, mažem nepotrebné zálohy a skúšam znova");
+      await backup.makeRoom(gfs ? countsOf(options) : undefined);
+      return copy();
+    });
   }
   stepBack();
+  await removeUnfinished(target);
   await backup.removeHalfExports();
   if (gfs) await backup.cleanHistory(countsOf(options));
   if (folder) {

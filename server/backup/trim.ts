@@ -3,7 +3,6 @@
  * Needs whole backups alone below the root; a missing `pouchdb` marks it done.
  */
 import { existsSync } from "node:fs";
-import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createLogger } from "../../lib/logger.ts";
 import { ExitError } from "./exit-error.ts";
@@ -15,7 +14,7 @@ import {
   isMarked,
   nativeMarker,
   quickMarker,
-  unfinishedName,
+  removeAtOnce,
 } from "./folders.ts";
 
 const log = createLogger("olva-backup");
@@ -56,9 +55,7 @@ export async function removeUnneeded(root: string): Promise<void> {
     if (!existsSync(databases) || !(isExported || isPacked)) continue;
     log.info("mažem pouchdb adresár v %s", folder);
     // Half of them would pass for the whole practice in a restore.
-    const doomed = join(root, unfinishedName(`${name}-${databaseFolder}`));
-    await rename(databases, doomed);
-    await rm(doomed, { recursive: true });
+    await removeAtOnce(root, name, databaseFolder);
   }
   log.info("adresáre záloh boli úspešne prečistené");
 }
