@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import fs from "node:fs";
+import fs, { existsSync, mkdirSync, rmdirSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
@@ -55,6 +55,21 @@ describe.runIf(process.platform === "linux")("after a write that broke off", () 
     for (const _id of ["after1", "after2"]) await db.put({ _id });
     await db.close();
     expect(await idsOf(new Storage("torn"))).toEqual(["after1", "after2", "before"]);
+  });
+
+  it("saves nothing as long as the engine can't begin a new log", async () => {
+    const db = new Storage("no-new-log");
+    await db.put({ _id: "before" });
+    await expect(withFilesUpTo(4000, () => db.put(broken))).rejects.toThrow("File too large");
+    const obstacles = Array.from({ length: 99 }, (_, index) =>
+      join(folder, "no-new-log", `${String(index + 1).padStart(6, "0")}.log`),
+    ).filter((path) => !existsSync(path));
+    for (const path of obstacles) mkdirSync(path);
+    await expect(db.put({ _id: "refused" })).rejects.toMatchObject({ status: 507, name: "DiskFailure" });
+    for (const path of obstacles) rmdirSync(path);
+    await db.put({ _id: "after" });
+    await db.close();
+    expect(await idsOf(new Storage("no-new-log"))).toEqual(["after", "before"]);
   });
 
   it("asks for a restart when the engine gave up, and goes on after it", async () => {

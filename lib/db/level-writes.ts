@@ -1,4 +1,4 @@
-import { statfsSync } from "node:fs";
+import { readdirSync, statfsSync } from "node:fs";
 import { isIndex } from "./index-check.ts";
 import { StoreError } from "./store-error.ts";
 
@@ -28,6 +28,14 @@ function refuseWhenFull(location: string, least: number): void {
   );
 }
 
+/** The number of the log that the engine writes now. */
+const currentLog = (location: string): number =>
+  Math.max(
+    ...readdirSync(location, { withFileTypes: true })
+      .filter((entry) => entry.isFile() && entry.name.endsWith(".log"))
+      .map(({ name }) => Number.parseInt(name, 10)),
+  );
+
 /**
  * Keeps the promise that a confirmed write outlives the next start. A write that fails, as on a full disk, may leave
  * half an entry in the engine's log, and whatever follows it there is lost when the log is read. So the next write
@@ -40,13 +48,22 @@ export function guardWrites(store: WritableLevel, location: string): void {
   let isLogTorn = false;
   let last = Promise.resolve();
 
+  /** Says whether it did: the engine reports no failure. */
+  const beginLog = async () => {
+    const torn = currentLog(location);
+    // The range holds no keys, so that nothing else is rearranged.
+    await new Promise<unknown>((resolve) => store.compactRange("\0", "\0", resolve));
+    return currentLog(location) > torn;
+  };
+
   const write = async (operations: unknown[], options: object) => {
     refuseWhenFull(location, least);
-    // Begins a new log. The range holds no keys, so that nothing else is rearranged.
-    if (isLogTorn) await new Promise<unknown>((resolve) => store.compactRange("\0", "\0", resolve));
     // Indexes do without waiting for the disk: they go on from where they stopped.
     const written = isOfIndex ? options : { ...options, sync: true };
-    const error = await new Promise<unknown>((resolve) => batch.call(store, operations, written, resolve));
+    const error =
+      isLogTorn && !(await beginLog())
+        ? new Error("the engine could not begin a new log")
+        : await new Promise<unknown>((resolve) => batch.call(store, operations, written, resolve));
     if (!error) {
       isLogTorn = false;
       return;
