@@ -189,6 +189,8 @@ it("a batch leads to its errors and to the visits behind them", async () => {
   await page.locator(".grid:focus").waitFor();
   expect((await rows(page))[0]).toMatch(/chýba dg\s+Novák <b>/);
   expect(await page.locator("[data-do=switch]").innerText()).toBe("Zobraz súbor");
+  await press(page, "Enter");
+  expect(asked.at(-1)).toEqual(["qzOpenDocById", "s2", "rProper"]);
 
   await go(page, "Globálne chyby");
   expect(await rows(page)).toHaveLength(1);

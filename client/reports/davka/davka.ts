@@ -245,7 +245,11 @@ class BatchView {
         { title: "Text chyby", width: 450 },
         { title: "Pacient a dátum vyšetrenia", width: 380 },
       ];
-      const infos = errors.map((error) => rowInfoOf(error.sessionId, false, [error]));
+      // A visit with a reporting copy is mended there.
+      const copied = new Set(
+        [...file.rowInfos.values()].filter(({ hasRep }) => hasRep).map(({ sessionId }) => sessionId),
+      );
+      const infos = errors.map((error) => rowInfoOf(error.sessionId, copied.has(error.sessionId), [error]));
       const rows = errors.map(({ message, comment = "" }) => [plain(message), comment]);
       showGrid(columns, rows, infos, (row) => openVisit(infos[row]));
       return;
