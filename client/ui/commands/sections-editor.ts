@@ -90,8 +90,9 @@ export class SectionsForm {
     this.settle(result);
   }
 
+  /** Confirmed, unless the result says otherwise. */
   readonly action = (result: Partial<SectionsResult> = {}): void =>
-    this.end({ ...result, wasCancelled: false });
+    this.end({ wasCancelled: false, ...result });
   readonly fail = (error: unknown): void => this.end(Promise.reject(error));
   cancelled(): void {
     this.end({ wasCancelled: true, wasNavigatedAway: false });

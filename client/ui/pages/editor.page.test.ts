@@ -187,7 +187,7 @@ describe("its keys", () => {
           keyShortcut: "ctrl+del",
           isDefault: true,
           action: (resolve: (result: object) => void, _reject: unknown, output: object) =>
-            resolve({ removed: "print" in output }),
+            resolve({ wasCancelled: true, removed: "print" in output }),
         },
       ];
       void window.ui["ask"]("akcie", { actions, hasOk: false, hasCancel: false });
@@ -197,7 +197,7 @@ describe("its keys", () => {
     expect(await doctor.page.locator(".editor-page footer").innerText()).toMatch(/Zmazať.*Uložiť$/s);
     await doctor.press("Control+Delete");
     await doctor.inEditor();
-    expect(await answers(doctor)).toEqual([["akcie", { wasCancelled: false, removed: true }]]);
+    expect(await answers(doctor)).toEqual([["akcie", { wasCancelled: true, removed: true }]]);
   });
 });
 
