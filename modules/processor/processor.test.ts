@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -75,6 +75,9 @@ it("puts batches and printed invoices into the chosen folder, over what is there
   const files = { "fa.json": invoice, "soc.xml": "<x/>", "doklady.report.js": shows };
   await pack(jobs, { ...files, "a.001": "old" });
   await run();
+  // As if the program had been killed over it.
+  const { pid } = spawnSync(process.execPath, ["--version"]);
+  mkdirSync(join(tmpdir(), `olva-processing-${pid}-x`, "bundle"), { recursive: true });
   await pack(jobs, { ...files, "a.001": "new" });
   expect(await run()).toBe(folder);
   expect(told).toEqual([]);

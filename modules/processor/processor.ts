@@ -1,6 +1,5 @@
 import { createWriteStream, openAsBlob } from "node:fs";
-import { access, copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { access, copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { Writable } from "node:stream";
 import { pathToFileURL } from "node:url";
@@ -9,6 +8,7 @@ import type { PostProcJob, PostProcScript } from "../../shared/types/closing-bun
 import { below } from "../shell/below.ts";
 import { Browser } from "../shell/browser.ts";
 import { pageToPdf } from "../shell/pdf.ts";
+import { temporaryFolder } from "../shell/temporary.ts";
 
 configure({ useWebWorkers: false });
 
@@ -48,7 +48,7 @@ export class Processor {
   }
 
   private async temporaryFolder(): Promise<string> {
-    this.temporary ??= await mkdtemp(join(tmpdir(), "olva-processing"));
+    this.temporary ??= await temporaryFolder("olva-processing");
     return this.temporary;
   }
 

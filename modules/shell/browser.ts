@@ -4,10 +4,10 @@
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
+import { temporaryFolder } from "./temporary.ts";
 
 /** Where the systems put a Chromium, Chrome or Edge; `OLVA_CHROMIUM` names another. */
 export function findBrowser(): string {
@@ -102,7 +102,7 @@ export class Browser {
   /** One that shows nothing, with a profile that goes with it. */
   static async startHidden(): Promise<Browser> {
     const program = findBrowser();
-    const profile = await mkdtemp(join(tmpdir(), "olva-browser-"));
+    const profile = await temporaryFolder("olva-browser");
     // What it leaves lying about goes with the profile.
     const env = { ...process.env, TMPDIR: profile };
     const start = { program, profile, options: commonOptions(profile), env, isTemporary: true };
