@@ -1,5 +1,6 @@
 /** Pages about an insured person: his drugs, their interactions, and his health card, which an SMS code opens. */
 import { escapeHtml } from "../../../shared/html-text.ts";
+import { specializationsOf } from "../../../shared/odbornost.ts";
 import { monthCode } from "../codes.ts";
 import type { SoapError } from "../soap/soap-error.ts";
 import type { PatientJob } from "./patient-job.ts";
@@ -60,7 +61,12 @@ export async function DajZdravotnuKartuPoistenca(job: PatientJob): Promise<void>
     const isCodeNeeded = message.includes("ERR-227");
     const isCodeWrong = message.includes("ERR-224");
     const warn = (name: string) => job.show(name, (msg) => msg.text(escapeHtml(text)).warn());
-    if (isCodeNeeded && firstContact.includes(String(job.data.identity?.specialization))) warn(CARD);
+    const { identity } = job.data;
+    const [ownField = ""] = specializationsOf({
+      specialization: identity?.specialization,
+      code: identity?.code,
+    });
+    if (isCodeNeeded && firstContact.includes(ownField)) warn(CARD);
     if (isCodeNeeded || isCodeWrong) offerCode(job);
     else job.fail(CARD, error);
     if (isCodeWrong) warn(WRONG_CODE);
