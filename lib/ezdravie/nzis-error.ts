@@ -16,6 +16,6 @@ export const nzisCodes = {
 } as const;
 
 /** gRPC statuses by which a caller tells what is wrong. */
-export const grpcStatus = { cancelled: 1, unavailable: 14 } as const;
+export const grpcStatus = { cancelled: 1, deadlineExceeded: 4, unavailable: 14 } as const;
 
 export const codeOf = (error: unknown): unknown => (error as { code?: unknown } | null | undefined)?.code;

@@ -5,8 +5,6 @@
 export const readyParts = {
   /** The desktop has no windows for the laboratories' portals. */
   laboratoryPortals: false,
-  /** No plugin of the national system answers. */
-  eHealth: false,
   /** The server makes no workbooks. */
   workbooks: false,
 };

@@ -135,7 +135,6 @@ async function searchRecords(item: PrintSearchItem, openSettings?: () => void): 
 
 export const hladajVysetrenia: PrintDefinition = {
   title: "eVyšetrenie - vyhľadanie záznamov vyšetrenia",
-  part: "eHealth",
   isDisabled: needsRecord,
   forceSetup: true,
   setup: { editorDef: form, storageKey: true },
@@ -144,7 +143,6 @@ export const hladajVysetrenia: PrintDefinition = {
 
 export const opisVysetrenia: PrintDefinition = {
   title: "eVyšetrenie - opis môjho záznamu",
-  part: "eHealth",
   isDisabled: ({ u, s }) => {
     if (!s) return noRecord;
     if (s.state !== hrStates.closed) return "vybraný dekurz nie je uzavretý";
@@ -160,7 +158,6 @@ export const opisVysetrenia: PrintDefinition = {
 
 export const xmlVysetrenia: PrintDefinition = {
   title: "eVyšetrenie - view XML",
-  part: "eHealth",
   isDisabled: ({ u, s }) => {
     if (!environment.debug) return "available only in debug mode";
     if (!s) return noRecord;

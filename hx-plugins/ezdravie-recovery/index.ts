@@ -1,0 +1,93 @@
+/**
+ * Closed visits that could not be written to the national e-health system: the users are reminded of them, and have
+ * them sent again once card and gateway are there.
+ */
+import { professionalOf, WaitingVisits, writes } from "../../lib/ezdravie/waiting.ts";
+import type { Response } from "../../server/hxplugins/response.ts";
+import type { PluginFactory } from "../../server/hxplugins/types.ts";
+import { hrStates } from "../../shared/cs.ts";
+import { resendVisits } from "./resend.ts";
+
+interface Settings {
+  /** Milliseconds between two reminders. */
+  reminderPause?: number;
+}
+
+const recovery: PluginFactory<Settings> = (
+  { eZdravie, olvaPath, reminderPause = 600_000 },
+  toWindows,
+  log,
+) => {
+  if (!eZdravie) {
+    log.warn("plugin ezdravie-recovery will not be enabled, becasuse eZdravie.disabled");
+    return false;
+  }
+  const waiting = new WaitingVisits(olvaPath("ez-recovery"));
+  let timer: NodeJS.Timeout | undefined;
+  let isRunning = false;
+
+  function remind(professional: string, response: Response): void {
+    const count = waiting.filesOf(professional).length;
+    if (count === 0) return;
+    response.send(
+      (msg) =>
+        msg
+          .text(`Máte neodoslané záznamy (${count}) do eZdravie.`)
+          .important()
+          .toAll()
+          .action("UI_EZ_RECOVERY_START", "Teraz odoslať záznamy", {}),
+      "ez-recovery-info",
+    );
+  }
+
+  function remindLater(): void {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      try {
+        for (const professional of waiting.professionals()) remind(professional, toWindows);
+      } catch (error) {
+        log.error({ err: error }, "the waiting visits can't be counted");
+      }
+      remindLater();
+    }, reminderPause);
+  }
+
+  async function run(response: Response): Promise<void> {
+    if (isRunning) return;
+    isRunning = true;
+    clearTimeout(timer);
+    try {
+      await resendVisits(eZdravie!, waiting, log);
+    } catch (error) {
+      log.error({ err: error }, "the waiting visits were not all sent");
+      response.send(
+        (msg) => msg.text("Opravný zápis do NCZI zlyhal. Možno karta ?").important().toAll(),
+        "ez-recovery-error",
+      );
+    } finally {
+      isRunning = false;
+      remindLater();
+    }
+  }
+
+  remindLater();
+
+  return (msg, { identity, session }, response) => {
+    if (msg === "UI_EZ_RECOVERY_START" && !response.isLeftOver) {
+      response.send(true, "ez-recovery-error");
+      setImmediate(() => response.send(true, "ez-recovery-info"));
+      void run(response);
+    } else if (msg === "LOGIN_INFO") {
+      remind(professionalOf(identity), response);
+    } else if (session?.state === hrStates.closed && !waiting.change(session)) {
+      // It may be on its way for the first time.
+      writes
+        .run(session.id, () => waiting.change(session))
+        .catch((error) => log.error({ err: error }, `visit ${session.id}`));
+    }
+    response.end();
+    return true;
+  };
+};
+
+export default recovery;
