@@ -652,8 +652,8 @@ function people(today: Date): Person[] {
           type: "lab-results",
           sections: [
             unreadResults(before(1)),
-            lab("CRP", "C-reaktívny proteín", "86", before(1)),
-            lab("HGB", "Hemoglobín", "98", before(1)),
+            lab("CRP", "C-reaktívny proteín", "86", before(1), "H"),
+            lab("HGB", "Hemoglobín", "98", before(1), "L"),
           ],
         },
       ],

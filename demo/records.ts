@@ -89,9 +89,15 @@ export const aid = (code: string, pieces: number, reason: string): DemoSection =
     reason: text(reason),
   },
 });
-export const lab = (code: string, name: string, value: string, taken: Date): DemoSection => ({
+/** `rank` as laboratories write it: "H" too high, "L" too low. */
+export const lab = (code: string, name: string, value: string, taken: Date, rank = ""): DemoSection => ({
   code: "lv",
-  value: { id: item("labvys", code, name), value: text(value), date: date(taken) },
+  value: {
+    id: item("labvys", code, name),
+    value: text(value),
+    date: date(taken),
+    ...(rank && { rank: text(rank) }),
+  },
 });
 /** The heading of the laboratory results behind it, which nobody has read yet. */
 export const unreadResults = (taken: Date): DemoSection => ({

@@ -82,7 +82,7 @@ export const installDesktopPrograms = () => {
   installPrograms(packages, "The desktop asks, prints and opens files with programs of the system");
 };
 
-/** For the tests: a screen and a printer, programs that read what was printed, and a proxy. */
+/** For the tests: a screen and a printer, programs that read what was printed, a proxy, and a judge of workbooks. */
 export const installTestPrograms = () => {
   const packages = {
     pdftotext: "poppler-utils",
@@ -96,8 +96,13 @@ export const installTestPrograms = () => {
     lp: "cups-client",
     microsocks: "microsocks",
     openssl: "openssl",
+    soffice: "libreoffice-calc",
+    faketime: "faketime",
   };
-  installPrograms(packages, "The tests open windows, print, read what they printed, and use a proxy");
+  installPrograms(
+    packages,
+    "The tests open windows, print, read what they printed, calculate workbooks, and use a proxy",
+  );
 };
 
 const newest = (folder) => {

@@ -2,6 +2,7 @@ import { Log, type StatisticsLog } from "../log.ts";
 import { flatten, quote, type Stored, sanitise, toStored } from "./flatten.ts";
 import { sectionsOf } from "./sections.ts";
 import { SqliteFile } from "./sqlite-file.ts";
+import { REST, readTableMap } from "./table-map.ts";
 import type { Exported, Writer } from "./types.ts";
 
 /** Of values that were once typed in place of a field. */
@@ -68,6 +69,7 @@ export class DbSqliteDynamic implements Writer {
 
   close(): void {
     const file = this.#file!;
+    this.#addKnownColumns();
     for (const [name, table] of this.#tables) this.#write(file, name, table);
     for (const column of ["time", "billto"]) {
       if (file.columnsOf("_r").includes(column))
@@ -85,6 +87,14 @@ export class DbSqliteDynamic implements Writer {
       this.log.error(error);
     }
     file.finish();
+  }
+
+  /** The script asks for fields that perhaps nobody has filled in. */
+  #addKnownColumns(): void {
+    for (const { name, columns, isText } of readTableMap()) {
+      const own = isText ? undefined : this.#tables.get(name)?.columns;
+      for (const { source } of columns) if (source !== REST) own?.add(source);
+    }
   }
 
   #write({ db }: SqliteFile, name: string, { columns, foreignKey, rows }: Table): void {

@@ -3,10 +3,8 @@ import { Log, type StatisticsLog } from "../log.ts";
 import { flatten, quote, sanitise, toStored } from "./flatten.ts";
 import { sectionsOf, sectionTypes } from "./sections.ts";
 import { SqliteFile } from "./sqlite-file.ts";
-import { readTableMap, type Table } from "./table-map.ts";
+import { REST, readTableMap, type Table } from "./table-map.ts";
 import type { Exported, Writer } from "./types.ts";
-
-const REST = "json_";
 
 /** One table while it is filled. */
 class Rows {

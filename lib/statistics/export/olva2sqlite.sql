@@ -1,5 +1,8 @@
 -- What the overviews read beside the rows as they were stored. `sqlite-file.ts` explains the functions.
 
+CREATE TABLE IF NOT EXISTS vd (id_, r_, "order", value_id_props_id);
+CREATE TABLE IF NOT EXISTS vv (id_, r_, "order", value_id_props_id);
+
 CREATE VIEW IF NOT EXISTS _pr AS
 SELECT r.id_ AS r_, r.time AS rtime, r.billto AS rbillto, r.type AS rtype, r.owner AS rowner, r.ownerid AS rownerid, p.*
 FROM _r r JOIN _p p ON p.id_ = r.p_;

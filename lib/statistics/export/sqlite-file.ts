@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3";
 import { htmlToText } from "../../../shared/html-text.ts";
+import { removeAccents } from "../../../shared/remove-accents.ts";
 import { ageAt, dayOf, today } from "../days.ts";
 import { discard, finish, unfinished } from "../whole-file.ts";
 import { quote } from "./flatten.ts";
@@ -11,7 +12,7 @@ const orderedTables = ["vd", "vv", "r", "pp", "b-lv", "lv"];
 
 /**
  * What queries over exported records may use: `den` gives the day of a stored date, `vek` the whole years between two
- * such days, `dnes` today, `text` the plain text of a field, which is stored as markup.
+ * such days, `dnes` today, `text` the plain text of a field, which is stored as markup, `abeceda` by what names are sorted.
  */
 export function addFunctions(db: Sqlite.Database): void {
   db.function("den", { deterministic: true }, dayOf);
@@ -19,6 +20,7 @@ export function addFunctions(db: Sqlite.Database): void {
     born && day ? ageAt(String(born), String(day)) : null,
   );
   db.function("dnes", today);
+  db.function("abeceda", { deterministic: true }, (name) => removeAccents(String(name ?? "")).toLowerCase());
   db.function("text", { deterministic: true }, (value) => (value === null ? null : htmlToText(value).trim()));
 }
 

@@ -32,6 +32,9 @@ export interface Table {
   isText: boolean;
 }
 
+/** Takes what no other column of its table takes. */
+export const REST = "json_";
+
 const sectionKey = "FOREIGN KEY (r_) REFERENCES _r (id_)";
 const plainColumn = (name: string): Column => ({ source: name, name, default: null });
 

@@ -1,6 +1,6 @@
 import { field, type Report, type SourceRow } from "../sheet.ts";
 import { ageOn, byInsurer, contactColumns, patientColumns } from "./columns.ts";
-import { diagnosed, lastDone, oneOf } from "./queries.ts";
+import { byName, diagnosed, lastDone, oneOf } from "./queries.ts";
 
 const next = (last: string, date: string): string => `=IF(${last},DATE(${date}),TODAY())`;
 const insuredBy =
@@ -20,7 +20,7 @@ export const hypertonici: Report = () => ({
       LIMIT 1
     ) AS v10
     FROM _kapitovany k JOIN _p p ON p.id_ = k.p_ JOIN (${diagnosed("I10", "I11")}) d ON d.p_ = p.id_
-    ORDER BY p.lastname, p.firstname`,
+    ORDER BY ${byName}`,
   columns: {
     ...patientColumns,
     ch0003: field("Budúce H0003", "d", byInsurer({ 25: next("M", "YEAR(M),MONTH(M)+24,DAY(M)") })),

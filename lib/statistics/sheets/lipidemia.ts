@@ -1,5 +1,6 @@
 import { field, type Report } from "../sheet.ts";
 import { contactColumns, patientColumns } from "./columns.ts";
+import { byName } from "./queries.ts";
 
 /** Patients with a disorder of blood fats, ours or not, and their LDL cholesterol. */
 export const lipidemia: Report = () => ({
@@ -21,7 +22,7 @@ export const lipidemia: Report = () => ({
       LEFT JOIN _kapitovany k ON k.p_ = p.id_
       LEFT JOIN ldl ON ldl.p_ = p.id_
     WHERE d.plati IN (1, 2) AND substr(d.dg, 1, 3) = 'E78'
-    ORDER BY p.lastname, p.firstname, d.dg`,
+    ORDER BY ${byName}, d.dg`,
   columns: {
     ...patientColumns,
     testKedy: field("Naposledy test", "d"),

@@ -1,6 +1,6 @@
 import { field, type Report } from "../sheet.ts";
 import { byInsurer, contactColumns, patientColumns } from "./columns.ts";
-import { diagnosed, lastDone } from "./queries.ts";
+import { byName, diagnosed, lastDone } from "./queries.ts";
 
 /** Our patients whose blood clotting is measured in the surgery. */
 export const poctInr: Report = () => ({
@@ -8,7 +8,7 @@ export const poctInr: Report = () => ({
   source: `
     SELECT p.*, d.dg, d.odo_dna, ${lastDone("H0007")} AS h0007, ${lastDone("3842a")} AS a3842
     FROM _kapitovany k JOIN _p p ON p.id_ = k.p_ JOIN (${diagnosed("I48", "I26", "I47")}) d ON d.p_ = p.id_
-    ORDER BY p.lastname, p.firstname`,
+    ORDER BY ${byName}`,
   columns: {
     ...patientColumns,
     ch0007: field("Budúce H0007", "d", byInsurer({ 25: "=IF(I,DATE(YEAR(I),MONTH(I)+2,DAY(I)),TODAY())" })),

@@ -1,5 +1,6 @@
 import { type CellFunction, field, type Report } from "../sheet.ts";
 import { patientColumns, withoutCode } from "./columns.ts";
+import { byName } from "./queries.ts";
 
 /** Each aid of a patient once, from its newest prescription; his rows have one colour mark. */
 function newestOfEach(): CellFunction {
@@ -28,7 +29,7 @@ export const pomocky: Report = () => ({
       text(pp.reason) AS reason, text(pp.recommendedBy) AS recommendedBy, pp.recommendedDate, pp.untilDate, pp.priority
     FROM pp JOIN _pp_vd d ON d.r_ = pp.id_ JOIN _pr pr ON pr.r_ = pp.r_
     WHERE substr(d.value_id_props_id, 1, 3) = 'U99'
-    ORDER BY pr.lastname, pr.firstname, pr.code, pr.rtime DESC`,
+    ORDER BY ${byName}, pr.code, pr.rtime DESC`,
   columns: {
     ...patientColumns,
     priority: field("Priorita"),

@@ -1,6 +1,6 @@
 import { field, type Report } from "../sheet.ts";
 import { ageOn, byInsurer, contactColumns, patientColumns } from "./columns.ts";
-import { lastDone } from "./queries.ts";
+import { byName, lastDone } from "./queries.ts";
 
 const from = (day: string): string => `=IF(G,DATE(YEAR(G)+2,${day}),TODAY())`;
 const byAge = (young: string, middle: string, old: string): string =>
@@ -12,7 +12,7 @@ export const preventivky: Report = () => ({
   source: `
     SELECT p.*, ${lastDone("160")} AS v160
     FROM _kapitovany k JOIN _p p ON p.id_ = k.p_
-    ORDER BY p.lastname, p.firstname`,
+    ORDER BY ${byName}`,
   columns: {
     ...patientColumns,
     v160: field("Naposledy 160", "d"),

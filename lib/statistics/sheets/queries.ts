@@ -12,3 +12,6 @@ export const diagnosed = (...beginnings: string[]): string => `
   FROM _ptd
   WHERE plati IN (1, 2) AND substr(dg, 1, 3) IN (${beginnings.map((code) => `'${code}'`).join(", ")})
   GROUP BY p_`;
+
+/** As a card index is sorted. */
+export const byName = "abeceda(lastname), abeceda(firstname)";

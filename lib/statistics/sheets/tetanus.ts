@@ -1,5 +1,6 @@
 import { field, type Report } from "../sheet.ts";
 import { contactColumns, patientColumns } from "./columns.ts";
+import { byName } from "./queries.ts";
 
 /** When our patients are due for their next vaccination against tetanus. */
 export const tetanus: Report = () => ({
@@ -7,7 +8,7 @@ export const tetanus: Report = () => ({
   source: `
     SELECT p.*, o.kedy
     FROM _kapitovany k JOIN _p p ON p.id_ = k.p_ LEFT JOIN _poc o ON o.p_ = p.id_ AND o.ockovanieKod = 'T'
-    ORDER BY p.lastname, p.firstname`,
+    ORDER BY ${byName}`,
   columns: {
     ...patientColumns,
     kedy: field("Naposledy očkovaný", "d"),
