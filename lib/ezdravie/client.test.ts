@@ -7,14 +7,16 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from
 import type { EzdravieDeeds, Mood } from "../../demo/services/ezdravie/index.ts";
 import { isSigned, signatureKey } from "../../demo/services/poistovne/signature.ts";
 import { type StandIn, startStandIn } from "../../demo/services/start.ts";
-import { content, section } from "../../test/builders.ts";
+import type { ExaminationFilter } from "../../shared/types/plugin.ts";
+import { content, type FieldDraft, type SectionDraft, section } from "../../test/builders.ts";
 import { startLimit } from "../../test/server.ts";
 import { createLogger } from "../logger.ts";
 import type { SafeIdentity } from "../practice/types.ts";
 import { QzCache } from "../qzcache.ts";
-import { textAt } from "../xml.ts";
+import { textAt, type XmlElement } from "../xml.ts";
 import { EzdravieClient, type EzdravieSettings, recordIdOf } from "./client.ts";
 import { NzisError } from "./nzis-error.ts";
+import { insurerRequest } from "./requests.ts";
 
 const root = mkdtempSync(join(tmpdir(), "olva-ezdravie-"));
 let gateway: StandIn<EzdravieDeeds>;
@@ -167,6 +169,63 @@ it.each<[string, Mood, object]>([
   await gateway.deeds.behave(mood);
   const writing = client.forIdentity(doctor).within(300).zapisVysetrenie("15504119071", visit);
   await expect(writing).rejects.toMatchObject(error);
+});
+
+it("finds the answer to an exchange ticket, and pages of all that was written", async () => {
+  const view = client.forIdentity(doctor);
+  const patient = "16304159158";
+  const answers: string[] = [];
+  const write = async (day: number, ...sections: SectionDraft[]) => {
+    const time = `2026-04-0${day}T07:00:00.000Z`;
+    const record = { ts: time, time, data: content(...sections) };
+    const id = recordIdOf(await view.zapisVysetrenie(patient, record));
+    answers.push(id);
+    return id;
+  };
+  const found = async (filter: ExaminationFilter) =>
+    (await view.convertEN13606(await view.zoznamVysetreni(patient, filter))).map((one) => one.get("RC ID"));
+
+  const ticket = await write(3, section("vl", { text: "EKG" }));
+  const reason: FieldDraft = ["na vyžiadanie", { propValue: "V" }];
+  expect(await found({ IDVymennehoListku: ticket })).toEqual([]);
+  const answer = await write(2, section("od", { reason, id: ticket }));
+  expect(await found({ IDVymennehoListku: ticket })).toEqual([answer]);
+  expect(await view.zoznamVysetreniPreVymennyListok(patient, "027009999926000000000")).toBe(null);
+  await write(1);
+  expect(await found({ sortField: "DatumVysetrenia", sortType: "ASC" })).toEqual(answers.toReversed());
+  expect(await found({ sortField: "DatumVysetrenia", page: 2, pageSize: 2 })).toEqual(answers.slice(2));
+  expect(
+    await found({ DatumVysetreniaDo: "2026-04-02T09:00:00.000Z", ZdravotnickaOdbornost: "020" }),
+  ).toHaveLength(2);
+  expect(await found({ PoskytovatelZS: "90002008" })).toEqual([]);
+});
+
+it.each<[string, string, () => Promise<unknown>]>([
+  [
+    "elements out of order",
+    "This element is not expected",
+    () => {
+      const [name, elements, attributes] = insurerRequest;
+      return client.send(
+        "DajZP_PrZS_GW_v2",
+        [name, (elements as XmlElement[]).toReversed(), attributes],
+        "15504119071",
+      );
+    },
+  ],
+  ["a patient's call without him", "Chýba", () => client.send("DajZP_PrZS_GW_v2", insurerRequest)],
+  [
+    "a doctor without a specialisation",
+    "<detail>UserContextSpecialization</detail>",
+    () => client.forIdentity("20090001020", "40001020101").zapisVysetrenie("15504119071", visit),
+  ],
+  [
+    "a record of another doctor than the card's",
+    "Karta",
+    () => client.forIdentity("20090002001", "40001020101").zapisVysetrenie("15504119071", visit),
+  ],
+])("is refused %s", async (_what, text, call) => {
+  await expect(call()).rejects.toThrow(text);
 });
 
 it("has an element signed that verifies when it is taken out of its document", async () => {

@@ -156,7 +156,7 @@ export function fill(body: string, identity: Identity | null, patientId: string)
   const filled = body.replace(/\[\[([\w.]+)\]\]/g, (token, name) =>
     values[name] ? escapeHtml(values[name]) : token,
   );
-  const [left] = /\[\[.{0,40}/.exec(filled) ?? [];
-  if (left) throw new Refusal("E100002", "Správa obsahuje nevyplnené hodnoty", left);
+  const [, left] = /\[\[(.{0,40}?)(?:\]|$)/.exec(filled) ?? [];
+  if (left !== undefined) throw new Refusal("E100002", "Správa obsahuje nevyplnené hodnoty", left);
   return filled;
 }

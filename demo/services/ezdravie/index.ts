@@ -4,8 +4,9 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { JruzRequest, ResultResponse, SendRequest } from "../../../lib/ezdravie/gateway.ts";
 import { channelOptions, loadServices } from "../../../lib/ezdravie/gateway.ts";
-import { installedCast } from "../../install.ts";
+import { demoLogins, installedCast } from "../../install.ts";
 import { listen, openBooks, play } from "../stand-in.ts";
+import { earlierFindings } from "./findings.ts";
 import { nationalSystem } from "./national.ts";
 import { CallFailure, Reader } from "./reader.ts";
 import { Records } from "./records.ts";
@@ -54,17 +55,23 @@ await play("ezdravie", async ({ root, folder }) => {
   const reader = new Reader(folder, firstCard());
   const records = new Records(join(folder, "vysetrenia"));
   const patients = new Patients(root, books.registered);
-  const reservedIds = installedCast(root)
-    .filter(({ lastName }) => lastName === reserved)
-    .map(({ code }) => patients.find(code));
+  const idOf = (name: string) => {
+    const person = installedCast(root).find(({ lastName }) => lastName === name);
+    return person && patients.find(person.code);
+  };
+  const reservedId = idOf(reserved);
   const send = nationalSystem(patients, records, {
     isMissing: (patient, doctor) =>
-      reservedIds.includes(patient) && !books.consents.includes(`${patient} ${doctor}`),
+      patient === reservedId && !books.consents.includes(`${patient} ${doctor}`),
     write(patient, doctor) {
       books.consents.push(`${patient} ${doctor}`);
       save();
     },
   });
+
+  // The practice's own data folder, which holds its patients; a test has one without them.
+  if (demoLogins(root).length && records.all().length === 0)
+    for (const { request, card } of earlierFindings(idOf)) send(request, card);
 
   const seen: ReturnType<EzdravieDeeds["seen"]> = [];
   let mood: Mood = {};
