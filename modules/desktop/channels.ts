@@ -6,6 +6,7 @@ import { dialogs } from "../shell/dialogs.ts";
 import { messages } from "../shell/messages.ts";
 import { openAddress } from "../shell/system.ts";
 import type { DesktopWindow } from "../shell/window.ts";
+import { searchServers, stopSearch } from "./discovery.ts";
 import {
   carryCalls,
   openReport,
@@ -29,7 +30,7 @@ type OfModules =
   | "documents-open-folder"
   | "support-open-dlg";
 /** Not connected yet. */
-type Missing = "search-hx" | "search-hx-stop" | "ui-user-info" | "ui-alphalab-fill" | "ui-synlab-fill";
+type Missing = "ui-user-info" | "ui-alphalab-fill" | "ui-synlab-fill";
 
 const hearers: {
   [Channel in Exclude<keyof HostMessages, OfModules | Missing | keyof MainWindow>]: (
@@ -37,6 +38,8 @@ const hearers: {
     from: DesktopWindow,
   ) => unknown;
 } = {
+  "search-hx": searchServers,
+  "search-hx-stop": stopSearch,
   "ui-open-server": ({ url }, from) => openServer(url, from),
 
   "ui-folder-select": selectFolder,
