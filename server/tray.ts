@@ -76,8 +76,18 @@ function startLog(folder: string) {
 }
 type Log = ReturnType<typeof startLog>;
 
+/** Its window needs a browser, which hardly anybody asks for. */
+async function openAbout(folder: string): Promise<void> {
+  const { showAbout } = await import("../modules/about/alone.ts");
+  await showAbout(join(folder, "browser"));
+}
+
 /** An icon, unless nobody is there to see it. */
-async function showIcon(log: Log, app: () => ServerApp | undefined): Promise<Tray | undefined> {
+async function showIcon(
+  folder: string,
+  log: Log,
+  app: () => ServerApp | undefined,
+): Promise<Tray | undefined> {
   try {
     return await showTray({
       icon: join(applicationFolder, Platform.getIcon("server").tray),
@@ -86,7 +96,7 @@ async function showIcon(log: Log, app: () => ServerApp | undefined): Promise<Tra
         {
           label: "O aplikácii",
           accelerator: "CmdOrCtrl+F10",
-          action: () => log.error("this version has no window about itself yet"),
+          action: () => void openAbout(folder).catch((error) => log.error("the about window: %s", error)),
         },
         {
           label: "Lokalita dátových súborov",
@@ -105,9 +115,9 @@ async function showIcon(log: Log, app: () => ServerApp | undefined): Promise<Tra
   }
 }
 
-async function hxStart(log: Log, isHidden: boolean): Promise<void> {
+async function hxStart(folder: string, log: Log, isHidden: boolean): Promise<void> {
   let app: ServerApp | undefined;
-  const tray = isHidden ? undefined : await showIcon(log, () => app);
+  const tray = isHidden ? undefined : await showIcon(folder, log, () => app);
   // Earlier installations have the server's files in "server", later ones its whole folder.
   const paths = ["server/server.ts", "server/server/server.ts"].map((path) => join(applicationFolder, path));
   const { loadServer } = (await import(
@@ -148,7 +158,7 @@ async function main(words: string[]): Promise<void> {
     console.log("dátový server už bol spustený samostatne [UI]");
     process.exit();
   }
-  await hxStart(log, Boolean(hidden) && !["false", "0"].includes(String(hidden)));
+  await hxStart(folder, log, Boolean(hidden) && !["false", "0"].includes(String(hidden)));
 }
 
 try {

@@ -23,6 +23,7 @@ import { openServer } from "./servers.ts";
 
 /** Their modules hear these by themselves (`messages.on`, `messages.answer`). */
 type OfModules =
+  | "about-pick"
   | "data-safenet"
   | "devices-get-data"
   | "documents-refresh"

@@ -7,6 +7,7 @@ import { dataFolder } from "../shell/settings.ts";
 import { takeSingleInstance } from "../shell/single-instance.ts";
 import { windows } from "../shell/windows.ts";
 import { connectChannels } from "./channels.ts";
+import { startMenu } from "./menu.ts";
 import { startModules } from "./modules.ts";
 import { closeUnseen } from "./reports.ts";
 import { openMain } from "./servers.ts";
@@ -42,6 +43,7 @@ async function main(browserOptions: string[]): Promise<void> {
   const isFirstStart = prepareProfile(profile);
   connectChannels();
   startModules();
+  startMenu();
   const browser = Browser.startVisible(profile, browserOptions);
   await windows.start(browser);
   const window = await openMain({ isMaximized: isFirstStart });

@@ -123,6 +123,8 @@ export interface HostMessages extends ReportCalls {
   /** Into the patient's folder: 1 files by their paths, which are moved or copied, 2 links to download. */
   "documents-upload": { code: string | null; data: readonly string[]; type: 1 | 2; move: boolean };
   "documents-open-folder": { code: string };
+  /** An item that the about window offers, by its place in the list. */
+  "about-pick": { place: number };
   /** The form in which the help desk is asked. */
   "support-open-dlg": undefined;
   /** A measurement from the connected device goes into the open record. */
@@ -155,6 +157,7 @@ export interface HostQuestions {
 
 /** From the host to the page. */
 export interface PageMessages extends ReportCalls {
+  "about-items": { label: string; checked?: boolean | undefined }[];
   "hx-discovery": { online: boolean; id: string; text: string };
   /** Nothing when the user chose no folder. */
   "ui-folder-selected": { path?: string } | undefined;
