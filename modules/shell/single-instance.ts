@@ -33,7 +33,6 @@ async function handOver(address: string, words: string[]): Promise<boolean> {
   const socket = connect(address);
   socket.setTimeout(LONGEST_WAIT, () => socket.destroy());
   try {
-    await once(socket, "connect");
     socket.end(JSON.stringify(words));
     await once(socket.resume(), "close");
     return true;
