@@ -21,6 +21,8 @@ import {
 import { openDocument, saveAs, saveFile, selectFolder, writeChosen } from "./saving.ts";
 import { openServer } from "./servers.ts";
 
+import { offerUpdates } from "./updates.ts";
+
 /** Their modules hear these by themselves (`messages.on`, `messages.answer`). */
 type OfModules =
   | "about-pick"
@@ -73,6 +75,7 @@ export function connectChannels(): void {
   for (const [channel, hear] of Object.entries(hearers))
     messages.on(channel as keyof HostMessages, hear as never);
   carryCalls();
+  messages.answer("ui-update-ready", offerUpdates);
   messages.answer("ui-write-file", writeChosen, patience);
   messages.answer("ui-print-as-pdf", printMarkup, patience);
   messages.answer("ui-print-pdf", printPdf, patience);
