@@ -20,15 +20,16 @@ import { serverFlags } from "./server.ts";
 
 const entry = join(import.meta.dirname, "../modules/desktop/main.ts");
 
-/** In the place of the program that shows dialogs: it tells what it was asked, and waits for the test. */
-const dialogProgram = `#!/bin/sh
-name=$(mktemp "$OLVA_TEST_DIALOGS/XXXXXX")
+/** In the places of system programs. Dialogs tell what they were asked, and wait for the test. */
+const programs = {
+  zenity: `name=$(mktemp "$HOME/dialogs/XXXXXX")
 printf '%s\\n' "$@" > "$name"
 mv "$name" "$name.asked"
 while [ ! -e "$name.answer" ]; do sleep 0.05; done
 cat "$name.answer"
-[ -s "$name.answer" ]
-`;
+[ -s "$name.answer" ]`,
+  "xdg-open": `echo "$1" >> "$HOME/opened"`,
+};
 
 export interface Dialog {
   /** Each as "--title=…". */
@@ -43,81 +44,108 @@ export interface DesktopHost {
   /** Its home folder, with all that it keeps. */
   home: string;
   output(): string;
-  /** The window whose address or title fits. */
-  page(fits: string | RegExp): Promise<Page>;
+  /** The window whose address or title has this in it. */
+  page(text: string): Promise<Page>;
+  /** The next one that it shows. */
   dialog(): Promise<Dialog>;
-  /** Ends it, at once and without asking. */
+  /** What it has given to the programs that the system has for it. */
+  opened(): string[];
+  /** Another start by the same user. Ends with its exit code. */
+  startAgain(): Promise<number>;
+  /** Ends it as a power cut would. */
   stop(): Promise<void>;
 }
 
-async function until<Value>(look: () => Value | undefined | Promise<Value | undefined>): Promise<Value> {
+async function until<Value>(what: string, look: () => Value | undefined | Promise<Value | undefined>) {
   for (const end = Date.now() + 60_000; Date.now() < end; await wait(50)) {
     const found = await look();
     if (found !== undefined) return found;
   }
-  throw new Error(`it did not come: ${look}`);
+  throw new Error(`${what} did not come`);
 }
 
-/** `home` is that of an earlier run; else a new user starts it. */
-export async function startDesktop(
-  env: { [name: string]: string },
-  home = mkdtempSync(join(tmpdir(), "olva-desktop-")),
-): Promise<DesktopHost> {
-  const programs = join(home, "bin");
-  const asked = join(home, "dialogs");
-  for (const folder of [programs, asked, join(home, "Documents")]) mkdirSync(folder, { recursive: true });
-  writeFileSync(join(programs, "zenity"), dialogProgram);
-  chmodSync(join(programs, "zenity"), 0o755);
-  const data = join(home, ".config/olva");
+export const newHome = (): string => mkdtempSync(join(tmpdir(), "olva-desktop-"));
+
+/** `home` may be that of an earlier run. Without a `server` it looks for the one that was used last. */
+export async function startDesktop({
+  env: more = {},
+  home = newHome(),
+  server,
+}: {
+  env?: { [name: string]: string };
+  home?: string;
+  server?: string;
+}): Promise<DesktopHost> {
+  const [bin, asked, data] = ["bin", "dialogs", ".config/olva"].map((folder) => join(home, folder)) as [
+    string,
+    string,
+    string,
+  ];
+  for (const folder of [bin, asked, data]) mkdirSync(folder, { recursive: true });
+  for (const [name, script] of Object.entries(programs)) {
+    writeFileSync(join(bin, name), `#!/bin/sh\n${script}\n`);
+    chmodSync(join(bin, name), 0o755);
+  }
+  if (server) writeFileSync(join(data, "settings.json"), JSON.stringify({ server }));
   const portFile = join(data, "browser/DevToolsActivePort");
   rmSync(portFile, { force: true });
 
   const { XDG_CONFIG_HOME: _, ...inherited } = process.env;
-  const child = spawn(process.execPath, [...serverFlags, entry, "--remote-debugging-port=0"], {
-    env: {
-      ...inherited,
-      HOME: home,
-      OLVA_TEST_DIALOGS: asked,
-      ...env,
-      PATH: `${programs}:${process.env["PATH"]}`,
-    },
-    stdio: ["ignore", "pipe", "pipe"],
-  });
+  const env = { ...inherited, HOME: home, ...more, PATH: `${bin}:${process.env["PATH"]}` };
+  const start = () =>
+    spawn(process.execPath, [...serverFlags, entry, "--remote-debugging-port=0"], {
+      env,
+      stdio: ["ignore", "pipe", "pipe"],
+    });
+  const child = start();
   let output = "";
-  for (const stream of [child.stdout, child.stderr]) stream?.on("data", (text) => (output += text));
+  for (const stream of [child.stdout, child.stderr])
+    stream.on("data", (text) => {
+      output += text;
+    });
   const ended = once(child, "close");
-  await until(() => {
+  await until("the browser", () => {
     if (child.exitCode !== null) throw new Error(`the desktop ended with ${child.exitCode}\n${output}`);
     return existsSync(portFile) || undefined;
   });
   const port = readFileSync(portFile, "utf8").split("\n")[0];
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  // Playwright would answer the browser's own questions; they are for the user.
+  for (const context of browser.contexts()) context.on("dialog", () => {});
+  const pages = () => browser.contexts().flatMap((context) => context.pages());
   return {
     process: child,
     browser,
     home,
     output: () => output,
-    page: (fits) =>
-      until(async () => {
-        for (const page of browser.contexts().flatMap((context) => context.pages())) {
-          const names = [page.url(), await page.title().catch(() => "")];
-          if (names.some((name) => (typeof fits === "string" ? name.includes(fits) : fits.test(name))))
-            return page;
+    page: (text) =>
+      until(`the window ${text}`, async () => {
+        for (const page of pages()) {
+          const title = await page.title().catch(() => "");
+          if (`${page.url()} ${title}`.includes(text)) return page;
         }
         return undefined;
       }),
     async dialog() {
-      const name = await until(() => readdirSync(asked).find((file) => file.endsWith(".asked")));
-      const path = join(asked, name.replace(".asked", ""));
+      const name = await until("a dialog", () => readdirSync(asked).find((file) => file.endsWith(".asked")));
+      const path = join(asked, name.replace(/\.asked$/, ""));
       const options = readFileSync(`${path}.asked`, "utf8").trimEnd().split("\n");
       rmSync(`${path}.asked`);
       return {
         options,
-        answer(text) {
-          writeFileSync(`${path}.new`, text ?? "");
+        answer(text = "") {
+          writeFileSync(`${path}.new`, text);
           renameSync(`${path}.new`, `${path}.answer`);
         },
       };
+    },
+    opened: () =>
+      existsSync(join(home, "opened"))
+        ? readFileSync(join(home, "opened"), "utf8").trimEnd().split("\n")
+        : [],
+    async startAgain() {
+      const [code] = await once(start(), "exit");
+      return code as number;
     },
     async stop() {
       if (child.exitCode === null && child.signalCode === null) child.kill("SIGKILL");

@@ -12,10 +12,12 @@ let about: Page;
 beforeAll(async () => {
   screen = await startScreen();
   host = await startDesktop({
-    ...screen.env,
-    OLVA_DB_REMOTE: "http://admin:tajne/h@slo@127.0.0.1:5984/",
-    OLVA_VSZP_LOGIN: "lekar:tajne",
-    olva_other: "<b>1</b>",
+    env: {
+      ...screen.env,
+      OLVA_DB_REMOTE: "http://admin:tajne/h@slo@127.0.0.1:5984/",
+      OLVA_VSZP_LOGIN: "lekar:tajne",
+      olva_other: "<b>1</b>",
+    },
   });
 });
 afterAll(async () => {

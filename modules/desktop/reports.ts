@@ -24,7 +24,7 @@ const bar = readFileSync(join(import.meta.dirname, "print-bar.js"), "utf8");
 /** The printer that a window's job named. */
 const printers = new WeakMap<DesktopWindow, string>();
 
-export async function openReport({ page, data, opts }: PrintWindow, from: DesktopWindow): Promise<void> {
+async function replaceReport({ page, data, opts }: PrintWindow, from: DesktopWindow): Promise<void> {
   const { name, maximize = false, role, printerProfile } = opts;
   const former = windows.find(name);
   if (former) {
@@ -34,13 +34,20 @@ export async function openReport({ page, data, opts }: PrintWindow, from: Deskto
   const window = await windows.open(name, {
     url: from.url,
     page,
-
     globals: { qzprintData: data },
     isMaximized: maximize,
     script: `{ ${bar}\ninstallPrintBar(${JSON.stringify({ isPrintable: role === "printable" })}); }`,
   });
   const { printerId } = printerProfile || {};
   if (printerId) printers.set(window, printerId);
+}
+
+let last: Promise<void> = Promise.resolve();
+/** One after another: a print that follows at once takes the place of the first one, too. */
+export function openReport(report: PrintWindow, from: DesktopWindow): Promise<void> {
+  const opened = last.then(() => replaceReport(report, from));
+  last = opened.catch(() => {});
+  return opened;
 }
 
 const refused = (names: readonly string[]): string =>

@@ -124,12 +124,15 @@ function installBridge({ origin, binding, keys, isPortal, globals }) {
   addEventListener(
     "keydown",
     (event) => {
+      // On many keyboards a sign of its own hides behind AltGr, which some systems report as Ctrl and Alt.
+      if (event.getModifierState("AltGraph")) return;
       const { ctrlKey, altKey, shiftKey, code } = event;
       const pressed = `${ctrlKey ? "ctrl+" : ""}${altKey ? "alt+" : ""}${shiftKey ? "shift+" : ""}${code}`;
       if (!keys.includes(pressed)) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      say({ wish: "key", key: pressed });
+      // What the page itself does with a key comes first.
+      setTimeout(() => {
+        if (!event.defaultPrevented) say({ wish: "key", key: pressed });
+      });
     },
     true,
   );

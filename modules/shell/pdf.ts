@@ -13,12 +13,8 @@ const everythingLoaded = `(async () => {
   return Boolean(window.wantsToClose);
 })()`;
 
-const a4 = {
-  paperWidth: 210 / 25.4,
-  paperHeight: 297 / 25.4,
-  preferCSSPageSize: true,
-  printBackground: true,
-};
+export const a4 = { paperWidth: 210 / 25.4, paperHeight: 297 / 25.4, preferCSSPageSize: true };
+const withColours = { ...a4, printBackground: true };
 
 interface Evaluated {
   result?: { value?: unknown };
@@ -62,7 +58,7 @@ export async function markupToPdf(
     await ask("Page.setDocumentContent", { frameId: frameTree.frame.id, html: markup });
     await ask("Runtime.evaluate", { expression: everythingLoaded, awaitPromise: true });
     const { data } = await ask<{ data: string }>("Page.printToPDF", {
-      ...a4,
+      ...withColours,
       marginTop: inches(top),
       marginRight: inches(right),
       marginBottom: inches(bottom),
@@ -99,7 +95,7 @@ export async function pageToPdf(
     if (exceptionDetails) faults.push(faultOf(exceptionDetails));
     if (faults.length) throw new Error(faults.join("\n"));
     if (result?.value) return undefined;
-    const { data } = await ask<{ data: string }>("Page.printToPDF", a4);
+    const { data } = await ask<{ data: string }>("Page.printToPDF", withColours);
     return fromBase64(data);
   } finally {
     stop();

@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Browser } from "./browser.ts";
 import { log } from "./log.ts";
+import { a4 } from "./pdf.ts";
 import { fromBase64, fromText, toText } from "./wire.ts";
 
 export interface WindowOptions {
@@ -371,9 +372,7 @@ export class DesktopWindow {
 
   /** As it would be printed. */
   async pdf(): Promise<Uint8Array<ArrayBuffer>> {
-    const { data } = await this.ask<{ data: string }>("Page.printToPDF", {
-      preferCSSPageSize: true,
-    });
+    const { data } = await this.ask<{ data: string }>("Page.printToPDF", a4);
     return fromBase64(data);
   }
 

@@ -21,6 +21,7 @@ let browser: Browser | undefined;
 let hear: Surroundings["hear"] = async () => null;
 let current: DesktopWindow | undefined;
 const opened = new Map<string, DesktopWindow>();
+const opening = new Map<string, Promise<DesktopWindow>>();
 /** Windows that were asked for and have not come yet, by their first address. */
 const expected = new Map<string, (target: { sessionId: string; targetId: string }) => void>();
 const keys = new Map<string, () => void>();
@@ -68,6 +69,24 @@ async function expectTarget(address: string): Promise<{ sessionId: string; targe
   });
 }
 
+async function openNew(name: string, options: WindowOptions): Promise<DesktopWindow> {
+  if (!browser) throw new Error("no browser was started");
+  // Also the place where the user has put the window is remembered by this address.
+  const address = ownAddress(name);
+  const target = expectTarget(address);
+  browser.openWindow(address);
+  const window = new DesktopWindow(name, options, await target, {
+    browser,
+    keys: [...keys.keys()],
+    hear: (from, message) => hear(from, message),
+    wish: follow,
+  });
+  opened.set(name, window);
+  current = window;
+  await window.start();
+  return window;
+}
+
 /** An object, so that a test can put other windows in their place. */
 export const windows = {
   /** Takes over a browser that has no windows yet. Give the keys first (`onKey`). */
@@ -94,25 +113,14 @@ export const windows = {
 
   /** Opens a window, or brings the one of that name to the front as it is. */
   async open(name: string, options: WindowOptions = {}): Promise<DesktopWindow> {
-    if (!browser) throw new Error("no browser was started");
     const known = opened.get(name);
     if (known) {
       await known.focus();
       return known;
     }
-    // Also the place where the user has put the window is remembered by this address.
-    const address = ownAddress(name);
-    const target = expectTarget(address);
-    browser.openWindow(address);
-    const window = new DesktopWindow(name, options, await target, {
-      browser,
-      keys: [...keys.keys()],
-      hear: (from, message) => hear(from, message),
-      wish: follow,
-    });
-    opened.set(name, window);
-    current = window;
-    await window.start();
+    // A key that is held down asks for it again and again.
+    const window = opening.get(name) ?? openNew(name, options).finally(() => opening.delete(name));
+    opening.set(name, window);
     return window;
   },
 

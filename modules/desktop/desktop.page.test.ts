@@ -1,0 +1,166 @@
+/** The desktop as a workstation has it: real windows, a real printer, the pages of a real data server. */
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { filledVisit, printJob } from "../../client/ui/dev/form-jobs.ts";
+import type { DesktopBridge } from "../../shared/types/desktop.ts";
+import type { MainWindow } from "../../shared/types/print.ts";
+import { startPrinter, type TestPrinter } from "../../test/cups.ts";
+import { type DesktopHost, newHome, startDesktop } from "../../test/desktop-host.ts";
+import { wordsOf } from "../../test/report-window.ts";
+import { type Screen, startScreen } from "../../test/screen.ts";
+import { type ServerProcess, startServerProcess } from "../../test/server-process.ts";
+
+declare const olvaDesktop: DesktopBridge;
+declare const qzOpenPrintWindow: MainWindow["qzOpenPrintWindow"];
+declare const qzSaveToDisk: MainWindow["qzSaveToDisk"];
+
+let server: ServerProcess;
+let screen: Screen;
+let printer: TestPrinter;
+let desktop: DesktopHost;
+let main: Page;
+const home = newHome();
+const start = (options: { server?: string }) =>
+  startDesktop({
+    ...options,
+    home,
+    env: { ...screen.env, ...printer.env, OLVA_DOCUMENTS_PATH: join(home, "pacienti") },
+  });
+
+async function logIn(): Promise<void> {
+  main = await desktop.page(server.url);
+  await main.getByLabel("Meno", { exact: true }).fill("doktor");
+  await main.getByLabel("Heslo", { exact: true }).fill("heslo");
+  await main.keyboard.press("Enter");
+  await main.locator(".top-bar.topBarNormal").waitFor();
+}
+
+beforeAll(async () => {
+  [server, screen, printer] = await Promise.all([
+    startServerProcess(),
+    startScreen(),
+    startPrinter("Kancelaria", "Recepty"),
+  ]);
+  desktop = await start({ server: `${server.url}/` });
+  await logIn();
+});
+afterAll(async () => {
+  await desktop?.stop();
+  await Promise.all([printer?.stop(), screen?.stop(), server?.remove()]);
+});
+
+const activeWindow = () => screen.run("xdotool", "getactivewindow", "getwindowname").trim();
+
+it("opens the interface of the server used last, and a second start brings it to the front", async () => {
+  expect(await main.evaluate(() => olvaDesktop.sendSync("documents-is-active"))).toBe(true);
+  screen.run("xdotool", "getactivewindow", "windowminimize");
+  expect(await desktop.startAgain()).toBe(0);
+  await expect.poll(activeWindow).toBe(await main.title());
+});
+
+const patient = { code: "7001011234", firstName: "Milan", lastName: "Breza", billTo: "25" };
+const visit = filledVisit(patient, new Date(2026, 3, 15, 9));
+const print = (src: string, printerId: string) =>
+  main.evaluate((job) => qzOpenPrintWindow(job), {
+    ...printJob(src, {}, patient, visit, { printerProfile: { printerId }, autoprint: 1 }),
+    autoPrint: true,
+  });
+const windows = () => desktop.browser.contexts()[0]?.pages().length;
+/** What has come out of the printer, as its texts. */
+const papers = () =>
+  printer.printed.map((pdf) =>
+    wordsOf(pdf)
+      .words.map(({ text }) => text)
+      .join(" "),
+  );
+
+it("prints without a dialog on the named printer, and says so when it has gone", async () => {
+  await print("potvrdenie", "Recepty");
+  await expect.poll(papers).toEqual([expect.stringContaining("Breza Milan")]);
+  await expect.poll(windows).toBe(1);
+
+  await print("potvrdenie", "Stara tlaciaren");
+  const { options, answer } = await desktop.dialog();
+  expect(options.join("\n")).toMatch(/Tlač nebola úspešná.*"Kancelaria"\n"Recepty"/s);
+  answer("yes");
+  expect(printer.printed).toHaveLength(1);
+  // The window is still there, and so is its menu.
+  const report = await desktop.page("Tlač");
+  await report.keyboard.press("Escape");
+  await expect.poll(windows).toBe(1);
+});
+
+it("prints in parts with a question between them, and no more when it is declined", async () => {
+  printer.printed.length = 0;
+  await print("recept", "Recepty");
+  const first = await desktop.dialog();
+  expect(first.options.join()).toContain("Obrátte");
+  expect(printer.printed).toHaveLength(1);
+  first.answer("yes");
+  const second = await desktop.dialog();
+  expect(printer.printed).toHaveLength(2);
+  second.answer();
+  await expect.poll(windows).toBe(1);
+  expect(printer.printed).toHaveLength(2);
+});
+
+/** What the page asks of the user, and what it has then written. */
+const save = async (files: { fn: string; content: string }[], folder: string) => {
+  await main.evaluate((files) => qzSaveToDisk(files, "Hotovo"), files);
+  const { options, answer } = await desktop.dialog();
+  expect(options).toContain("--title=Zvoľte cieľový adresár");
+  answer(folder);
+  return desktop.dialog();
+};
+
+it("writes files only below the folder that the user chose", async () => {
+  const folder = join(home, "Uzávierka");
+  mkdirSync(folder);
+  symlinkSync(home, join(folder, "von"));
+  const done = await save([{ fn: "2026/davka.txt", content: "šťastie" }], folder);
+  expect(done.options).toContain("--text=Hotovo");
+  done.answer("yes");
+  expect(readFileSync(join(folder, "2026/davka.txt"), "utf8")).toBe("šťastie");
+
+  const write = (folder: string, fn: string) =>
+    main.evaluate((file) => olvaDesktop.sendSync("ui-write-file", { ...file, content: new Blob(["x"]) }), {
+      folder,
+      fn,
+    });
+  expect(await write(folder, "blob.bin")).toEqual({});
+  expect(readFileSync(join(folder, "blob.bin"), "utf8")).toBe("x");
+  for (const [place, fn] of [
+    [home, "a"],
+    [folder, "../a"],
+    [folder, "von/a"],
+    [folder, join(home, "a")],
+  ] as const)
+    expect(await write(place, fn)).toHaveProperty("error");
+  expect(existsSync(join(home, "a"))).toBe(false);
+});
+
+it("tells where a picked file lies, and gives foreign addresses to the system's browser", async () => {
+  const scan = join(home, "sken 1.pdf");
+  writeFileSync(scan, "scan");
+  await main.evaluate(() => {
+    document.body.insertAdjacentHTML("beforeend", `<input type="file" id="pick">`);
+  });
+  const session = await main.context().newCDPSession(main);
+  const { result } = await session.send("Runtime.evaluate", { expression: "document.all.pick" });
+  await session.send("DOM.setFileInputFiles", { files: [scan], objectId: result.objectId as string });
+  const path = await main.evaluate(() => {
+    const input = document.querySelector<HTMLInputElement>("#pick");
+    return olvaDesktop.filePath(input?.files?.[0] as File);
+  });
+  expect(path).toBe(scan);
+
+  await main.evaluate(() => {
+    window.open("https://example.invalid/a");
+    olvaDesktop.send("ui-open-address", { url: "file:///etc/passwd" });
+    olvaDesktop.send("ui-open-address", { url: "mailto:a@example.invalid" });
+  });
+  await expect.poll(desktop.opened).toEqual(["https://example.invalid/a", "mailto:a@example.invalid"]);
+  expect(windows()).toBe(1);
+});
