@@ -161,11 +161,26 @@ describe("a closed visit", () => {
       session: record,
       section: { id: record.data?.[type]?.[0]?.id, type },
     });
+    const from = doctor.frames.length;
+    const passedOver = { ...change(answer, "o"), patient: patient("Breza") };
+    doctor.send("UI_DOC_CHANGE", passedOver, doctor.user.ci);
+    doctor.send("UI_PATIENT_ACTIVATED", { patient: { ...patient("Breza"), rc: "" } }, doctor.user.ci);
     expect(await ask("UI_DOC_CHANGE", "Breza", change(answer, "od"))).toEqual([
       `0 Vyšetrenía pre VL=${ticket}`,
     ]);
     expect(lastHtml()).toContain("EF 45 %");
     expect(lastHtml()).not.toContain("prvý nález");
+    expect(doctor.frames.slice(from).filter(({ type }) => type === "START")).toHaveLength(1);
+  });
+
+  it("is no laboratory result", async () => {
+    const results = await write("Breza", finding("z laboratória"));
+    await save(results, { type: "lab-results", state: 1 });
+    await close(await write("Breza", finding("z ordinácie")));
+    expect([await arrived("z laboratória"), await arrived("z ordinácie")]).toMatchObject([
+      [],
+      [expect.any(String)],
+    ]);
   });
 
   it("stays one record however often it is closed", async () => {
@@ -270,6 +285,16 @@ describe("a visit that can't be written", () => {
     await expect.poll(waiting, poll).toEqual([]);
     expect([await arrived("opravené"), await arrived("čaká")]).toMatchObject([[expect.any(String)], []]);
   });
+
+  it("waits for a gateway that is away", async () => {
+    await gateway.stop();
+    expect(await close(await write("Breza", finding("bez brány")))).toEqual([kept, print]);
+    expect(await search("Hruška")).toEqual(["5 pacienta sa nepodarilo overiť v NCZI"]);
+    gateway = await startStandIn("ezdravie", folder);
+    resend();
+    await expect.poll(waiting, poll).toEqual([]);
+    expect(await arrived("bez brány")).toHaveLength(1);
+  }, 60_000);
 
   it("goes again when it was changed while it was sent", async () => {
     await gateway.deeds.behave(refused);

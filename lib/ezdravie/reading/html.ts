@@ -17,6 +17,7 @@ const INDENT = 20;
 const style = `<style>
 .ev-list article { border: 1px solid #ccc; padding: 6px 10px; margin-bottom: 8px; }
 .ev-list p { margin: 0; white-space: pre-line; }
+.ev-list:empty::before { content: "Nenašli sa žiadne záznamy"; color: #777; }
 .ev-list a { display: block; width: fit-content; margin-top: 6px; }
 </style>`;
 
