@@ -1,7 +1,7 @@
 // Plain Node: runs on a fresh clone, before any package is installed.
 import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 
 const root = new URL("..", import.meta.url).pathname;
 const isRoot = process.getuid?.() === 0;
@@ -22,8 +22,13 @@ const systemPackages = (packages, why) => {
   const apt = (...args) =>
     spawnSync("apt-get", ["-o", "DPkg::Lock::Timeout=400", "-qq", ...args], { env, stdio: "inherit" });
   apt("update");
-  if (apt("install", "-y", ...packages).status !== 0)
-    stop(`${why}, and installing ${packages.join(" ")} failed`);
+  // A server that comes with a package would begin to serve this computer's files.
+  const policy = "/usr/sbin/policy-rc.d";
+  const isOurs = !existsSync(policy);
+  if (isOurs) writeFileSync(policy, "#!/bin/sh\nexit 101\n", { mode: 0o755 });
+  const { status } = apt("install", "-y", ...packages);
+  if (isOurs) rmSync(policy);
+  if (status !== 0) stop(`${why}, and installing ${packages.join(" ")} failed`);
 };
 
 const checkNode = () => {
@@ -70,7 +75,7 @@ const installPrograms = (packages, why) => {
   const missing = Object.keys(packages).filter((program) => !has(program));
   if (missing.length)
     systemPackages(
-      missing.map((program) => packages[program]),
+      missing.flatMap((program) => packages[program]),
       why,
     );
 };
@@ -82,7 +87,7 @@ export const installDesktopPrograms = () => {
   installPrograms(packages, "The desktop asks, prints and opens files with programs of the system");
 };
 
-/** For the tests: a screen and a printer, programs that read what was printed, a proxy, and a judge of workbooks. */
+/** For the tests: a screen and a printer, programs that read what was printed, a proxy, a file server, and a judge of workbooks. */
 export const installTestPrograms = () => {
   const packages = {
     pdftotext: "poppler-utils",
@@ -98,10 +103,13 @@ export const installTestPrograms = () => {
     openssl: "openssl",
     soffice: "libreoffice-calc",
     faketime: "faketime",
+    proftpd: ["proftpd-core", "proftpd-mod-crypto"],
+    lftp: "lftp",
+    ssh: "openssh-client",
   };
   installPrograms(
     packages,
-    "The tests open windows, print, read what they printed, calculate workbooks, and use a proxy",
+    "The tests open windows, print, read what they printed, calculate workbooks, and use a proxy and a file server",
   );
 };
 

@@ -1,0 +1,60 @@
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { ownFiles, transferOf } from "../folders.ts";
+
+/** A file as the server lists it; another size or time makes it a new one. */
+export interface Version {
+  size: number;
+  time: string;
+}
+
+export interface Fetched {
+  /** It is no archive that has still to be unpacked. */
+  isDone: boolean;
+}
+
+/** After half a year, many servers list "Mar 5 08:15" as "Mar 5 2026". */
+function isSameTime(then: string, now: string): boolean {
+  const [, day] = /^(\w{3} +\d+) +\d\d:\d\d$/.exec(then) ?? [];
+  return (
+    then === now || (day !== undefined && /^ +\d{4}$/.test(now.slice(day.length)) && now.startsWith(day))
+  );
+}
+
+/** Remembers what was fetched: most laboratories keep their files, and each run would fetch them anew. */
+export class FetchedFiles {
+  readonly #database: Database.Database;
+  readonly #isDeduped: number;
+
+  /** `isDeduped`: the import will know the values of what is fetched now. */
+  constructor(folder: string, isDeduped: boolean) {
+    mkdirSync(transferOf(folder), { recursive: true });
+    this.#isDeduped = Number(isDeduped);
+    this.#database = new Database(join(transferOf(folder), "fetched.sqlite"));
+    this.#database.exec(
+      "CREATE TABLE IF NOT EXISTS fetched (path TEXT PRIMARY KEY, size INT, time TEXT, isDeduped INT, isDone INT)",
+    );
+    const values = join(folder, ownFiles.values);
+    if (!isDeduped || existsSync(values)) return;
+    // Who deletes the known values wants to have everything again. An empty file is an empty database.
+    this.#database.exec("DELETE FROM fetched WHERE isDeduped");
+    writeFileSync(values, "");
+  }
+
+  find(path: string, { size, time }: Version): Fetched | undefined {
+    const sql = "SELECT time, isDone FROM fetched WHERE path = ? AND size = ?";
+    const row = this.#database.prepare<unknown[], { time: string; isDone: number }>(sql).get(path, size);
+    return row && isSameTime(row.time, time) ? { isDone: Boolean(row.isDone) } : undefined;
+  }
+
+  add(path: string, { size, time }: Version, isDone: boolean): void {
+    const sql = "REPLACE INTO fetched (path, size, time, isDeduped, isDone) VALUES (?, ?, ?, ?, ?)";
+    this.#database.prepare(sql).run(path, size, time, this.#isDeduped, Number(isDone));
+  }
+
+  /** The archive has been unpacked. */
+  finish(path: string): void {
+    this.#database.prepare("UPDATE fetched SET isDone = 1 WHERE path = ?").run(path);
+  }
+}

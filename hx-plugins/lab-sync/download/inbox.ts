@@ -1,0 +1,101 @@
+import { mkdirSync, rmSync, statSync } from "node:fs";
+import { open, rename } from "node:fs/promises";
+import { dirname, extname, join, relative, sep } from "node:path";
+import type { logFromChildProcess } from "../../../lib/child-process-log.ts";
+import { transferOf, waitingFiles } from "../folders.ts";
+import type { LabServiceDef } from "../services.ts";
+import { type Fetched, FetchedFiles, type Version } from "./fetched-files.ts";
+import { unpack } from "./unpack.ts";
+
+export type Log = typeof logFromChildProcess;
+
+/** What a way of transfer does with archives. */
+export interface Unpacking {
+  isArchive(name: string): boolean;
+  /** One that can't be unpacked ends the download. */
+  isStrict?: boolean;
+}
+
+async function flush(path: string, mode: "r" | "r+"): Promise<void> {
+  const file = await open(path, mode);
+  await file.sync().finally(() => file.close());
+}
+
+/** Where fetched files are put: the folder of a service. Paths below it are those below the server's folder. */
+export class Inbox {
+  /** A file on its way. Beside the others the import would take half of it for the whole. */
+  readonly part: string;
+  readonly log: Log;
+  readonly #folder: string;
+  readonly #service: LabServiceDef;
+  readonly #unpacking: Unpacking;
+  readonly #fetched: FetchedFiles;
+
+  constructor(folder: string, service: LabServiceDef, unpacking: Unpacking, log: Log) {
+    this.log = log;
+    mkdirSync(folder, { recursive: true });
+    this.part = join(transferOf(folder), "part");
+    this.#folder = folder;
+    this.#service = service;
+    this.#unpacking = unpacking;
+    this.#fetched = new FetchedFiles(folder, service.dedup !== false);
+  }
+
+  pathOf(path: string): string {
+    // A laboratory's server allows more.
+    return join(this.#folder, process.platform === "win32" ? path.replace(/[<>:"|?*]/g, "_") : path);
+  }
+
+  /** The archives that could not be unpacked before: somebody may have corrected the password. */
+  async retryArchives(): Promise<void> {
+    for (const target of await waitingFiles(this.#folder)) {
+      if (extname(target).toLowerCase() === ".xml" || !this.#unpacking.isArchive(target)) continue;
+      const path = relative(this.#folder, target).replaceAll(sep, "/");
+      await this.#unpack(path).catch((error) => this.log("error", target, error));
+    }
+  }
+
+  /** It was fetched and waits for the import. */
+  holds(path: string): boolean {
+    const target = this.pathOf(path);
+    const size = statSync(target, { throwIfNoEntry: false })?.size;
+    if (size !== 0) return size !== undefined;
+    rmSync(target);
+    this.log("error", `file exists, but is empty, removing it: ${target}`);
+    return false;
+  }
+
+  /** It was fetched some time, and has not changed since. */
+  find(path: string, version: Version): Fetched | undefined {
+    return this.#fetched.find(path, version);
+  }
+
+  /** Gives the part that has come its name, and unpacks it. False when the server should keep its copy. */
+  async accept(path: string, version: Version): Promise<boolean> {
+    const target = this.pathOf(path);
+    mkdirSync(dirname(target), { recursive: true });
+    // The server may be told to delete the only other copy.
+    await flush(this.part, "r+");
+    await rename(this.part, target);
+    if (process.platform !== "win32") await flush(dirname(target), "r");
+    const isArchive = this.#unpacking.isArchive(target);
+    this.#fetched.add(path, version, !isArchive);
+    if (!isArchive) return true;
+    try {
+      await this.#unpack(path);
+      return true;
+    } catch (error) {
+      if (this.#unpacking.isStrict) throw error;
+      this.log("error", target, error);
+      return false;
+    }
+  }
+
+  async #unpack(path: string): Promise<void> {
+    const { decrypt } = this.#service;
+    const target = this.pathOf(path);
+    this.log("info", `${decrypt ? "decrypt" : "unzip"}: ${target}`);
+    await unpack(target, decrypt, join(transferOf(this.#folder), "unpacked"));
+    this.#fetched.finish(path);
+  }
+}

@@ -1,0 +1,36 @@
+import { spawn } from "node:child_process";
+import { mkdir, readdir, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { text } from "node:stream/consumers";
+import { sevenZipPath } from "../../../lib/seven-zip.ts";
+import { moveInto } from "../folders.ts";
+
+/** Puts the files of an archive beside it, and deletes it. `workFolder` is emptied before and after. */
+export async function unpack(
+  archive: string,
+  password: string | undefined,
+  workFolder: string,
+): Promise<void> {
+  await rm(workFolder, { recursive: true, force: true });
+  await mkdir(workFolder, { recursive: true });
+  // Without the archive's own folders, whose names could lead out of this one; equal names get a number.
+  const words = ["e", "-y", "-aou", "-bd", `-o${workFolder}`, "--", archive];
+  const program = spawn(sevenZipPath(), words, {
+    // Without such a locale it spoils Slovak letters.
+    env: { ...process.env, LC_ALL: "C.UTF-8" },
+    windowsHide: true,
+  });
+  // Other users of the computer can read the words of a command.
+  program.stdin.on("error", () => {});
+  program.stdin.end(`${password ?? ""}\n`);
+  const closed = new Promise<number | null>((resolve, reject) => {
+    program.once("error", reject);
+    program.once("close", resolve);
+  });
+  const [code, said, complaint] = await Promise.all([closed, text(program.stdout), text(program.stderr)]);
+  if (code !== 0) throw new Error(`7-Zip: ${code} ${`${complaint}\n${said}`.trim()}`);
+  for (const entry of await readdir(workFolder, { withFileTypes: true }))
+    if (entry.isFile()) await moveInto(dirname(archive), entry.name, join(workFolder, entry.name));
+  await rm(archive);
+  await rm(workFolder, { recursive: true });
+}

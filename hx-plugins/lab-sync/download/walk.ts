@@ -1,0 +1,77 @@
+import { createHash } from "node:crypto";
+import { readFileSync, rmSync, statSync } from "node:fs";
+import { isOwnFile, isPlainName } from "../folders.ts";
+import type { Inbox } from "./inbox.ts";
+
+/** A line of a folder's listing. */
+export interface RemoteEntry {
+  name: string;
+  /** 1 for a folder. */
+  kind: 0 | 1;
+  size: number;
+  /** When it was changed, as the server says it. */
+  time: string;
+  /** Its size and time are not those of the file to which it leads. */
+  isLink?: boolean;
+}
+
+/** A laboratory's server; paths are its own. */
+export interface LabServer {
+  /** Where the walk begins, with "/" at its end. */
+  root: string;
+  list(folder: string): Promise<RemoteEntry[]>;
+  get(path: string, target: string, isLink: boolean | undefined): Promise<unknown>;
+  remove(path: string): Promise<unknown>;
+  close(): unknown;
+}
+
+/** Fetches what the server has and the inbox never had, with all folders below. */
+export async function walk(server: LabServer, inbox: Inbox, removeFromFtp: boolean): Promise<void> {
+  // Below the server's root, each with "/" at its end.
+  const folders = [""];
+  for (const at of folders) {
+    for (const entry of await server.list(server.root + at)) {
+      const { name, kind } = entry;
+      if (name === "." || name === "..") continue;
+      if (!isPlainName(name) || isOwnFile(name))
+        inbox.log("error", `skipping the name ${JSON.stringify(name)}`);
+      else if (kind === 1) folders.push(`${at}${name}/`);
+      else if (await isSafe(server, inbox, at + name, entry)) {
+        if (removeFromFtp) await server.remove(server.root + at + name).catch(() => {});
+      }
+    }
+  }
+}
+
+/** Fetches the file unless that has been done; behind a link, one learns of that only from its content. True when its copy on the server is no longer needed. */
+async function isSafe(server: LabServer, inbox: Inbox, path: string, entry: RemoteEntry): Promise<boolean> {
+  if (inbox.holds(path)) return false;
+  const known = entry.isLink ? undefined : inbox.find(path, entry);
+  if (known) return known.isDone;
+
+  const target = inbox.pathOf(path);
+  inbox.log("info", `get: ${target}`);
+  rmSync(inbox.part, { force: true });
+  try {
+    await server.get(server.root + path, inbox.part, entry.isLink);
+  } catch (error) {
+    if (!entry.isLink) throw error;
+    // It may lead to a folder, or nowhere, and would end the download at each run.
+    inbox.log("error", target, error);
+    return false;
+  }
+  inbox.log("info", `done: ${target}`);
+  const size = statSync(inbox.part, { throwIfNoEntry: false })?.size ?? 0;
+  if (size === 0) inbox.log("error", `file is empty, removing it: ${target}`);
+  else if (!entry.isLink && size !== entry.size)
+    inbox.log("error", `${size} bytes came of ${entry.size}, removing it: ${target}`);
+  else if (!entry.isLink) return inbox.accept(path, entry);
+  else {
+    const version = {
+      size,
+      time: createHash("sha1").update(readFileSync(inbox.part, "latin1")).digest("hex"),
+    };
+    return inbox.find(path, version)?.isDone ?? inbox.accept(path, version);
+  }
+  return false;
+}
