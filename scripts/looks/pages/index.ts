@@ -1,0 +1,24 @@
+import type { Scenes } from "../place.ts";
+import { calendar } from "./calendar.ts";
+import { card } from "./card.ts";
+import { forms } from "./forms.ts";
+import { history } from "./history.ts";
+import { login } from "./login.ts";
+import { patient } from "./patient.ts";
+import { search } from "./search.ts";
+import { settings } from "./settings.ts";
+import { templates } from "./templates.ts";
+import { waitingRoom } from "./waiting-room.ts";
+
+export const pages: { [name: string]: Scenes } = {
+  login,
+  patient,
+  history,
+  card,
+  search,
+  "waiting-room": waitingRoom,
+  calendar,
+  settings,
+  templates,
+  forms,
+};

@@ -1,0 +1,24 @@
+import type { Scenes } from "../place.ts";
+
+export const waitingRoom: Scenes = async function* (place) {
+  const { window, page } = place;
+  await place.go("stack", ".stack-patients");
+  await window.settled();
+  yield "prázdna čakáreň";
+  for (const [lastName, reason] of [
+    ["Breza", "odbery"],
+    ["Slivka", "teplota"],
+    ["Krížovničková", "recept a predoperačné vyšetrenie, príde po desiatej"],
+    ["Agát", "recept"],
+    ["Topoľ", "PN"],
+  ] as const) {
+    await place.search(`${lastName} `);
+    await page.locator(".result", { hasText: lastName }).first().waitFor();
+    await window.press("Alt+c").type(reason);
+  }
+  await window.press("Escape", "Home", "Shift+Tab").pause(300);
+  yield "čakáreň";
+  await place.offline();
+  yield "bez spojenia";
+  await place.online();
+};
