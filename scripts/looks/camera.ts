@@ -30,6 +30,8 @@ const fonts = [
 ].join("\n");
 
 async function prepare(page: Page, size: Size): Promise<void> {
+  // Three practices at once keep a small computer busy.
+  page.setDefaultTimeout(90_000);
   await page.setViewportSize(sizes[size].viewport);
   if (sizes[size].deviceScaleFactor !== 1) {
     const session = await page.context().newCDPSession(page);

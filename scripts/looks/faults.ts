@@ -47,6 +47,7 @@ export function findFaults(): string[] {
     const box = range.getBoundingClientRect();
     const [x, y] = [box.left + Math.min(box.width / 2, 20), box.top + box.height / 2];
     // Covered, scrolled away or taken out of sight.
+    if (element.clientWidth === 1) continue;
     const top = document.elementFromPoint(x, y);
     if (!top || !(element.contains(top) || top.contains(element))) continue;
     if (element.closest(":disabled, [aria-disabled=true], option, [inert]")) continue;

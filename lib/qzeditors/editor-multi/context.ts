@@ -3,10 +3,12 @@ import { hasSelectedContent } from "../caret.ts";
 import type { Field } from "../fields/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { fieldsOf, firstFocusTarget, isDisplayed, isField, sectionAt, sectionsOf } from "./record-dom.ts";
+import { ShownFields } from "./shown-fields.ts";
 import { trimSelection } from "./trim-selection.ts";
 
 export class EditingContext {
   readonly #editor: EditorMultiCtl;
+  readonly shownFields = new ShownFields();
   section: HTMLElement | undefined;
   element: HTMLElement | undefined;
   #field: Field | undefined;
@@ -85,10 +87,11 @@ export class EditingContext {
     const leftElement = this.element;
     const leftSection = this.section;
     this.element = element;
+    const section = sectionAt(element);
+    this.shownFields.of(section);
     editor.moves.scrollIntoView(element);
     editor.pickers.closeTextPickers();
 
-    const section = sectionAt(element);
     const hasChanged = section !== leftSection && this.sectionChanged();
     this.section = section;
     if (section !== leftSection) {

@@ -178,6 +178,7 @@ export class EditorMultiCtl implements RecordEditor {
     const press = ({ button, target }: MouseEvent) => {
       lastKey = undefined;
       this.#isPressed = true;
+      this.context.shownFields.press();
       // What can't be selected would leave the selection where it was, and the click without effect.
       const isLabel = button === 0 && (target as Element).closest("label");
       if (isLabel && hasSelectedContent()) getSelection()?.collapseToStart();

@@ -72,16 +72,19 @@ export class RecordMarkup {
   }
 }
 
+/** Of sections, for where the caret is or was. */
+const marks = ["_focus", "_near", "_shown"];
+
 function serialise(node: Node): string {
   if (!(node instanceof HTMLElement)) {
     const container = document.createElement("div");
     container.append(node.cloneNode(true));
     return container.innerHTML;
   }
-  const isMarked = ["_focus", "_near"].some((mark) => node.classList.contains(mark));
+  const isMarked = marks.some((mark) => node.classList.contains(mark));
   if (!isMarked) return withoutEmptyClass(node.outerHTML);
   const copy = node.cloneNode(true) as HTMLElement;
-  copy.classList.remove("_focus", "_near");
+  copy.classList.remove(...marks);
   for (const marked of copy.querySelectorAll("._focus")) marked.classList.remove("_focus");
   return withoutEmptyClass(copy.outerHTML);
 }
