@@ -77,14 +77,15 @@ const last = (member: string, window = doctor) =>
 const lastHtml = (window = doctor): string => last("html", window);
 
 type Stored = Hr & { id: string };
-const write = (lastName: string, ...sections: SectionDraft[]): Promise<Stored> => {
+const writeAt = (window: UserWindow, lastName: string, ...sections: SectionDraft[]): Promise<Stored> => {
   const { id, code, billTo } = patient(lastName);
   const record = { patientId: id, code, billTo, time: new Date().toISOString(), ownerId: doctor.user.ci };
-  return doctor.call("POST", `/patients/${id}/hrs`, {
+  return window.call("POST", `/patients/${id}/hrs`, {
     ...{ ...record, type: "examination", state: 0, u: "doktor" },
     data: content(...sections),
   });
 };
+const write = (lastName: string, ...sections: SectionDraft[]) => writeAt(doctor, lastName, ...sections);
 const save = (record: Stored, changes: object): Promise<Stored> =>
   doctor.call("PUT", `/patients/${record.patientId}/hrs/${record.id}`, { ...record, ...changes });
 
@@ -375,8 +376,9 @@ describe("a visit that can't be written", () => {
 });
 
 it("twenty visits begun at once by ten windows arrive under twenty numbers", async () => {
+  const windows = await Promise.all(Array.from({ length: 10 }, () => server.openWindow("doktor")));
   const records = await Promise.all(
-    Array.from({ length: 20 }, (_, n) => write("Breza", finding(`naraz ${n}.`))),
+    [...windows, ...windows].map((window, n) => writeAt(window, "Breza", finding(`naraz ${n}.`))),
   );
   await Promise.all(records.map((record) => save(record, { state: 1 })));
   await expect.poll(async () => (await arrived("naraz")).length, poll).toBe(20);
