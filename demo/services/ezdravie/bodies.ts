@@ -140,8 +140,7 @@ export function judge(service: ServiceName, body: string): void {
 }
 
 /** Puts in what only the gateway knows. */
-export function fill(body: string, identity: Identity | null, patientId: string): string {
-  const time = new Date();
+export function fill(body: string, identity: Identity | null, patientId: string, time: Date): string {
   const values: { [name: string]: string | undefined } = {
     ESID: patientId && `ESID.${patientId}`,
     NOW: time.toISOString(),
@@ -156,7 +155,7 @@ export function fill(body: string, identity: Identity | null, patientId: string)
   const filled = body.replace(/\[\[([\w.]+)\]\]/g, (token, name) =>
     values[name] ? escapeHtml(values[name]) : token,
   );
-  const [, left] = /\[\[(.{0,40}?)(?:\]|$)/.exec(filled) ?? [];
+  const [, left] = /\[\[([^\]]{0,40})/.exec(filled) ?? [];
   if (left !== undefined) throw new Refusal("E100002", "Správa obsahuje nevyplnené hodnoty", left);
   return filled;
 }

@@ -34,15 +34,15 @@ const findings = [
   },
 ] as const;
 
-/** The messages by which they came, each with the national id of the doctor who sent it. */
+/** The messages by which they came, each with the national id of the doctor who sent it, and when. */
 export const earlierFindings = (
   idOf: (lastName: string) => string | undefined,
-): { request: SendRequest; card: string }[] =>
+): { request: SendRequest; card: string; time: Date }[] =>
   findings.map(({ patient, ago, doctor, found, diagnosis: [code, name], advice }) => {
-    const time = new Date(Date.now() - ago * 86_400_000).toISOString();
+    const time = new Date(Date.now() - ago * 86_400_000);
     const visit = {
-      ts: time,
-      time,
+      ts: time.toISOString(),
+      time: time.toISOString(),
       data: content([note("o", found), diagnosis(code, name), note("z", advice)]),
     };
     const context = { ispzsInstallId: doctor.slice(1, 6), ehrSystem: "INY-SYSTEM", citlivostVysetrenia: 3 };
@@ -62,5 +62,5 @@ export const earlierFindings = (
       identity,
       id_msg: randomUUID(),
     };
-    return { request, card };
+    return { request, card, time };
   });

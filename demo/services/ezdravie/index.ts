@@ -71,7 +71,7 @@ await play("ezdravie", async ({ root, folder }) => {
 
   // The practice's own data folder, which holds its patients; a test has one without them.
   if (demoLogins(root).length && records.all().length === 0)
-    for (const { request, card } of earlierFindings(idOf)) send(request, card);
+    for (const { request, card, time } of earlierFindings(idOf)) send(request, card, time);
 
   const seen: ReturnType<EzdravieDeeds["seen"]> = [];
   let mood: Mood = {};

@@ -103,7 +103,11 @@ export function nationalSystem(patients: Patients, records: Records, consents: C
   };
 
   /** The answer to a message that the doctor with this card sends. */
-  return ({ service, content, id_patient: patient = "", identity }: SendRequest, card: string): string => {
+  return (
+    { service, content, id_patient: patient = "", identity }: SendRequest,
+    card: string,
+    time = new Date(),
+  ): string => {
     if (!isService(service)) throw new Refusal("E100004", "Neznáma služba", service);
     judge(service, content);
     if (content.includes("[[ESID]]") && !patient)
@@ -115,7 +119,7 @@ export function nationalSystem(patients: Patients, records: Records, consents: C
     const isAboutRecords = /^(Daj|Vyhladaj)Zaznam/.test(service);
     if (isAboutRecords && consents.isMissing(patient, identity?.id_z_pr ?? ""))
       throw new Refusal("E900001", "Vyžaduje sa súhlas pacienta");
-    const text = fill(content, identity ?? null, patient);
+    const text = fill(content, identity ?? null, patient, time);
     const answer = services[service]({ body: parseXml(text), text, patient, identity: identity ?? null });
     return typeof answer === "string" ? answer : answer.map((element) => writeXml(element)).join("");
   };
