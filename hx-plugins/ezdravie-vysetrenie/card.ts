@@ -1,8 +1,8 @@
 import type { EzdravieClient } from "../../lib/ezdravie/client.ts";
-import { codeOf, grpcStatus } from "../../lib/ezdravie/nzis-error.ts";
 import type { Logger } from "../../lib/logger.ts";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 import type { Response } from "../../server/hxplugins/response.ts";
+import { failureFor } from "./failure.ts";
 
 /** Whether the inserted card is that of the doctor who works here: he could write nothing with another one. */
 export async function checkCard(
@@ -20,10 +20,6 @@ export async function checkCard(
     log.warn(`the inserted card belongs to ${holder}, the identity to ${professional}`);
     response.end("Identita lekára nie je zhodná s použitou HPRO kartou.");
   } catch (error) {
-    const status = codeOf(error);
-    if (status === grpcStatus.cancelled) response.end("Nie je zasunutá HPRO karta.");
-    else if (status === grpcStatus.unavailable)
-      response.end("Nie je možné pripojiť sa k OLVA eZdravie serveru.");
-    else response.end(error);
+    response.end(failureFor(error));
   }
 }

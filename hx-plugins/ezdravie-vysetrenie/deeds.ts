@@ -4,17 +4,19 @@ import { HrHelper } from "../../shared/hr-helper.ts";
 import { escapeHtml, htmlToText } from "../../shared/html-text.ts";
 import type { Deed, Job } from "./job.ts";
 
-async function showRecords({ client, response }: Job, title: string, answer: XmlTree | null, isList = false) {
-  const html = await client.zoznamVysetreniToHtml(answer, isList);
-  if (html) response.send((msg) => msg.text(title).html(html));
+/** Somebody waits for the answer; the others come beside his work. */
+const isAsked = ({ msg }: Job): boolean => msg === "UI_CALL_EVYSETRENIE";
+
+async function showRecords(job: Job, title: string, answer: XmlTree | null, isList = false) {
+  const html = await job.client.zoznamVysetreniToHtml(answer, isList);
+  if (html) job.response.send((msg) => msg.text(title).html(html).autoOpen(isAsked(job)));
 }
 
 async function searchRecords(job: Job): Promise<XmlTree | null> {
-  const { msg, data, client, patientId, response } = job;
+  const { data, client, patientId, response } = job;
   const { filter } = data;
   const answer = await client.zoznamVysetreni(patientId, filter);
-  const isAsked = msg === "UI_CALL_EVYSETRENIE";
-  if (answer === null || (isAsked && client.isEmptyZoznamVysetreni(answer))) {
+  if (answer === null || (isAsked(job) && client.isEmptyZoznamVysetreni(answer))) {
     response.send("Nenašli sa žiadne záznamy");
     return null;
   }

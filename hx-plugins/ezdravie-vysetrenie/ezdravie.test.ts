@@ -133,6 +133,11 @@ describe("the card", () => {
     await said("END", "overHpro", from);
     expect(since(from)).toEqual(messages);
   });
+
+  it("is missed in the doctor's words when a patient is opened", async () => {
+    await gateway.deeds.behave({ status: 1, only: ["VyhladajZaznamyOVysetreniach_v3"] });
+    expect(await ask("UI_PATIENT_ACTIVATED", "Breza")).toEqual(["5 Nie je zasunutá HPRO karta."]);
+  });
 });
 
 describe("a closed visit", () => {

@@ -8,6 +8,7 @@ import type { PluginFactory, PluginMessageData } from "../../server/hxplugins/ty
 import { escapeHtml } from "../../shared/html-text.ts";
 import { checkCard } from "./card.ts";
 import { giveConsent, openPatient, search, searchByTicket, showXml } from "./deeds.ts";
+import { failureFor } from "./failure.ts";
 import type { Deed, Job } from "./job.ts";
 import { writeVisit } from "./write.ts";
 
@@ -60,7 +61,7 @@ async function show(job: Omit<Job, "patientId">, deed: Deed): Promise<void> {
           msg.text("Vyžaduje sa súhlas pacienta").warn().action("UI_PATIENT_SUHLAS", "Vyžiadať súhlas", ask),
         `${rc}|patientZapisSuhlas`,
       );
-    } else response.endWithError(false, result.reason);
+    } else response.endWithError(false, failureFor(result.reason), `${rc}|chyba`);
   }
   const found = results.map((result) => (result.status === "fulfilled" ? result.value : undefined));
   response.end(found, false);

@@ -1,0 +1,9 @@
+import { codeOf, grpcStatus } from "../../lib/ezdravie/nzis-error.ts";
+
+/** A failure as the doctor reads it: what he can mend himself is told in his words. */
+export function failureFor(error: unknown): unknown {
+  const status = codeOf(error);
+  if (status === grpcStatus.cancelled) return "Nie je zasunutá HPRO karta.";
+  if (status === grpcStatus.unavailable) return "Nie je možné pripojiť sa k OLVA eZdravie serveru.";
+  return error;
+}
