@@ -1,4 +1,5 @@
 /** Pages that offer data servers hear of those on the network, until somebody has logged in. */
+import { networkInterfaces } from "node:os";
 import findHx from "../find-hx/index.ts";
 import { log } from "../shell/log.ts";
 import { messages } from "../shell/messages.ts";
@@ -11,12 +12,22 @@ export function stopSearch(): void {
   search = undefined;
 }
 
-/** Anew for each page: it knows of none yet. */
-export function searchServers(_: object, { name }: DesktopWindow): void {
+/** This computer has several addresses: by any of them its server is the same. */
+function placeOf(address: string): string {
+  const { hostname, port } = new URL(address);
+  const own = Object.values(networkInterfaces()).flatMap((all = []) => all.map((one) => one.address));
+  return `${hostname === "localhost" || own.includes(hostname) ? "" : hostname}:${port}`;
+}
+
+/** Anew for each page: it knows of none yet but its own. */
+export function searchServers(_: object, window: DesktopWindow): void {
   stopSearch();
+  const tell = (online: boolean, id: string, text: string): void => {
+    if (placeOf(id) !== placeOf(window.url)) messages.send(window.name, "hx-discovery", { online, id, text });
+  };
   search = findHx(
     log,
-    (online, id, text) => messages.send(name, "hx-discovery", { online, id, text }),
-    (_, id) => messages.send(name, "hx-discovery", { online: false, id, text: "" }),
+    (online, id, text) => tell(online, id, text),
+    (_, id) => tell(false, id, ""),
   );
 }

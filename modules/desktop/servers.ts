@@ -1,7 +1,8 @@
 /** Which data server the main window shows, and what it shows until there is one. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
+import { setTimeout as pause } from "node:timers/promises";
+import { toServerAddress } from "../../shared/server-address.ts";
 import { log } from "../shell/log.ts";
 import { changeSettings, readSettings } from "../shell/settings.ts";
 import type { DesktopWindow, WindowOptions } from "../shell/window.ts";
@@ -9,16 +10,6 @@ import { windows } from "../shell/windows.ts";
 
 const ownComputer = "http://127.0.0.1:3000/";
 const page = readFileSync(join(import.meta.dirname, "servers.html"), "utf8");
-
-/** As the user types it: a computer's name is enough. */
-export function toAddress(text: string): string | undefined {
-  const typed = text.trim();
-  const whole = /^https?:\/\//i.test(typed) ? typed : `http://${typed}`;
-  if (!typed || !URL.canParse(whole)) return undefined;
-  const url = new URL(whole);
-  if (!url.port && url.protocol === "http:" && !/:80(\/|$)/.test(whole)) url.port = "3000";
-  return `${url.origin}/`;
-}
 
 /** Only a data server gets the bridge, not whatever else answers at a mistyped address. */
 async function isDataServer(address: string): Promise<boolean> {
@@ -47,7 +38,7 @@ async function showWhenUp(window: DesktopWindow, address: string): Promise<void>
       await window.show({ url: address });
       return;
     }
-    await wait(1000);
+    await pause(1000);
   }
 }
 
@@ -57,7 +48,7 @@ const waitingPage = (address: string) => ({
 
 /** The user chose it, here or on a login page. */
 export async function openServer(text: string, window: DesktopWindow): Promise<void> {
-  const address = toAddress(text);
+  const address = toServerAddress(text);
   if (!address) return;
   if (!(await isDataServer(address))) await window.show(waitingPage(address));
   await showWhenUp(window, address);
@@ -73,11 +64,14 @@ export async function openMain(options: WindowOptions): Promise<DesktopWindow> {
   });
   if (isUp) changeSettings({ server: address });
   else log.info("waiting for the data server %s", address);
-  const go = () => showWhenUp(window, address).catch((error) => log.error("%s", error));
-  if (!isUp) void go();
+  const wait = (address: string) =>
+    showWhenUp(window, address).catch((error) => log.error("the data server %s: %s", address, error));
+  if (!isUp) void wait(address);
   // Somebody has loaded the page again while the server was away.
-  window.onFailure(() => {
-    void window.show(waitingPage(window.url)).then(() => go());
+  window.onFailure(async () => {
+    const { url } = window;
+    await window.show(waitingPage(url));
+    await wait(url);
   });
   return window;
 }
