@@ -140,8 +140,8 @@ export const globalHotkeyHelp: HotkeyTable = {
       // The search line takes the focus. Given back before that, it would forget where the caret was.
       blurActiveElement();
       pushEditorsToModel();
-      setTimeout(() =>
-        store.dispatch(sagaSearchEmit({ query: `@tlac${endCharacter}`, isOpen: true, focusEditor: true })),
+      store.dispatch(
+        sagaSearchEmit({ query: `@tlac${endCharacter}`, token: false, isOpen: true, focusEditor: true }),
       );
     },
   },

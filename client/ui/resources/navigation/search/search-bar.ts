@@ -2,7 +2,7 @@
  * The search bar behind its template. It follows the search slice and writes its own state back there; what can be done
  * with results stands in `result-actions.ts`.
  */
-import { shallowReactive } from "vue";
+import { nextTick, shallowReactive } from "vue";
 import { currentPrintKeys, type PrintKeys, presentKeys } from "../../../commands/current-data-for-print.ts";
 import {
   actionDropdownActive,
@@ -147,13 +147,13 @@ export class SearchBar {
       writeBack.token = null;
     } else if (slice.get("token") === false) this.token = null;
 
+    state.isLoading = slice.get("status") === STATUS_EMITTED;
+    state.focusedIndex = slice.get("focusedIndex");
+    if (hasChanged("query") && !isSameLine(slice.get("query"), state.query)) state.query = slice.get("query");
     if (slice.get("focusEditor")) {
       this.focusLine(slice.get("focusEditor") === FOCUS_SELECT);
       writeBack.focusEditor = false;
     }
-    state.isLoading = slice.get("status") === STATUS_EMITTED;
-    state.focusedIndex = slice.get("focusedIndex");
-    if (hasChanged("query") && !isSameLine(slice.get("query"), state.query)) state.query = slice.get("query");
     if (hasChanged("results")) {
       state.items = slice.get("results");
       if (isResponse && slice.get("selectedIds").length) writeBack.selectedIds = [];
@@ -233,9 +233,10 @@ export class SearchBar {
 
   // The line
 
+  /** Once the line shows its new text, and before the next key: that one is written here already. */
   focusLine(select = false): void {
     this.isLineSelected = select;
-    setTimeout(() => this.takeFocus());
+    void nextTick().then(() => this.takeFocus());
   }
 
   /** Also when something else took the focus by itself. */
