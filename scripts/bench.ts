@@ -18,6 +18,7 @@ const benchmarks: { [name: string]: () => Promise<Figures> } = {
   backup: async () => (await import("./bench/backup.ts")).benchBackup(),
   lists: async () => (await import("./bench/lists.ts")).benchLists(),
   search: async () => (await import("./bench/search.ts")).benchSearch(),
+  laboratory: async () => (await import("./bench/laboratory.ts")).benchLaboratory(),
 };
 
 const asked = process.argv.slice(2);

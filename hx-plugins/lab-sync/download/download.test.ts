@@ -14,6 +14,8 @@ import {
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import type { LaboratoryDeeds } from "../../../demo/services/laboratorium/index.ts";
+import { startStandIn } from "../../../demo/services/start.ts";
 import { sevenZipPath } from "../../../lib/seven-zip.ts";
 import { FileServer } from "../../../test/file-server.ts";
 import { transferOf, waitingFiles } from "../folders.ts";
@@ -196,6 +198,19 @@ it.each(ways.filter(({ at }) => at === "sftp"))("$way refuses a server with anot
   rmSync(/zmažte súbor (.*)/.exec(notice)![1]!);
   await practice.fetch();
   expect(await practice.waiting()).toEqual({ "a.xml": "a" });
+});
+
+it("leaves alone what a server lists outside of its folder", async () => {
+  const laboratory = await startStandIn<LaboratoryDeeds>("laboratorium", root);
+  const service = await laboratory.deeds.service();
+  await laboratory.deeds.pretend(["../x.xml", ".."]);
+  for (const way of ways.filter(({ at }) => at === "sftp")) {
+    const practice = new Practice(way, "x");
+    const { errors } = await practice.fetch({ ...service, remoteDir: "/" });
+    expect(errors).toEqual(['error: skipping the name "../x.xml"']);
+    expect(Object.keys(await practice.waiting())).toHaveLength(4);
+  }
+  await laboratory.stop();
 });
 
 it.each(ways.filter(({ way }) => way.includes("SFTP")))(

@@ -1,0 +1,104 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { LaboratoryDeeds } from "../../demo/services/laboratorium/index.ts";
+import { type StandIn, startStandIn } from "../../demo/services/start.ts";
+import { createLogger } from "../../lib/logger.ts";
+import type { PluginConfig } from "../../server/hxplugins/types.ts";
+import type { Hr, Patient } from "../../shared/types/record.ts";
+import { startLimit } from "../../test/server.ts";
+import { type ServerProcess, startServerProcess, type UserWindow } from "../../test/server-process.ts";
+import { serviceFolder } from "./folders.ts";
+import { getNextRunTimeout } from "./schedule.ts";
+import { collectServices } from "./services.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "olva-laboratory-"));
+let laboratory: StandIn<LaboratoryDeeds>;
+let server: ServerProcess;
+let window: UserWindow;
+
+beforeAll(async () => {
+  laboratory = await startStandIn("laboratorium", folder);
+  // Two doctors of the practice have the same account.
+  const service = await laboratory.deeds.service();
+  const settings = { hxIsProduction: true, delayMin: 0.05, services: [service, service] };
+  server = await startServerProcess({ plugins: { "lab-sync": settings } });
+  window = await server.openWindow("doktor");
+}, startLimit);
+afterAll(async () => {
+  await server.remove();
+  await laboratory.stop();
+  rmSync(folder, { recursive: true });
+});
+
+/** How often each value of today was recorded with the patient. */
+async function resultsOf(lastName: string): Promise<string[]> {
+  const patients: (Patient & { id: string })[] = await window.call("GET", "/patients");
+  const { id } = patients.find((patient) => patient.lastName === lastName)!;
+  const records: Hr[] = await window.call("GET", `/patients/${id}/hrs`);
+  return records
+    .filter(({ data }) => data?.["b-lv"]?.some(({ value }) => value["lab"]?.value))
+    .flatMap(({ data }) => data?.["lv"] ?? [])
+    .map(({ value }) => `${value["id"]?.props?.["propLabTestId"]} ${value["value"]?.value}`);
+}
+
+const warning = () =>
+  window.frames.findLast(({ payload }) => payload?.id === "lab-sync|labres-error-count")?.payload.text;
+
+it("records what the laboratory has released, and warns of what finds no patient until somebody helps", async () => {
+  await expect.poll(warning).toBe("nespracované laboratórne výsledky (1)");
+  expect(await resultsOf("Topoľ")).toEqual(["CRP 112", "HGB 91", "FOB pozitívne"]);
+  expect(await resultsOf("Šípková")).toEqual(["INR 4.6"]);
+
+  const own = serviceFolder(join(server.root, "lab-results"), await laboratory.deeds.service());
+  const [code] = readFileSync(join(own, "error.log"), "utf8").split(",");
+  const helena = (await window.call("GET", "/patients")).find(
+    ({ lastName }: Patient) => lastName === "Šípková",
+  );
+  writeFileSync(join(own, "oprava.txt"), `${code},${helena.code},Cudzia`);
+  await expect.poll(warning).toBe(true);
+  expect(await resultsOf("Šípková")).toEqual(["INR 4.6", "TSH 2.1"]);
+
+  const reported = { lastName: "Šípková", patientCode: helena.rc, taken: "2026-02-03T07:00:00" };
+  await laboratory.deeds.deliver("late.xml", [
+    { ...reported, values: [{ code: "NA", name: "Sodík", value: "0" }] },
+  ]);
+  await expect.poll(() => resultsOf("Šípková")).toContain("NA 0");
+});
+
+const log = createLogger("lab-sync");
+
+it.each([
+  { allowedAt: ["13:00", "07:00"], now: "12:59:55", seconds: 10 },
+  { allowedAt: ["07:00", "13:00"], now: "13:00:01", seconds: 18 * 3600 - 1 },
+  { allowedAt: ["07:00", "25:00"], now: "06:00:00", seconds: 300 },
+  { allowedAt: "07:00", now: "06:00:00", seconds: 300 },
+])("runs at $allowedAt, asked at $now, in $seconds s", ({ allowedAt, now, seconds }) => {
+  const date = new Date(`2026-05-05T${now}`);
+  expect(getNextRunTimeout({ allowedAt, delayMin: 5 }, 300_000, log, date)).toBe(seconds * 1000);
+});
+
+it("takes the laboratories that doctors have switched on", () => {
+  const lab = { host: "lab", user: "a" };
+  const collect = (more: object) =>
+    collectServices(
+      {
+        hxIsProduction: true,
+        userConfigs: () => ({
+          "A1@P1": { first: { ...lab, enable: 1 }, off: lab, evil: { enable: 1, host: "..", user: "x" } },
+          "A2@P1": { second: { ...lab, enable: true, label: "Druhé", useExternal: false } },
+        }),
+        ...more,
+      } as unknown as PluginConfig,
+      log,
+    );
+  expect(collect({}).map(({ label, useExternal }) => [label, useExternal])).toEqual([
+    ["first", undefined],
+    ["Druhé", false],
+  ]);
+  expect(collect({ useExternal: "auto" }).map(({ useExternal }) => useExternal)).toEqual([true, false]);
+  expect(collect({ services: [lab] })).toEqual([lab]);
+  expect(collect({ services: null })).toEqual([]);
+  expect(collect({ hxIsProduction: false })).toEqual([]);
+});
