@@ -1,12 +1,12 @@
 import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
 import { read, SSF, utils } from "@e965/xlsx";
-import Papa from "papaparse";
+import { readCsv } from "../../shared/csv-text.ts";
 import type { Cell } from "./columns.ts";
 
 /** Types of files by their ending. */
 const readers: { [extension: string]: (content: Buffer) => Cell[][] } = {
-  ".csv": readCsv,
+  ".csv": readCsvCells,
   ".xls": readWorkbook,
   ".xlsx": readWorkbook,
 };
@@ -17,20 +17,8 @@ export async function readSheet(path: string, fileName: string): Promise<Cell[][
   return reader?.(await readFile(path));
 }
 
-function readCsv(content: Buffer): Cell[][] {
-  const { data, errors } = Papa.parse<string[]>(decode(content), { skipEmptyLines: true });
-  const [error] = errors.filter(({ type }) => type !== "Delimiter");
-  if (error) throw new Error(`riadok ${(error.row ?? 0) + 1}: ${error.message}`);
-  return data.map((row) => row.map((cell) => (cell === "" ? null : cell)));
-}
-
-/** Slovak spreadsheet programs save CSV files in the code page of Windows unless they are told otherwise. */
-function decode(content: Buffer): string {
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(content);
-  } catch {
-    return new TextDecoder("windows-1250").decode(content);
-  }
+function readCsvCells(content: Buffer): Cell[][] {
+  return readCsv(content).rows.map((row) => row.map((cell) => (cell === "" ? null : cell)));
 }
 
 function readWorkbook(content: Buffer): Cell[][] {
