@@ -16,6 +16,7 @@ const benchmarks: { [name: string]: () => Promise<Figures> } = {
   calendar: async () => (await import("./bench/calendar.ts")).benchCalendar(),
   summary: async () => (await import("./bench/summary.ts")).benchSummary(),
   backup: async () => (await import("./bench/backup.ts")).benchBackup(),
+  overviews: async () => (await import("./bench/overviews.ts")).benchOverviews(),
   lists: async () => (await import("./bench/lists.ts")).benchLists(),
   search: async () => (await import("./bench/search.ts")).benchSearch(),
   laboratory: async () => (await import("./bench/laboratory.ts")).benchLaboratory(),

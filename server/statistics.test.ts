@@ -50,7 +50,7 @@ it("builds the overviews once when two windows ask", async () => {
   expectWholeFiles();
 });
 
-it.each(["processing", "adding report: hypertonici"])(
+it.each(["processing", "adding report: hypertonici", "adding report: sumar-ockovanie"])(
   "builds whole files after the server was killed at %s",
   async (moment) => {
     rmSync(join(server.root, "tmp/ambdata.sqlite"), { force: true });

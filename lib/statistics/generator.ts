@@ -93,7 +93,8 @@ export class Generator {
     }));
     const header = sheet.getRow(1);
     header.values = list.map(({ label }) => label);
-    for (let place = 1; place <= BOLD_CELLS; place++) header.getCell(place).font = { bold: true };
+    for (let place = 1; place <= BOLD_CELLS; place++)
+      header.getCell(place).font = { name: "Calibri", size: 11, bold: true };
     header.commit();
 
     let last = 1;
@@ -198,10 +199,10 @@ export class Generator {
       this.#calculateTemplate(workbook);
       await workbook.xlsx.writeFile(unfinished(this.#fileName));
     }
-    finish(this.#fileName);
     const sidecar = `${this.#fileName}.def`;
     await writeFile(unfinished(sidecar), JSON.stringify(this.#sheets));
     finish(sidecar);
+    finish(this.#fileName);
     this.#sheets = {};
   }
 

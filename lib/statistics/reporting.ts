@@ -12,12 +12,14 @@ interface Output {
   reports: string[];
 }
 
+/** The main workbook comes last: once it is there, the others are, too, and nothing is built again that day. */
 const outputs: Output[] = [
   {
     file: "financie.xlsx",
     template: join(import.meta.dirname, "reporting.xlsx"),
     reports: ["vykony", "lieky"],
   },
+  { file: "hygiena.xlsx", reports: ["sumar-respiracne", "sumar-ockovanie"] },
   {
     reports: [
       "chybne-rc",
@@ -34,7 +36,6 @@ const outputs: Output[] = [
       "recovery",
     ],
   },
-  { file: "hygiena.xlsx", reports: ["sumar-respiracne", "sumar-ockovanie"] },
 ];
 
 /**

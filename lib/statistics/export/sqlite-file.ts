@@ -61,6 +61,8 @@ export class SqliteFile {
   }
 
   finish(): void {
+    // Tells queries which index leads to few rows: most procedures are reported for everybody.
+    this.db.exec("PRAGMA analysis_limit = 1000; ANALYZE");
     this.db.close();
     finish(this.#path);
   }

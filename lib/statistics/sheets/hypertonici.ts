@@ -12,14 +12,14 @@ const insuredBy =
 export const hypertonici: Report = () => ({
   name: "Hypertonici",
   source: `
-    SELECT p.*, d.dg, d.odo_dna, d.plati, ${lastDone("H0003")} AS h0003, ${lastDone("H0004")} AS h0004, (
-      SELECT CASE WHEN substr(vd.value_id_props_id, 1, 3) IN ('I10', 'I11') THEN v.naposledy END
-      FROM _pvv v LEFT JOIN _vv_vd vd ON vd.vv_ = v.id_
-      WHERE v.p_ = p.id_ AND v.kod ${oneOf("10")}
-      ORDER BY v.naposledy DESC
-      LIMIT 1
-    ) AS v10
+    SELECT p.*, d.dg, d.odo_dna, d.plati, ${lastDone("H0003")} AS h0003, ${lastDone("H0004")} AS h0004,
+      CASE WHEN EXISTS (
+        SELECT 1 FROM _vv_vd WHERE vv_ = rozhovor.id_ AND substr(value_id_props_id, 1, 3) IN ('I10', 'I11')
+      ) THEN rozhovor.naposledy END AS v10
     FROM _kapitovany k JOIN _p p ON p.id_ = k.p_ JOIN (${diagnosed("I10", "I11")}) d ON d.p_ = p.id_
+      LEFT JOIN (
+        SELECT p_, id_, max(naposledy) AS naposledy FROM _pvv WHERE kod ${oneOf("10")} GROUP BY p_
+      ) rozhovor ON rozhovor.p_ = p.id_
     ORDER BY ${byName}`,
   columns: {
     ...patientColumns,
