@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
-import type { EzdravieDeeds } from "../../demo/services/ezdravie/index.ts";
+import type { EzdravieDeeds, Mood } from "../../demo/services/ezdravie/index.ts";
 import { type StandIn, startStandIn } from "../../demo/services/start.ts";
 import type { EzRecoveryRecord } from "../../lib/ezdravie/waiting.ts";
 import type { ExaminationFilter } from "../../shared/types/plugin.ts";
@@ -134,9 +134,12 @@ describe("the card", () => {
     expect(since(from)).toEqual(messages);
   });
 
-  it("is missed in the doctor's words when a patient is opened", async () => {
-    await gateway.deeds.behave({ status: 1, only: ["VyhladajZaznamyOVysetreniach_v3"] });
-    expect(await ask("UI_PATIENT_ACTIVATED", "Breza")).toEqual(["5 Nie je zasunutá HPRO karta."]);
+  it.each<[string, Mood, string]>([
+    ["a missing card", { status: 1 }, "5 Nie je zasunutá HPRO karta."],
+    ["a refusal", { refusal: { code: "E5", text: "Preťažené" } }, "5 E5 Preťažené"],
+  ])("%s is told in the doctor's words when a patient is opened", async (_what, mood, message) => {
+    await gateway.deeds.behave({ ...mood, only: ["VyhladajZaznamyOVysetreniach_v3"] });
+    expect(await ask("UI_PATIENT_ACTIVATED", "Breza")).toEqual([message]);
   });
 });
 

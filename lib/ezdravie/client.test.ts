@@ -228,6 +228,13 @@ it.each<[string, string, () => Promise<unknown>]>([
   await expect(call()).rejects.toThrow(text);
 });
 
+it("takes and sends more than four megabytes", async () => {
+  const long = "x".repeat(5_000_000);
+  await gateway.deeds.behave({ nonsense: `<long>${long}</long>` });
+  const answer = await client.send("DajZPr_v1", ["a", long]);
+  expect(textAt(answer, "long")).toHaveLength(long.length);
+});
+
 it("has an element signed that verifies when it is taken out of its document", async () => {
   const document =
     "<e:Body xmlns:e='urn:e' xmlns:n='urn:n'><n:a>\n <n:b c='ľ'>1 &lt; 2</n:b>\n </n:a> </e:Body>";
