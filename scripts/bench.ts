@@ -18,6 +18,7 @@ const benchmarks: { [name: string]: () => Promise<Figures> } = {
   backup: async () => (await import("./bench/backup.ts")).benchBackup(),
   overviews: async () => (await import("./bench/overviews.ts")).benchOverviews(),
   lists: async () => (await import("./bench/lists.ts")).benchLists(),
+  desktop: async () => (await import("./bench/desktop.ts")).benchDesktop(),
   search: async () => (await import("./bench/search.ts")).benchSearch(),
   laboratory: async () => (await import("./bench/laboratory.ts")).benchLaboratory(),
 };

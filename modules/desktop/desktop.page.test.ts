@@ -97,10 +97,10 @@ it("prints in parts with a question between them, and no more when it is decline
   await print("recept", "Recepty");
   const first = await desktop.dialog();
   expect(first.options.join()).toContain("Obrátte");
-  expect(printer.printed).toHaveLength(1);
+  await expect.poll(() => printer.printed.length).toBe(1);
   first.answer("yes");
   const second = await desktop.dialog();
-  expect(printer.printed).toHaveLength(2);
+  await expect.poll(() => printer.printed.length).toBe(2);
   second.answer();
   await expect.poll(windows).toBe(1);
   expect(printer.printed).toHaveLength(2);

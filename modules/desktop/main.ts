@@ -6,11 +6,6 @@ import { log, logInto } from "../shell/log.ts";
 import { dataFolder } from "../shell/settings.ts";
 import { takeSingleInstance } from "../shell/single-instance.ts";
 import { windows } from "../shell/windows.ts";
-import { connectChannels } from "./channels.ts";
-import { startMenu } from "./menu.ts";
-import { startModules } from "./modules.ts";
-import { closeUnseen } from "./reports.ts";
-import { openMain } from "./servers.ts";
 
 /** Chromium would keep passwords and patients' addresses, and send records away to be translated. */
 const preferences = {
@@ -41,10 +36,12 @@ async function main(browserOptions: string[]): Promise<void> {
   logInto(folder);
   const profile = join(folder, "browser");
   const isFirstStart = prepareProfile(profile);
+  const browser = Browser.startVisible(profile, browserOptions);
+  // The modules load while the browser starts, and hear their channels before the first page speaks.
+  const { closeUnseen, connectChannels, openMain, startMenu, startModules } = await import("./parts.ts");
   connectChannels();
   startModules();
   startMenu();
-  const browser = Browser.startVisible(profile, browserOptions);
   await windows.start(browser);
   const window = await openMain({ isMaximized: isFirstStart });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => void closeAll());

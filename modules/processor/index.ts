@@ -4,7 +4,6 @@
  */
 import { homedir } from "node:os";
 import { dialogs } from "../shell/dialogs.ts";
-import { Processor } from "./processor.ts";
 
 export default async function processBundle(
   url: string,
@@ -13,6 +12,8 @@ export default async function processBundle(
 ): Promise<void> {
   const folder = await dialogs.folder("Vyberte adresár kam sa uložia výsledky", defaultPath || homedir());
   if (!folder) return;
+  // What it needs takes long to load, and is needed once a month.
+  const { Processor } = await import("./processor.ts");
   const processor = new Processor(folder);
   try {
     await processor.prepareData(await processor.downloadData(url));
