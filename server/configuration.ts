@@ -8,6 +8,7 @@ import { expandHome } from "../lib/config-path.ts";
 import type { EzdravieSettings } from "../lib/ezdravie/client.ts";
 import { createLogger, initLogger, type LogStream } from "../lib/logger.ts";
 import { forUI } from "../lib/progress.ts";
+import type { HelpDesk } from "../shared/types/desktop.ts";
 import { merge } from "./merge.ts";
 
 /** The program's own settings. */
@@ -20,6 +21,8 @@ export interface QzSettings {
   installId?: string;
   /** How the maker calls the customer. */
   customer?: string;
+  /** Where workstations send their tickets. */
+  helpDesk?: HelpDesk;
   /** The laboratory tables are loaded when the practice has this identity. */
   labDefIdentity?: string;
   updateDataOnBoot?: boolean;

@@ -119,7 +119,7 @@ export async function startShell(login: Login): Promise<Component> {
     cuLoaded({ user: answer.user, ...(answer.classOptions ? { classOptions: answer.classOptions } : {}) }),
   );
 
-  const { updates, classOptions: _, news: __, dbPort: ___, installation: ____, ...userInfo } = answer;
+  const { updates, classOptions: _, news: __, dbPort: ___, ...userInfo } = answer;
   desktop()?.send("ui-user-info", userInfo);
   desktop()?.sendSync("ui-update-ready", { updates, baseUrl: `${endpointUrl()}updates` });
 

@@ -22,6 +22,7 @@ import { openDocument, saveAs, saveFile, selectFolder, writeChosen } from "./sav
 import { openServer } from "./servers.ts";
 
 import { offerUpdates } from "./updates.ts";
+import { forgetUser, takeUser } from "./user.ts";
 
 /** Their modules hear these by themselves (`messages.on`, `messages.answer`). */
 type OfModules =
@@ -31,9 +32,10 @@ type OfModules =
   | "documents-refresh"
   | "documents-upload"
   | "documents-open-folder"
+  | "submit"
   | "support-open-dlg";
 /** Not connected yet. */
-type Missing = "ui-user-info" | "ui-alphalab-fill" | "ui-synlab-fill";
+type Missing = "ui-alphalab-fill" | "ui-synlab-fill";
 
 const hearers: {
   [Channel in Exclude<keyof HostMessages, OfModules | Missing | keyof MainWindow>]: (
@@ -41,7 +43,12 @@ const hearers: {
     from: DesktopWindow,
   ) => unknown;
 } = {
-  "search-hx": searchServers,
+  "ui-user-info": takeUser,
+  "search-hx": (_, from) => {
+    // The page that asks offers a login.
+    forgetUser();
+    searchServers(from);
+  },
   "search-hx-stop": stopSearch,
   "ui-open-server": ({ url }, from) => openServer(url, from),
 

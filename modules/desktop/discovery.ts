@@ -20,7 +20,7 @@ function placeOf(address: string): string {
 }
 
 /** Anew for each page: it knows of none yet but its own. */
-export function searchServers(_: object, window: DesktopWindow): void {
+export function searchServers(window: DesktopWindow): void {
   stopSearch();
   const tell = (online: boolean, id: string, text: string): void => {
     if (placeOf(id) !== placeOf(window.url)) messages.send(window.name, "hx-discovery", { online, id, text });

@@ -6,11 +6,14 @@ import { Platform } from "../platform.ts";
 import { log } from "../shell/log.ts";
 import { NoDesktop, showTray, type Tray, type TrayItem } from "../shell/tray.ts";
 import { windows } from "../shell/windows.ts";
+import support from "../support/index.ts";
+import { userInfo } from "./user.ts";
 
 const icon = join(import.meta.dirname, "../..", Platform.getIcon("olva").tray);
 let tray: Tray | undefined;
 
 const items: TrayItem[] = [
+  ...support(userInfo),
   autolaunch(log),
   // Asks when something would be lost, and takes the other windows with it.
   { label: "Ukončiť", action: () => void windows.find("main")?.close() },

@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { HelpDesk } from "../../shared/types/desktop.ts";
 import { log } from "./log.ts";
 import { userDataFolder } from "./system.ts";
 
@@ -7,6 +8,8 @@ import { userDataFolder } from "./system.ts";
 export interface Settings {
   /** Address of the data server used last. */
   server?: string;
+  /** Who has trouble with logging in may need it, too. */
+  helpDesk?: HelpDesk;
 }
 
 /** Of the desktop's settings, log and browser profile. `OLVA_DESKTOP_DATA` names another one. */

@@ -363,10 +363,25 @@ export class DesktopWindow {
     );
   }
 
-  /** As a JPEG. A minimised window has no picture. */
-  async screenshot(quality = 60): Promise<Uint8Array<ArrayBuffer>> {
+  /** As a JPEG, that many pixels wide. A minimised window has no picture. */
+  async screenshot(pixels = 1280): Promise<Uint8Array<ArrayBuffer>> {
     if (await this.isMinimized()) await this.setBounds({ windowState: "normal" });
-    const { data } = await this.ask<{ data: string }>("Page.captureScreenshot", { format: "jpeg", quality });
+    const { visualViewport: shown } = await this.ask<{
+      visualViewport: { clientWidth: number; clientHeight: number; zoom: number };
+    }>("Page.getLayoutMetrics");
+    // The part is measured in points of the screen's own scale, whatever the page's zoom is.
+    const density = (await this.run<number>("devicePixelRatio")) / shown.zoom;
+    const { data } = await this.ask<{ data: string }>("Page.captureScreenshot", {
+      format: "jpeg",
+      quality: 60,
+      clip: {
+        x: 0,
+        y: 0,
+        width: shown.clientWidth / density,
+        height: shown.clientHeight / density,
+        scale: pixels / shown.clientWidth,
+      },
+    });
     return fromBase64(data);
   }
 

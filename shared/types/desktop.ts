@@ -80,13 +80,40 @@ export interface PdfOptions {
   deviceName?: string;
 }
 
+/** The account to which tickets go. */
+export interface HelpDesk {
+  url: string;
+  /** Where users find it themselves. */
+  page: string;
+  key: string;
+}
+
+/** Who has logged in, and to which server. */
+export interface UserInfo {
+  serverName: string;
+  serverVersion: string;
+  user?: { email?: string; emailSupport?: string; customerInst?: string } | null;
+  installation?: object;
+  helpDesk?: HelpDesk;
+}
+
+/** What is known of a ticket before its form is filled. */
+export interface TicketForm {
+  fromEmail: string;
+  fromCustomer: string;
+  /** Where in the program the user is. */
+  url: string;
+  /** The picture's file. */
+  screenshot: string | false;
+  withLogs: false;
+}
+
 /** From the page to the host. */
 export interface HostMessages extends ReportCalls {
   /** Data servers on the network are looked for until "search-hx-stop"; each comes as "hx-discovery". */
   "search-hx": object;
   "search-hx-stop": object;
-  /** Who has logged in, with the server's greeting. */
-  "ui-user-info": { serverName: string; serverVersion: string; user?: object | null };
+  "ui-user-info": UserInfo;
   /** A line for the journal of what was sent. */
   "data-safenet": { action: string; data: unknown; id: string | null };
 
@@ -127,6 +154,8 @@ export interface HostMessages extends ReportCalls {
   "about-pick": { place: number };
   /** The form in which the help desk is asked. */
   "support-open-dlg": undefined;
+  /** That form, filled. With `attach` the picture is sent. */
+  submit: TicketForm & { subject: string; description: string; attach: boolean };
   /** A measurement from the connected device goes into the open record. */
   "devices-get-data": { record: OpenRecord };
 }
@@ -148,6 +177,19 @@ export interface HostQuestions {
     answer: { close?: boolean; posTop?: number } | null;
   };
   "ui-print-pdf": { payload: { pdf: ArrayBuffer | Uint8Array; options: PrintOptions }; answer: unknown };
+  /** Without the form; the answer is the ticket's address. It has no picture: the page could hide nothing meanwhile. */
+  "support-send-ui": {
+    payload: {
+      subject: string;
+      description: string;
+      screenshot: boolean;
+      withLogs: boolean;
+      fromPlace: string;
+      fromEmail: string;
+      fromCustomer: string;
+    };
+    answer: string | false | null;
+  };
   "documents-is-active": { payload: undefined; answer: boolean };
   /** Null when there are no such folders, or this one can't be read. */
   "documents-get-info": { payload: { code: string }; answer: FolderInfo | null };
@@ -157,6 +199,8 @@ export interface HostQuestions {
 
 /** From the host to the page. */
 export interface PageMessages extends ReportCalls {
+  /** To the ticket's form; `picture` is an address that shows it. */
+  "form-data": TicketForm & { picture: string | false };
   "about-items": { label: string; checked?: boolean | undefined }[];
   "hx-discovery": { online: boolean; id: string; text: string };
   /** Nothing when the user chose no folder. */

@@ -1,5 +1,6 @@
 /** Logging in, staying logged in over a reload, and leaving. */
 import { type Installation, setInstallation } from "../../../shared/installation.ts";
+import type { HelpDesk } from "../../../shared/types/desktop.ts";
 import { desktop } from "../libs/environment.ts";
 import type { CurrentUser } from "../reducers/current-user.ts";
 import { accessToken, apiS, apiU, configureEndpoint, endpointUrl } from "../sagas/apis/endpoint.ts";
@@ -31,6 +32,7 @@ export interface Hello {
   user?: CurrentUser | null;
   news?: NewsAnswer | null;
   classOptions?: { [classId: string]: unknown };
+  helpDesk?: HelpDesk;
 }
 
 export interface Login {

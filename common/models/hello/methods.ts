@@ -42,6 +42,8 @@ export const infoForClient = method({
       updates,
       user,
       news: newsAnswer,
+      // Its key is for those who have logged in.
+      helpDesk: app.get("qz").helpDesk,
       classOptions: app.get("qzSources")?.loadClassOptions() ?? {},
     };
   },
