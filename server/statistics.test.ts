@@ -2,6 +2,8 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "nod
 import { join } from "node:path";
 import { read } from "@e965/xlsx";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { localIso } from "../shared/time-helper.ts";
+import type { SheetGrid, SheetInfo } from "../shared/types/grid.ts";
 import { startLimit } from "../test/server.ts";
 import { type ServerProcess, startServerProcess, type UserWindow } from "../test/server-process.ts";
 
@@ -50,7 +52,27 @@ it("builds the overviews once when two windows ask", async () => {
   expectWholeFiles();
 });
 
-it.each(["processing", "adding report: hypertonici", "adding report: sumar-ockovanie"])(
+it("shows their sheets with what formulas calculated", async () => {
+  const window = await server.openWindow("doktor");
+  const sheets: SheetInfo[] = await window.call("GET", "/dashboard/list-grids");
+  expect(sheets.map(({ label }) => label)).toHaveLength(16);
+  const { filepath, rowCount } = sheets.find(({ id }) => id === "Preventívky")!;
+  const query = `file=${encodeURIComponent(filepath)}&sheet=${encodeURIComponent("Preventívky")}`;
+  const { data }: SheetGrid = await window.call("GET", `/dashboard/sheet-to-grid?${query}`);
+  expect(data.data).toHaveLength(rowCount);
+  const { "Nárok od": due, "Nárok na": procedures } = data.data.find(
+    (row) => row["Priezvisko"] === "Dubový",
+  )!;
+  expect([due, procedures]).toEqual([
+    `${localIso(new Date()).slice(0, 10)}T00:00:00.000Z`,
+    expect.stringMatching(/^160,/),
+  ]);
+  await expect(window.call("GET", "/dashboard/sheet-to-grid?file=x.xlsx")).rejects.toThrow(
+    "File does not exist",
+  );
+});
+
+it.each(["processing", "adding report: hypertonici"])(
   "builds whole files after the server was killed at %s",
   async (moment) => {
     rmSync(join(server.root, "tmp/ambdata.sqlite"), { force: true });

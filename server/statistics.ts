@@ -36,6 +36,11 @@ const log = createLogger("statistics");
 
 /** Has everything about the practice's numbers done by `forks/statistics.ts`, which starts with the first request. */
 export class StatisticsProcess implements Statistics {
+  readonly sheets: Statistics["sheets"] = {
+    getSheets: (path) => this.#ask("getSheets", [path]),
+    convert: (path, sheet) => this.#ask("convert", [path, sheet]),
+    download: (path, sheet, format) => this.#ask("download", [path, sheet, format]),
+  };
   readonly #app: ServerApp;
   readonly #jobs = new Map<number, Job>();
   #child: ChildProcess | undefined;

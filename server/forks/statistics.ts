@@ -4,7 +4,7 @@
  *
  * What the server asks for is a function of `jobs`; `../statistics.ts` calls it by its name.
  */
-import { mkdir, rm } from "node:fs/promises";
+import * as files from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { resolveConfigPath } from "../../lib/config-path.ts";
 import { openDatabase } from "../../lib/db/client.ts";
@@ -13,6 +13,7 @@ import { createStorage, type Database } from "../../lib/db/pouch.ts";
 import { alternativeRequire } from "../../lib/statistics/alternative-module.ts";
 import { Log } from "../../lib/statistics/log.ts";
 import { removeUnfinished } from "../../lib/statistics/whole-file.ts";
+import { SheetToGrid } from "../../shared/sheet-to-grid.ts";
 import { isElsewhere, kindOf, readSettings } from "../backup/settings.ts";
 import type { JobMessage, JobRequest } from "../statistics.ts";
 
@@ -27,7 +28,7 @@ const log = new Log();
 
 const copies = olvaPath("tmp", "statistika");
 // One that was cut off left its copy behind.
-await rm(copies, { recursive: true, force: true });
+await files.rm(copies, { recursive: true, force: true });
 
 /** Opens the records as they are at this moment, and closes them when the work is done. */
 async function withRecords(work: (db: Database) => Promise<void>): Promise<void> {
@@ -42,11 +43,17 @@ async function withRecords(work: (db: Database) => Promise<void>): Promise<void>
       await db.close();
     }
   } finally {
-    await rm(copies, { recursive: true, force: true });
+    await files.rm(copies, { recursive: true, force: true });
   }
 }
 
+const sheets = new SheetToGrid(files);
+
 const jobs = {
+  getSheets: (path: string) => sheets.getSheets(path),
+  convert: (path: string, sheet?: string) => sheets.convert(path, sheet),
+  download: (path: string, sheet?: string, format?: string) => sheets.download(path, sheet, format),
+
   async exportRecords(this: Messenger, path: string): Promise<void> {
     removeUnfinished(dirname(path));
     const builtIn = await import("../../lib/statistics/olva2sqlite.ts");
@@ -56,7 +63,7 @@ const jobs = {
   },
 
   async buildOverviews(this: Messenger, sqlite: string, mainWorkbook: string): Promise<void> {
-    await mkdir(dirname(mainWorkbook), { recursive: true });
+    await files.mkdir(dirname(mainWorkbook), { recursive: true });
     removeUnfinished(dirname(mainWorkbook));
     const builtIn = await import("../../lib/statistics/reporting.ts");
     const { run } = await alternativeRequire(olvaPath, builtIn, "olva2sqlite/reporting", log);

@@ -6,7 +6,7 @@ import { createLogger } from "../../../lib/logger.ts";
 import { Notifier } from "../../../lib/notifier.ts";
 import type { Request } from "../../../lib/rest/index.ts";
 import { deliverTo, makeHxError } from "../../../lib/utils.ts";
-import type { SheetConverter, Statistics } from "./statistics.ts";
+import type { Statistics } from "./statistics.ts";
 
 const log = createLogger("dashboard");
 
@@ -16,12 +16,6 @@ export function statisticsOf(app: ServerApp): Statistics {
   const statistics = app.get("statistics");
   if (!statistics) throw makeHxError("Táto verzia ešte nevytvára prehľady ambulancie.", 501);
   return statistics;
-}
-
-export function sheetsOf(app: ServerApp): SheetConverter {
-  const { sheets } = statisticsOf(app);
-  if (!sheets) throw makeHxError("Táto verzia ešte nezobrazuje tabuľky.", 501);
-  return sheets;
 }
 
 /** True unless the file was finished today, and when that can't be told. */
