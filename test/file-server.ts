@@ -95,7 +95,12 @@ export class FileServer {
         ${tls}
         TLSOptions UseImplicitSSL
       </VirtualHost>`;
+    const [user, group] = ["-un", "-gn"].map((what) =>
+      execFileSync("id", [what], { encoding: "utf8" }).trim(),
+    );
     return `
+      User ${user}
+      Group ${group}
       LoadModule mod_tls.c
       LoadModule mod_sftp.c
       DefaultAddress ${host}

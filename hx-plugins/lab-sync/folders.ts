@@ -34,6 +34,15 @@ export async function waitingFiles(folder: string): Promise<string[]> {
     .map((entry) => join(entry.parentPath, entry.name));
 }
 
+/** The paths of all results in an archive, day by day. */
+export async function archivedFiles(archive: string): Promise<string[]> {
+  const entries = await readdir(archive, { recursive: true, withFileTypes: true });
+  return entries
+    .filter(({ name, parentPath }) => /\.xml$/i.test(name) && basename(parentPath).includes("-"))
+    .map(({ name, parentPath }) => join(parentPath, name))
+    .sort((a, b) => (dirname(a) < dirname(b) ? -1 : Number(dirname(a) > dirname(b))));
+}
+
 /** Moves a file under this name, or with a number where the name is taken: nothing is ever replaced. */
 export async function moveInto(folder: string, name: string, from: string): Promise<void> {
   const extension = extname(name);

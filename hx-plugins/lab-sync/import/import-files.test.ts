@@ -14,6 +14,7 @@ import { ownFiles } from "../folders.ts";
 import type { LabServiceDef } from "../services.ts";
 import { ProcessorDasta } from "./dasta.ts";
 import { importFiles } from "./import-files.ts";
+import { LvDedupper } from "./known-values.ts";
 
 const root = mkdtempSync(join(tmpdir(), "olva-lab-"));
 let server: ServerProcess;
@@ -64,7 +65,7 @@ const dying = (place: string) =>
 class Laboratory {
   readonly folder: string;
   readonly #service: LabServiceDef;
-  readonly #login = { login: "doktor", password: "heslo", url: `${server.url}/api/` };
+  readonly login = { login: "doktor", password: "heslo", url: `${server.url}/api/` };
 
   constructor(user: string, service: Partial<LabServiceDef> = {}) {
     this.#service = { host: "lab", user, ...service };
@@ -80,7 +81,7 @@ class Laboratory {
   async import(): Promise<string[]> {
     const log: string[] = [];
     const reader = new ProcessorDasta((level, ...parts) => log.push(`${level}: ${parts.join("; ")}`));
-    await importFiles(reader, [this.folder], this.#service, this.#login);
+    await importFiles(reader, [this.folder], this.#service, this.login);
     return log;
   }
 
@@ -88,7 +89,7 @@ class Laboratory {
   async importUntil(place: string): Promise<void> {
     const program = join(import.meta.dirname, "../child-import.ts");
     const child = fork(program, { execArgv: [...serverFlags, "--import", dying(place)] });
-    const order = { targetPath: this.folder, def: this.#service, hxLogin: this.#login };
+    const order = { targetPath: this.folder, def: this.#service, hxLogin: this.login };
     child.send(order satisfies ImportOrder);
     expect(await once(child, "exit")).toEqual([null, "SIGKILL"]);
   }
@@ -207,6 +208,24 @@ it.each([true, false])("records each patient of a file once, with dedup %s", asy
   expect(await resultsOf(known)).toEqual([["[T0] Test 1"]]);
   expect(await resultsOf(late)).toEqual([["[T0] Test 1", "[T0] Test 1"]]);
   expect(lab.archive).toEqual(["a.xml"]);
+});
+
+it("learns the known values anew from the archive", async () => {
+  const patient = patients[8]!;
+  const lab = new Laboratory("rebuild");
+  for (const value of ["1", "2"]) {
+    lab.deliver(`${value}.xml`, report(patient, { value }));
+    await lab.import();
+  }
+  const known = new LvDedupper(lab.folder);
+  await known.devRebuildDedupDb(new ProcessorDasta());
+  lab.deliver("again.xml", report(patient, { value: "2" }));
+  expect(await lab.import()).toEqual([`warn: celý súbor je duplicitný ${lab.folder}/again.xml`]);
+
+  await known.devRebuildDedupDb(new ProcessorDasta(), lab.login);
+  expect(await resultsOf(patient)).toEqual([
+    ["[T0] Test 1", "[T0] Test 2 2", "[T0] Test 1", "[T0] Test 2 2"],
+  ]);
 });
 
 describe("no value is lost when the import dies", () => {

@@ -1,9 +1,11 @@
 import { createHash } from "node:crypto";
 import { rmSync } from "node:fs";
-import { join } from "node:path";
+import { basename, dirname, join, relative, sep } from "node:path";
 import Database, { type Statement } from "better-sqlite3";
-import { ownFiles } from "../folders.ts";
-import type { LabData, LabValue } from "./dasta.ts";
+import { archivedFiles, archiveOf, ownFiles } from "../folders.ts";
+import type { LabData, LabValue, ProcessorDasta } from "./dasta.ts";
+import { type HxLogin, insertHrByPatientCode } from "./deliver.ts";
+import { buildHr } from "./record.ts";
 
 interface Row {
   hash: string;
@@ -102,6 +104,32 @@ export class LvDedupper {
       return isChanged;
     });
     return results;
+  }
+
+  /**
+   * Learns everything anew from the archive: a maintenance operation. With a login, the results are recorded again,
+   * too.
+   */
+  async devRebuildDedupDb(
+    reader: ProcessorDasta,
+    hxLogin: HxLogin | null = null,
+    archive = archiveOf(dirname(this.#path)),
+  ): Promise<void> {
+    this.close();
+    this.removeData();
+    this.open();
+    try {
+      for (const path of await archivedFiles(archive))
+        for (const results of reader.processXmlFile(path) ?? [])
+          await this.learn(async () => {
+            this.deduppeBlv(results, relative(archive, path).replaceAll(sep, "/"));
+            const built = hxLogin && buildHr(results, basename(path), {});
+            if (built) await insertHrByPatientCode(built.patientCode, built.hr, true, true, hxLogin);
+            return true;
+          }).catch((error) => reader.log("error", path, error));
+    } finally {
+      this.close();
+    }
   }
 
   #opened(): Open {
