@@ -56,6 +56,8 @@ export function findFaults(): string[] {
     const tell = (what: string) => faults.add(`${what}: "${text.slice(0, 40)}" (${name})`);
 
     const size = Number.parseFloat(style.fontSize);
+    // The name of an icon that is drawn.
+    if (size === 0) continue;
     if (size < 12) tell(`${size} px`);
     const below = ground(element);
     const [r, g, b, a] = parse(style.color);

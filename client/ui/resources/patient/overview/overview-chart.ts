@@ -5,22 +5,25 @@ import { escapeHtml } from "../../../../../shared/html-text.ts";
 import type { Table } from "./overview-tables.ts";
 
 /** More lines than these can't be told apart. */
-const colours = [
-  "#1976d2",
-  "#d84315",
-  "#2e7d32",
-  "#8e24aa",
-  "#f9a825",
-  "#00838f",
-  "#ad1457",
-  "#5d4037",
-  "#546e7a",
-  "#7cb342",
-];
+const MOST_LINES = 10;
+/** Neighbours differ in more than their colours. */
+const dashes = [[], [9, 5], [2, 4]];
 const HEIGHT = 260;
 
+/** A canvas knows no variables of the style sheets. */
+function readValues() {
+  const style = getComputedStyle(document.documentElement);
+  const value = (name: string): string => style.getPropertyValue(name).trim();
+  return {
+    colours: Array.from({ length: MOST_LINES }, (_, place) => value(`--series-${place + 1}`)),
+    text: value("--text"),
+    line: value("--line"),
+    font: `${value("--size-small")} ${value("--font")}`,
+  };
+}
+
 /** Names the values at the date under the pointer. */
-function tooltip(dates: readonly string[]): uPlot.Plugin {
+function tooltip(dates: readonly string[], colours: readonly string[]): uPlot.Plugin {
   const box = document.createElement("div");
   box.className = "overview-tooltip";
   return {
@@ -49,9 +52,11 @@ function tooltip(dates: readonly string[]): uPlot.Plugin {
 
 /** Draws into the element, in its width. Gives back how to take the chart away. */
 export function drawChart(element: HTMLElement, { head, body }: Table): () => void {
+  const { colours, text, line, font } = readValues();
+  const axis = { font, stroke: text, grid: { stroke: line, width: 1 }, ticks: { stroke: line, width: 1 } };
   const rows = [...body].reverse();
   const dates = rows.map(([date]) => date?.value ?? "");
-  const columns = head.slice(1, 1 + colours.length);
+  const columns = head.slice(1, 1 + MOST_LINES);
   const legend = document.createElement("div");
   legend.className = "overview-legend";
   element.append(legend);
@@ -59,16 +64,17 @@ export function drawChart(element: HTMLElement, { head, body }: Table): () => vo
     {
       width: element.clientWidth,
       height: HEIGHT,
-      plugins: [tooltip(dates)],
+      plugins: [tooltip(dates, colours)],
       legend: { live: false, mount: (_chart, list) => legend.append(list) },
       scales: { x: { time: false, range: (_chart, min, max) => [min - 0.5, max + 0.5] } },
       axes: [
         {
+          ...axis,
           incrs: [1, 2, 5, 10, 20, 50, 100, 200, 500],
           space: 70,
           values: (_chart, places) => places.map((place) => dates[place] ?? ""),
         },
-        { values: (_chart, values) => values.map((value) => String(value).replace(".", ",")) },
+        { ...axis, values: (_chart, values) => values.map((value) => String(value).replace(".", ",")) },
       ],
       series: [
         {},
@@ -76,6 +82,7 @@ export function drawChart(element: HTMLElement, { head, body }: Table): () => vo
           label,
           stroke: colours[place]!,
           width: 2,
+          dash: dashes[place % dashes.length]!,
           spanGaps: true,
           points: { show: true, size: 5 },
         })),

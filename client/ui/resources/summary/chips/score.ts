@@ -3,9 +3,6 @@ import { SummaryChip } from "../summary-chip.ts";
 import type { Chip } from "../types.ts";
 import { dateText, plain } from "../utils.ts";
 
-/** The colours of the risk chart, from none to the highest. */
-const bands = ["", "#a5d6a7", "#c5e1a5", "#fff59d", "#ffcc80", "#ffab91", "#ef9a9a", "#e57373"];
-
 /** The ten-year risk of a cardiovascular death, in per cent. */
 export class ChipScore extends SummaryChip {
   override buildChip(chip: Chip): Chip | undefined {
@@ -21,7 +18,7 @@ export class ChipScore extends SummaryChip {
       return chip;
     }
     chip.value = `${plain(score)} % <small>${dateText(date)}</small>`;
-    chip.color = bands[color] ?? "";
+    chip.color = `var(--risk-${color})`;
     if (isPayable) chip.title = "Vyhodnotenie rizika možno vykázať";
     return chip;
   }
