@@ -1,5 +1,5 @@
 /** A report page in a window of its own, and what stands where on its paper. */
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import type { BrowserContext, Page } from "playwright-core";
 import { buildReportPage, formPages } from "../client/reports/pages.config.ts";
 import type { PrintJob } from "../shared/types/print.ts";
@@ -76,6 +76,22 @@ export async function toPdf(page: Page): Promise<Buffer> {
     for (const separator of document.querySelectorAll(".__print_wait")) separator.remove();
   });
   return page.pdf({ preferCSSPageSize: true });
+}
+
+/** What a scanner reads from each printed page. Needs Debian's zbar-tools, too. */
+export function scannedCodes(pdf: Buffer): string[][] {
+  return wordsOf(pdf).pages.map((_, index) => {
+    const page = String(index + 1);
+    const picture = execFileSync("pdftoppm", ["-r", "300", "-gray", "-f", page, "-l", page], {
+      input: new Uint8Array(pdf),
+      maxBuffer: 1 << 28,
+    });
+    const { stdout } = spawnSync("zbarimg", ["-q", "--raw", "-"], {
+      input: new Uint8Array(picture),
+      encoding: "utf8",
+    });
+    return stdout.split("\n").filter(Boolean);
+  });
 }
 
 /** Where the text begins, each time that it is printed. It stands on one line, whatever gaps lie between its letters. */

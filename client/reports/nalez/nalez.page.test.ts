@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process";
 import type { BrowserContext } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { JSONToDekurz } from "../../../lib/qzeditors/data/index.ts";
@@ -6,7 +5,7 @@ import { getOlvaSections } from "../../../lib/qzeditors/olva-setup/index.ts";
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import type { PrintIdentity, RecordPrintOptions } from "../../../shared/types/print.ts";
 import { hr, patient, type SectionDraft, section, vd } from "../../../test/builders.ts";
-import { openPrinter, openReport, toPdf, wordsOf } from "../../../test/report-window.ts";
+import { openPrinter, openReport, scannedCodes, toPdf, wordsOf } from "../../../test/report-window.ts";
 
 let context: BrowserContext;
 beforeAll(async () => {
@@ -37,20 +36,6 @@ async function print(
   return { pdf, pages, words, text: words.map((word) => word.text).join(" ") };
 }
 
-/** What a scanner reads from the printed page. */
-function scanned(pdf: Buffer): string[] {
-  const picture = execFileSync("pdftoppm", ["-r", "300", "-gray"], {
-    input: new Uint8Array(pdf),
-    maxBuffer: 1 << 28,
-  });
-  const codes = execFileSync("zbarimg", ["-q", "--raw", "-"], {
-    input: new Uint8Array(picture),
-    encoding: "utf8",
-    stdio: ["pipe", "pipe", "ignore"],
-  });
-  return codes.trim().split("\n");
-}
-
 const note = (code: string, text: string) => section(code, { [code]: text });
 
 it("prints the record without empty fields, hidden sections and what is the insurer's", async () => {
@@ -75,9 +60,9 @@ it("bears the record's national number once that is stored, else what the record
   const numbered = await print("nalez", [note("s", "a")], { ts, ispzsInstallId: "1234567" });
   const number = numbered.words.at(0) && /02700\d+/.exec(numbered.text)?.[0];
   expect(number).toMatch(/^027001234567\d{11}$/);
-  expect(scanned(numbered.pdf)).toEqual([number]);
+  expect(scannedCodes(numbered.pdf)).toEqual([[number]]);
   const open = await print("nalez", [note("s", "a")], { ispzsInstallId: "1234567" });
-  expect(scanned(open.pdf)).toEqual([`A90001020|7602161237|${ts}`]);
+  expect(scannedCodes(open.pdf)).toEqual([[`A90001020|7602161237|${ts}`]]);
   expect(open.text).not.toMatch(/NaN|02700/);
 });
 

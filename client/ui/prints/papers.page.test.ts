@@ -1,6 +1,15 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { InsurersDeeds } from "../../../demo/services/poistovne/index.ts";
+import { type StandIn, startStandIn } from "../../../demo/services/start.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+import { scannedCodes, toPdf } from "../../../test/report-window.ts";
 
+const folder = mkdtempSync(join(tmpdir(), "olva-insurers-"));
+let insurers: StandIn<InsurersDeeds>;
 let practice: Practice;
 let doctor: PracticeWindow;
 /** What reached the printer, sheet by sheet, and what the doctor was asked in between. */
@@ -8,7 +17,9 @@ const printed: string[] = [];
 let refused = "";
 
 beforeAll(async () => {
-  practice = await openPractice();
+  insurers = await startStandIn("poistovne", folder);
+  const { plugins } = insurers.settings["hxplugins"] as { plugins: { [key: string]: object } };
+  practice = await openPractice({ plugins: { "vszp-predpis": plugins["vszp-predpis"] ?? {} } });
   doctor = await practice.openWindow("doktor", async (page) => {
     const context = page.context();
     await context.exposeFunction("toPrinter", (text: string) => void printed.push(text));
@@ -30,33 +41,117 @@ beforeAll(async () => {
 afterAll(async () => {
   expect(doctor.faults).toEqual([]);
   await practice?.close();
+  await insurers?.stop();
+  rmSync(folder, { recursive: true });
 });
 
+const patientCalled = (name: string) => practice.patients.find(({ lastName }) => lastName === name)?.id ?? "";
+/** Types into the search line, and takes the first row once that is the one. */
+async function take(words: string, row: string): Promise<void> {
+  await doctor.page.keyboard.type(words);
+  await doctor.page.locator(".result:first-child", { hasText: row }).waitFor();
+  await doctor.press("Enter").pause(300);
+}
+const choose = async (section: string, words: string, row: string) => {
+  await doctor.press("F1").type(`${section}.`).pause(300);
+  await take(words, row);
+};
+/** The report window that opens for it. */
+async function print(words: string, title: string): Promise<Page> {
+  const opening = doctor.page.context().waitForEvent("page");
+  await doctor.page.keyboard.press("Control+p");
+  await take(words, title);
+  const report = await opening;
+  await report.locator(".sheet").first().waitFor();
+  return report;
+}
+
 it("writes and prints prescriptions by keyboard alone, each kind on its own paper", async () => {
-  const patient = practice.patients.find(({ lastName }) => lastName === "Breza");
-  await doctor.open(patient?.id ?? "");
-  const choose = (section: string, code: string) =>
-    doctor.press("F1").type(`${section}.`).pause(500).type(code).pause(1500).press("Enter").pause(500);
-  await choose("vd", "I10");
-  await choose("r", "morfilip");
-  await choose("r", "vitakapky");
-  const print = async () => {
+  await doctor.open(patientCalled("Breza"));
+  await choose("vd", "I10", "I10");
+  await choose("r", "morfilip", "MORFILIP");
+  await choose("r", "vitakapky", "VITAKAPKY");
+  const printAll = async () => {
     printed.length = 0;
-    const opening = doctor.page.context().waitForEvent("page");
-    await doctor.press("Control+p").type("recept").pause(1200).press("Enter");
-    const report = await opening;
-    await report.locator(".sheet").first().waitFor();
+    const report = await print("recept", "Recept");
     await report.keyboard.press("Control+p");
     return report;
   };
   const blue = expect.stringContaining("? Vložte recepty s modrým pruhom");
   const ordinary = expect.stringMatching(/^[^|]*I100006VITAKAPKYD3[^|]*$/);
-  const report = await print();
+  const report = await printAll();
   await expect.poll(() => printed.length, { timeout: 5000 }).toBe(3);
   expect(printed).toEqual([ordinary, blue, expect.stringMatching(/^([^|]*I100005MORFILIP[^|]*\|?){3}$/)]);
   await report.close();
 
   refused = "modrým";
-  await (await print()).waitForTimeout(500);
+  await (await printAll()).waitForTimeout(500);
   expect(printed).toEqual([ordinary, blue]);
+});
+
+it("gives the patient all papers of a visit that the insurer has answered", async () => {
+  const id = patientCalled("Klenová");
+  await doctor.open(id);
+  await doctor.page.evaluate(`import("/reducers/current-user.ts").then(({ cuUpdated, selCurrentUser }) => {
+    const user = { ...selCurrentUser(ui.Store.instance.getState()), ispzsInstallId: "90001" };
+    ui.Store.instance.dispatch(cuUpdated({ user }));
+  })`);
+  const prescribe = async (section: string, words: string, row: string) => {
+    await choose(section, words, row);
+    await doctor.type("1-0-0").press("Tab").pause(100);
+  };
+  await choose("vd", "M17", "M17");
+  await prescribe("r", "vitakapky", "VITAKAPKY");
+  await prescribe("r", "ramikor", "RAMIKOR");
+  await doctor.press("Tab", "Tab", "Tab", "F2").pause(300);
+  await take("vrbova", "Vrbová");
+  await prescribe("r-p", "aspivita", "ASPIVITA");
+  await prescribe("r", "morfilip", "MORFILIP");
+  await choose("pp", "obvaz", "Obväz");
+  await doctor.press("F1").type("vl.Prosim o vysetrenie").press("F1").type("pn.A1");
+  // Its own diagnosis stays empty.
+  await doctor.press("F1").pause(200).press("F2").pause(600).type("rtg").pause(600).press("Enter").pause(500);
+  await doctor.press("Escape").pause(300).press("Tab").type("Hrudnik");
+
+  const textOf = async (words: string, title: string) => {
+    const report = await print(words, title);
+    const text = (await report.locator("body").innerText()).replace(/\s+/g, " ");
+    await report.close();
+    return text;
+  };
+  const voucherNumber = async () =>
+    /eZdravie ID: (0270090001\d{11})$/.exec(await textOf("vymenny", "Výmenný list - poukaz"))?.[1];
+  const number = await voucherNumber();
+  expect(number).toBeDefined();
+  for (const text of ["Este", " nieco"]) {
+    await doctor.press("F1").type(text);
+    await doctor.saved();
+  }
+
+  await doctor.press("F6");
+  await doctor.page.getByText("Kontrola dekurzu").waitFor();
+  await doctor.press("Enter");
+  const closed = async () =>
+    (await practice.records(id)).find(({ data, state }) => state === 1 && data?.["pp"]);
+  await expect.poll(closed, { timeout: 20_000 }).toBeDefined();
+  await doctor.page.locator(".history").first().waitFor();
+  await doctor.settled();
+  expect(await voucherNumber()).toBe(number);
+
+  const { data = {} } = (await closed()) ?? {};
+  const barcodes = (code: string) => data[code]?.map(({ value }) => value["barcode"]?.value);
+  const scanned = async (words: string, title: string) => {
+    const report = await print(words, title);
+    const codes = scannedCodes(await toPdf(report));
+    await report.close();
+    return codes;
+  };
+  const [ordinary, recommended, controlled] = barcodes("r") ?? [];
+  expect(await scanned("recept", "Recept")).toEqual(
+    // The recommended drug with its back side, the one that the patient pays, and three blue stripes
+    [recommended, "", ordinary, "", controlled, controlled, controlled].map((code) => (code ? [code] : [])),
+  );
+  expect(await scanned("pomocka", "Lekársky poukaz")).toEqual([barcodes("pp")]);
+  expect(await textOf("docasnej", "Potvrdenie o dočasnej PN")).toContain("M17.9");
+  expect(await textOf("rtg", "Sprievodný list k RTG")).toMatch(/diagnóza: M17.9 .*vyšetrená: Hrudnik/);
 });
