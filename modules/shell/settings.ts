@@ -30,7 +30,7 @@ export function changeSettings(changes: Settings): void {
   try {
     mkdirSync(dataFolder(), { recursive: true, mode: 0o700 });
     // A power cut leaves the old ones whole.
-    writeFileSync(`${path()}.new`, text);
+    writeFileSync(`${path()}.new`, text, { mode: 0o600 });
     renameSync(`${path()}.new`, path());
   } catch (error) {
     log.warn("settings: %s", error);

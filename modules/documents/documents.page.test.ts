@@ -1,0 +1,93 @@
+/** Scans on their way into a patient's folder, in real windows. */
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { MainWindow } from "../../shared/types/print.ts";
+import type { Patient } from "../../shared/types/record.ts";
+import { type DesktopHost, newHome, startDesktop } from "../../test/desktop-host.ts";
+import { type Screen, startScreen } from "../../test/screen.ts";
+import { type ServerProcess, startServerProcess } from "../../test/server-process.ts";
+
+declare const qzOpenDocById: MainWindow["qzOpenDocById"];
+
+const home = newHome();
+const [scans, root] = [join(home, "skener"), join(home, "pacienti")];
+const laboratory = createServer((_, response) => response.end("finding"));
+let server: ServerProcess;
+let screen: Screen;
+let desktop: DesktopHost;
+let main: Page;
+let folder: string;
+
+beforeAll(async () => {
+  mkdirSync(scans);
+  for (const name of ["a.pdf", "b.pdf", "c.pdf"]) writeFileSync(join(scans, name), name);
+  await new Promise<void>((resolve) => laboratory.listen(0, "127.0.0.1", resolve));
+  [server, screen] = await Promise.all([startServerProcess(), startScreen()]);
+  const env = { ...screen.env, OLVA_DOCUMENTS_PATH: root };
+  desktop = await startDesktop({ env, home, server: `${server.url}/` });
+  main = await desktop.page(server.url);
+  await main.getByLabel("Meno", { exact: true }).fill("doktor");
+  await main.getByLabel("Heslo", { exact: true }).fill("heslo");
+  await main.keyboard.press("Enter");
+  await main.locator(".top-bar.topBarNormal").waitFor();
+  const { id: token } = await server.login("doktor");
+  const answer = await fetch(`${server.url}/api/patients`, { headers: { authorization: token } });
+  const patient = ((await answer.json()) as (Patient & { id: string })[]).find(({ code }) => code)!;
+  folder = join(root, patient.code!);
+  await main.evaluate((id) => qzOpenDocById(id, "session"), patient.id);
+  await main.locator(".session .dekurz:focus").waitFor();
+  await main.locator(".summary-content .chip").first().waitFor();
+});
+afterAll(async () => {
+  await desktop?.stop();
+  await Promise.all([screen?.stop(), server?.remove()]);
+  laboratory.close();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+async function drop(data: { files?: string[]; link?: string }): Promise<void> {
+  const box = (await main.locator(".summary-content").boundingBox())!;
+  const session = await main.context().newCDPSession(main);
+  const items = data.link ? [{ mimeType: "text/uri-list", data: data.link }] : [];
+  const at = {
+    x: box.x + 20,
+    y: box.y + 10,
+    data: { items, files: data.files ?? [], dragOperationsMask: 17 },
+  };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const)
+    await session.send("Input.dispatchDragEvent", { type, ...at });
+}
+const shown = (count: number) =>
+  expect
+    .poll(() => main.locator(".summary-content .chip").allInnerTexts())
+    .toContainEqual(expect.stringMatching(new RegExp(`^${count}/`)));
+
+it("takes three scans and a link, and one of them only once", async () => {
+  await drop({ files: ["a.pdf", "b.pdf", "c.pdf"].map((name) => join(scans, name)) });
+  await shown(3);
+  expect([readdirSync(folder), readdirSync(scans)]).toEqual([["a.pdf", "b.pdf", "c.pdf"], []]);
+  await drop({
+    link: `http://127.0.0.1:${(laboratory.address() as AddressInfo).port}/vysledky/krv.pdf?id=1`,
+  });
+  await shown(4);
+  writeFileSync(join(scans, "b.pdf"), "another");
+  await drop({ files: [join(scans, "b.pdf")] });
+  const { options, answer } = await desktop.dialog();
+  expect(options.join("\n")).toMatch(/--title=Kopírovanie súborov pacienta\n.*b\.pdf: súbor už existuje/s);
+  answer("yes");
+  expect(readFileSync(join(folder, "b.pdf"), "utf8")).toBe("b.pdf");
+  expect(readdirSync(scans)).toEqual(["b.pdf"]);
+});
+
+it("puts the folder's path where other programs find it, and opens the folder", async () => {
+  const copied = () => screen.run("xclip", "-selection", "clipboard", "-o");
+  screen.run("xdotool", "key", "ctrl+alt+shift+d");
+  const today = new Date().toISOString().slice(2, 10).replaceAll("-", "");
+  await expect.poll(copied).toBe(`${folder}/${today}-`);
+  screen.run("xdotool", "key", "alt+shift+d");
+  await expect.poll(desktop.opened).toContain(folder);
+});
