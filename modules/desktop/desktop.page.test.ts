@@ -7,7 +7,7 @@ import { filledVisit, printJob } from "../../client/ui/dev/form-jobs.ts";
 import type { DesktopBridge } from "../../shared/types/desktop.ts";
 import type { MainWindow } from "../../shared/types/print.ts";
 import { startPrinter, type TestPrinter } from "../../test/cups.ts";
-import { type DesktopHost, newHome, startDesktop } from "../../test/desktop-host.ts";
+import { type DesktopHost, type Dialog, newHome, startDesktop } from "../../test/desktop-host.ts";
 import { wordsOf } from "../../test/report-window.ts";
 import { type Screen, startScreen } from "../../test/screen.ts";
 import { type ServerProcess, startServerProcess } from "../../test/server-process.ts";
@@ -62,11 +62,13 @@ it("opens the interface of the server used last, and a second start brings it to
 
 const patient = { code: "7001011234", firstName: "Milan", lastName: "Breza", billTo: "25" };
 const visit = filledVisit(patient, new Date(2026, 3, 15, 9));
-const print = (src: string, printerId: string) =>
+const print = (src: string, printerId: string, options = {}) =>
   main.evaluate((job) => qzOpenPrintWindow(job), {
-    ...printJob(src, {}, patient, visit, { printerProfile: { printerId }, autoprint: 1 }),
+    ...printJob(src, {}, patient, visit, { printerProfile: { printerId }, autoprint: 1, ...options }),
     autoPrint: true,
   });
+/** The window may be gone before the key is up again. */
+const leave = (page: Page) => page.keyboard.press("Escape").catch(() => {});
 const windows = () => desktop.browser.contexts()[0]?.pages().length;
 /** What has come out of the printer, as its texts. */
 const papers = () =>
@@ -87,8 +89,7 @@ it("prints without a dialog on the named printer, and says so when it has gone",
   answer("yes");
   expect(printer.printed).toHaveLength(1);
   // The window is still there, and so is its menu.
-  const report = await desktop.page("Tlač");
-  await report.keyboard.press("Escape");
+  await leave(await desktop.page("Tlač"));
   await expect.poll(windows).toBe(1);
 });
 
@@ -104,6 +105,55 @@ it("prints in parts with a question between them, and no more when it is decline
   second.answer();
   await expect.poll(windows).toBe(1);
   expect(printer.printed).toHaveLength(2);
+});
+
+it("prints a card while its page stands still, and closes it", async () => {
+  printer.printed.length = 0;
+  await print("zaznam-vysetrenia", "Recepty", { posTop: 0, fontSize: 10, sessions: [visit] });
+  await expect.poll(papers).toEqual([expect.stringContaining("Breza")]);
+  await expect.poll(windows).toBe(1);
+});
+
+const optionOf = ({ options }: Dialog, name: string) =>
+  options.find((option) => option.startsWith(`--${name}=`))?.slice(name.length + 3);
+
+it("opens several invoices at once, and keeps each as a PDF under its own name", async () => {
+  await main.evaluate(() => {
+    for (const number of [1, 2])
+      qzOpenPrintWindow({ body: `<p>Faktúra ${number}` }, { title: `fa-${number}.pdf` });
+  });
+  await expect.poll(windows).toBe(3);
+  for (const number of [1, 2]) {
+    const invoice = await desktop.page(`fa-${number}.pdf`);
+    await invoice.keyboard.press("Control+s");
+    const dialog = await desktop.dialog();
+    const path = join(home, `fa-${number}.pdf`);
+    expect(optionOf(dialog, "filename")).toMatch(new RegExp(`/fa-${number}.pdf$`));
+    dialog.answer(path);
+    await expect.poll(() => existsSync(path)).toBe(true);
+    expect(wordsOf(readFileSync(path)).words.map(({ text }) => text)).toEqual(["Faktúra", `${number}`]);
+    await leave(invoice);
+  }
+  await expect.poll(windows).toBe(1);
+});
+
+it("saves an archive where the doctor chooses, and says that nobody has signed it", async () => {
+  const border = { top: "1cm", right: "1cm", bottom: "1cm", left: "1cm" };
+  const answer = await main.evaluate(
+    (border) =>
+      olvaDesktop.sendSync("ui-print-as-pdf", {
+        html: "<p>Kniha</p>",
+        options: { format: "A4", border, sign: true },
+      }),
+    border,
+  );
+  expect(answer).toBeNull();
+  const path = join(home, "kniha.pdf");
+  (await desktop.dialog()).answer(path);
+  const note = await desktop.dialog();
+  expect(optionOf(note, "text")).toContain("Nie je elektronicky podpísaný");
+  note.answer("yes");
+  expect(wordsOf(readFileSync(path)).words.map(({ text }) => text)).toEqual(["Kniha"]);
 });
 
 /** What the page asks of the user, and what it has then written. */

@@ -95,6 +95,9 @@ export async function openPrintWindow(job: PrintJob): Promise<void> {
   }
 }
 
+/** Several may be asked for at once, and none takes the place of another. */
+let others = Date.now();
+
 /** For a report window: another report, or a page that it has made itself. In a browser it opens the latter by itself. */
 export async function openAnyWindow(
   data: PrintJob | WindowContent,
@@ -108,6 +111,6 @@ export async function openAnyWindow(
   const page =
     content ??
     `<!doctype html><title>${escapeHtml(title)}</title><style>${style}</style><body>${body}</body>`;
-  const opts = { name: `win-${Date.now()}`, title, role: "printable", pdf } as const;
+  const opts = { name: `win-${++others}`, title, role: "printable", pdf } as const;
   desktop()?.send("ui-print-open", { page, opts });
 }
