@@ -7,7 +7,10 @@ import Sqlite from "better-sqlite3";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { BackupNative } from "../../../server/backup/export.ts";
 import { content, type SectionDraft, section, td, vd, vv } from "../../../test/builders.ts";
+import { quiet } from "../../../test/overviews.ts";
 import { createStorage } from "../../db/pouch.ts";
+import { DbSqlite, run } from "../olva2sqlite.ts";
+import { ReaderMigrationJson } from "./reader-migration-json.ts";
 
 const root = mkdtempSync(join(tmpdir(), "olva-export-"));
 afterAll(() => rmSync(root, { recursive: true }));
@@ -138,6 +141,16 @@ it.each([
       "h3|+td+xtd+",
       "h4|+kp+vd+t+",
     ]);
+  db.close();
+});
+
+it("keeps the texts of records for a search when it is asked to", async () => {
+  const output = join(root, "texts.sqlite");
+  const writer = new DbSqlite(output);
+  writer.fulltext = true;
+  await run(new ReaderMigrationJson(join(root, "migration")), writer, quiet);
+  const db = new Sqlite(output);
+  expect(db.prepare("SELECT ref FROM _t WHERE t MATCH 'kasle'").pluck().all()).toEqual(["h4"]);
   db.close();
 });
 

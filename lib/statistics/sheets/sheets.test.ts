@@ -10,6 +10,14 @@ vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-05-13T10:00:00") });
 const root = mkdtempSync(join(tmpdir(), "olva-overviews-"));
 afterAll(() => rmSync(root, { recursive: true }));
 
+it("has every sheet before the first patient", async () => {
+  const folder = join(root, "empty");
+  const sheets = await buildOverviews(folder, [], (...names) => join(folder, ...names.map(String)));
+  const { "Body po mesiacoch": months, ...others } = sheets;
+  expect(months!.at(-1)).toMatchObject({ Mesiac: "Rok", Spolu: 0 });
+  expect(Object.values(others)).toEqual(Array(16).fill([]));
+});
+
 describe("the demo practice", () => {
   const cast = buildCast();
   const sectionsOf = (patient: DemoPatient, code: string) =>
