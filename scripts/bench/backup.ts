@@ -4,16 +4,13 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { cp } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { installDemo } from "../../demo/install.ts";
-import { openStorage } from "../../lib/db/server.ts";
 import type { ToolMessage } from "../../server/backup/run.ts";
 import { settingsVariable } from "../../server/backup/settings.ts";
 import { serverFlags, startServer } from "../../test/server.ts";
+import { installPractice } from "./install.ts";
 import { withOtherWindow } from "./other-window.ts";
 import { practice } from "./practice.ts";
-import { seconds, slices, untilQuiet } from "./tools.ts";
-
-const BULK = 2000;
+import { seconds, untilQuiet } from "./tools.ts";
 
 interface Row {
   backup: number;
@@ -26,11 +23,7 @@ export async function benchBackup({ patients = 30_000, records = 200_000 } = {})
 }> {
   const home = mkdtempSync(join(tmpdir(), "olva-bench-"));
   const root = join(home, "data");
-  installDemo(root, { password: "heslo" });
-  const Storage = await openStorage({ folder: join(root, "pouchdb") });
-  const db = new Storage("ambdata");
-  for (const docs of slices(practice({ patients, records }), BULK)) await db.bulkDocs(docs);
-  await db.close();
+  await installPractice(root, practice({ patients, records }));
   const server = await startServer({ root });
   try {
     await untilQuiet(server.process.pid);

@@ -2,18 +2,16 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { cp } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { installDemo } from "../../demo/install.ts";
 import { createStorage } from "../../lib/db/pouch.ts";
-import { openStorage } from "../../lib/db/server.ts";
 import { ReaderPouchDb } from "../../lib/statistics/olva2sqlite.ts";
 import { content, r, type SectionDraft, section, td, vd, vv } from "../../test/builders.ts";
 import { quiet } from "../../test/overviews.ts";
 import { startServer } from "../../test/server.ts";
+import { installPractice } from "./install.ts";
 import { withOtherWindow } from "./other-window.ts";
-import { busyDay, practice, randomNumbers } from "./practice.ts";
-import { seconds, slices, untilQuiet } from "./tools.ts";
+import { busyDay, type PracticeSize, practice, randomNumbers } from "./practice.ts";
+import { seconds, untilQuiet } from "./tools.ts";
 
-const BULK = 2000;
 const diagnoses = ["I10", "I11.9", "I48.0", "E78.0", "E11.9", "J06.9", "J10.1", "M54.5", "K21.0"];
 const procedures = ["1", "10", "60", "62", "63", "159z", "160", "252", "H0003", "H0004", "H0007", "3842a"];
 const tests = ["GLU", "CHOL", "LDL", "HDL", "TAG", "KREA", "UREA", "K"];
@@ -41,6 +39,22 @@ function writer(): (time: string, isFirst: boolean) => SectionDraft[] {
   };
 }
 
+function* visited(size: PracticeSize): Generator<object> {
+  const write = writer();
+  const known = new Set<unknown>();
+  // The overviews look back from today.
+  const shift = Date.now() - (busyDay.from + 3650 * 86_400_000);
+  for (const doc of practice(size)) {
+    if ("time" in doc) {
+      const time = new Date(Date.parse(String(doc.time)) + shift).toISOString();
+      doc.time = time;
+      doc.data = content(...write(time, !known.has(doc.patientId)));
+      known.add(doc.patientId);
+    }
+    yield doc;
+  }
+}
+
 interface Row {
   overviews: number;
   "reading alone"?: number;
@@ -52,23 +66,7 @@ export async function benchOverviews({ patients = 30_000, records = 200_000 } = 
 }> {
   const home = mkdtempSync(join(tmpdir(), "olva-bench-"));
   const root = join(home, "data");
-  installDemo(root, { password: "heslo" });
-  const Storage = await openStorage({ folder: join(root, "pouchdb") });
-  const db = new Storage("ambdata");
-  const write = writer();
-  const known = new Set<unknown>();
-  // The overviews look back from today.
-  const shift = Date.now() - (busyDay.from + 3650 * 86_400_000);
-  for (const docs of slices(practice({ patients, records }), BULK)) {
-    for (const doc of docs) {
-      if (!("time" in doc)) continue;
-      doc.time = new Date(Date.parse(String(doc.time)) + shift).toISOString();
-      doc.data = content(...write(String(doc.time), !known.has(doc.patientId)));
-      known.add(doc.patientId);
-    }
-    await db.bulkDocs(docs);
-  }
-  await db.close();
+  await installPractice(root, visited({ patients, records }));
   await cp(join(root, "pouchdb/ambdata"), join(home, "copy/ambdata"), { recursive: true });
   const server = await startServer({ root });
   try {
