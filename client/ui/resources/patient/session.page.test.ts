@@ -299,6 +299,60 @@ describe("the page answers the editor", () => {
   });
 });
 
+it("hides empty fields until the caret comes, and leads through all of them both ways without a change", async () => {
+  const patient = nextPatient();
+  const before = await addRecord(
+    patient,
+    {
+      props: { type: "r" },
+      value: { id: { value: "Paralen", props: {} }, schedule: { value: "1-0-1", props: {} } },
+    },
+    { props: { type: "vd" }, value: { id: { value: "[I10] Hypertenzia", props: { id: "I10" } } } },
+  );
+  await window.open(patient, "session", { sessionId: before.id, allowEditClosed: true });
+  const shown = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll<HTMLElement>(".session section")].map(
+        (section) =>
+          [...section.querySelectorAll<HTMLElement>("[data-name]")].filter(
+            ({ offsetWidth }) => offsetWidth > 1,
+          ).length,
+      ),
+    );
+  const field = () =>
+    page.evaluate(() => document.querySelector<HTMLElement>("[data-name]._focus")?.dataset["name"]);
+  /** Until the new line behind the last section, or as many fields. */
+  const walk = async (key: string, count = Number.POSITIVE_INFINITY): Promise<(string | undefined)[]> => {
+    const seen: (string | undefined)[] = [];
+    for (let name = await field(); name !== "t" && seen.length < count; name = await field()) {
+      seen.push(name);
+      await window.press(key);
+    }
+    return seen;
+  };
+  await window.press("Control+Home").pause(100);
+  const [drug, diagnosis] = await shown();
+  expect([drug! > 8, diagnosis]).toEqual([true, 1]);
+  const forwards = await walk("Tab");
+  expect(forwards.length).toBeGreaterThan(8);
+  expect((await shown())[0]).toBeLessThan(5);
+  await window.press("Shift+Tab");
+  expect(await walk("Shift+Tab", forwards.length)).toEqual(forwards.toReversed());
+
+  // Lines move only when the second click of a double click has met its word.
+  await window.press("Control+Home").pause(500);
+  const word = page.locator('.session section[data-type="vd"] [data-name="id"]');
+  const { y } = (await word.boundingBox())!;
+  await word.click();
+  expect((await word.boundingBox())!.y).toBe(y);
+  await page.waitForFunction((top) => {
+    const field = document.querySelector('.session section[data-type="vd"] [data-name="id"]');
+    return field!.getBoundingClientRect().top < top;
+  }, y);
+  await window.saved();
+  expect((await practice.records(patient)).find(({ id }) => id === before.id)).toEqual(before);
+});
+
 it("dates what is written with the new day when the page was open overnight", async () => {
   const other = await practice.openWindow();
   await other.open(nextPatient());
