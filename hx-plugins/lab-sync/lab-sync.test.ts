@@ -43,29 +43,35 @@ async function resultsOf(lastName: string): Promise<string[]> {
     .map(({ value }) => `${value["id"]?.props?.["propLabTestId"]} ${value["value"]?.value}`);
 }
 
+/** A run starts four processes, one after another for the sake of the second doctor. */
+const busy = { timeout: startLimit };
 const warning = () =>
   window.frames.findLast(({ payload }) => payload?.id === "lab-sync|labres-error-count")?.payload.text;
 
-it("records what the laboratory has released, and warns of what finds no patient until somebody helps", async () => {
-  await expect.poll(warning).toBe("nespracované laboratórne výsledky (1)");
-  expect(await resultsOf("Topoľ")).toEqual(["CRP 112", "HGB 91", "FOB pozitívne"]);
-  expect(await resultsOf("Šípková")).toEqual(["INR 4.6"]);
+it(
+  "records what the laboratory has released, and warns of what finds no patient until somebody helps",
+  async () => {
+    await expect.poll(warning, busy).toBe("nespracované laboratórne výsledky (1)");
+    expect(await resultsOf("Topoľ")).toEqual(["CRP 112", "HGB 91", "FOB pozitívne"]);
+    expect(await resultsOf("Šípková")).toEqual(["INR 4.6"]);
 
-  const own = serviceFolder(join(server.root, "lab-results"), await laboratory.deeds.service());
-  const [code] = readFileSync(join(own, "error.log"), "utf8").split(",");
-  const helena = (await window.call("GET", "/patients")).find(
-    ({ lastName }: Patient) => lastName === "Šípková",
-  );
-  writeFileSync(join(own, "oprava.txt"), `${code},${helena.code},Cudzia`);
-  await expect.poll(warning).toBe(true);
-  expect(await resultsOf("Šípková")).toEqual(["INR 4.6", "TSH 2.1"]);
+    const own = serviceFolder(join(server.root, "lab-results"), await laboratory.deeds.service());
+    const [code] = readFileSync(join(own, "error.log"), "utf8").split(",");
+    const helena = (await window.call("GET", "/patients")).find(
+      ({ lastName }: Patient) => lastName === "Šípková",
+    );
+    writeFileSync(join(own, "oprava.txt"), `${code},${helena.code},Cudzia`);
+    await expect.poll(warning, busy).toBe(true);
+    expect(await resultsOf("Šípková")).toEqual(["INR 4.6", "TSH 2.1"]);
 
-  const reported = { lastName: "Šípková", patientCode: helena.rc, taken: "2026-02-03T07:00:00" };
-  await laboratory.deeds.deliver("late.xml", [
-    { ...reported, values: [{ code: "NA", name: "Sodík", value: "0" }] },
-  ]);
-  await expect.poll(() => resultsOf("Šípková")).toContain("NA 0");
-});
+    const reported = { lastName: "Šípková", patientCode: helena.rc, taken: "2026-02-03T07:00:00" };
+    await laboratory.deeds.deliver("late.xml", [
+      { ...reported, values: [{ code: "NA", name: "Sodík", value: "0" }] },
+    ]);
+    await expect.poll(() => resultsOf("Šípková"), busy).toContain("NA 0");
+  },
+  3 * startLimit,
+);
 
 const log = createLogger("lab-sync");
 

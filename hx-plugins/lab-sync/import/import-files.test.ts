@@ -210,22 +210,30 @@ it.each([true, false])("records each patient of a file once, with dedup %s", asy
   expect(lab.archive).toEqual(["a.xml"]);
 });
 
-it("learns the known values anew from the archive", async () => {
+it("learns the known values anew from the archive, and tells how they changed", async () => {
   const patient = patients[8]!;
   const lab = new Laboratory("rebuild");
-  for (const value of ["1", "2"]) {
-    lab.deliver(`${value}.xml`, report(patient, { value }));
+  for (const value of ["3", "1", "2"]) {
+    const reported = `2026-03-06T12:0${value}:00`;
+    lab.deliver(`${value}.xml`, { ...report(patient, { value }), reported });
     await lab.import();
   }
   const known = new LvDedupper(lab.folder);
+  known.open();
+  const [diffs, ...others] = await known.devReportDiffs(new ProcessorDasta());
+  expect(others).toEqual([]);
+  expect(diffs?.values.map(({ value, delay }) => [value, delay])).toEqual([
+    [1, 0],
+    [2, 1],
+    [3, 1],
+  ]);
   await known.devRebuildDedupDb(new ProcessorDasta());
-  lab.deliver("again.xml", report(patient, { value: "2" }));
+  lab.deliver("again.xml", report(patient, { value: "3" }));
   expect(await lab.import()).toEqual([`warn: celý súbor je duplicitný ${lab.folder}/again.xml`]);
 
   await known.devRebuildDedupDb(new ProcessorDasta(), lab.login);
-  expect(await resultsOf(patient)).toEqual([
-    ["[T0] Test 1", "[T0] Test 2 2", "[T0] Test 1", "[T0] Test 2 2"],
-  ]);
+  const again = ["[T0] Test 1", "[T0] Test 2 2", "[T0] Test 3 3"];
+  expect(await resultsOf(patient)).toEqual([["[T0] Test 3", "[T0] Test 1 2", "[T0] Test 2 3", ...again]]);
 });
 
 describe("no value is lost when the import dies", () => {

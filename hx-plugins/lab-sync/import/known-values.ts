@@ -13,6 +13,11 @@ interface Row {
   count: number;
 }
 
+interface Diffs {
+  id: string;
+  values: { file: string; value: LabValue["value"]; delay: number }[];
+}
+
 interface Open {
   database: Database.Database;
   read: Statement<[string], Row>;
@@ -20,6 +25,10 @@ interface Open {
   repeat: Statement;
   change: Statement;
 }
+
+/** What a later delivery of the value is known by. */
+const idOf = ({ identity, patientCode }: LabData, { dOdberu, typLab = "", labTest }: LabValue): string =>
+  [identity, patientCode, dOdberu.getTime(), typLab, labTest].join("|");
 
 /** The same for the same content, in whatever order it was read. */
 function hashOf(value: LabValue): string {
@@ -85,12 +94,10 @@ export class LvDedupper {
   /** Takes out of the results what is known already, and marks what was delivered before with other content. */
   deduppeBlv(results: LabData, file: string): LabData {
     const { read, insert, repeat, change } = this.#opened();
-    const { identity, patientCode, dLab } = results;
-    const d = dLab.toISOString();
+    const d = results.dLab.toISOString();
     results.rs = results.rs.filter((value) => {
       const hash = hashOf(value);
-      const { dOdberu, typLab = "", labTest } = value;
-      const id = [identity, patientCode, dOdberu.getTime(), typLab, labTest].join("|");
+      const id = idOf(results, value);
       const known = read.get(id);
       if (!known) {
         insert.run({ id, hash, d, file });
@@ -130,6 +137,28 @@ export class LvDedupper {
     } finally {
       this.close();
     }
+  }
+
+  /** How values came that changed more than once, and how many minutes lay between their reports: for developers. */
+  async devReportDiffs(reader: ProcessorDasta, archive = archiveOf(dirname(this.#path))): Promise<Diffs[]> {
+    const { database } = this.#opened();
+    const sql = "SELECT id, files FROM last WHERE change > 1";
+    const rows = database.prepare<[], { id: string; files: string }>(sql).all();
+    const names = new Set(rows.flatMap(({ files }) => files.split(",").map((file) => basename(file))));
+    const found = new Map(rows.map(({ id }) => [id, [] as Diffs["values"]]));
+    const times = new Map<string, number>();
+    for (const path of await archivedFiles(archive)) {
+      if (!names.has(basename(path))) continue;
+      for (const results of reader.processXmlFile(path) ?? [])
+        for (const value of results.rs) {
+          const id = idOf(results, value);
+          const time = results.dLab.getTime();
+          const delay = (time - (times.get(id) ?? time)) / 60_000;
+          found.get(id)?.push({ file: relative(archive, path), value: value.value, delay });
+          times.set(id, time);
+        }
+    }
+    return [...found].map(([id, values]) => ({ id, values }));
   }
 
   #opened(): Open {
