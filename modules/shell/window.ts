@@ -123,8 +123,8 @@ export class DesktopWindow {
     return new URL(this.url).origin;
   }
 
-  /** Before the window loads anything. */
-  async start(): Promise<void> {
+  /** Before the window loads anything. `place` is that of its left upper corner. */
+  async start(place: { left?: number; top?: number } = {}): Promise<void> {
     const { portal, script, size, isMaximized } = this.options;
     const staysHere = !portal || portal.staysOnHost;
     const patterns = [
@@ -140,7 +140,7 @@ export class DesktopWindow {
       script && this.addScript(script),
       this.ask("Runtime.runIfWaitingForDebugger"),
     ]);
-    if (size) await this.setBounds({ width: size[0], height: size[1] });
+    if (size) await this.setBounds({ ...place, width: size[0], height: size[1] });
     if (isMaximized) await this.setBounds({ windowState: "maximized" });
     await this.load();
   }
@@ -331,9 +331,21 @@ export class DesktopWindow {
     await this.ask("Browser.setWindowBounds", { windowId, bounds });
   }
 
+  private async bounds(): Promise<Bounds> {
+    return (await this.ask<{ bounds: Bounds }>("Browser.getWindowForTarget")).bounds;
+  }
+
   private async isMinimized(): Promise<boolean> {
-    const { bounds } = await this.ask<{ bounds: { windowState: string } }>("Browser.getWindowForTarget");
-    return bounds.windowState === "minimized";
+    return (await this.bounds()).windowState === "minimized";
+  }
+
+  /** Where a window of that size stands in the middle of this one. */
+  async placeFor([ownWidth, ownHeight]: readonly [number, number]): Promise<{ left: number; top: number }> {
+    const { left, top, width, height } = await this.bounds();
+    return {
+      left: Math.round(left + Math.max(0, width - ownWidth) / 2),
+      top: Math.round(top + Math.max(0, height - ownHeight) / 3),
+    };
   }
 
   /** In front, with the keyboard. */
@@ -408,6 +420,14 @@ export class DesktopWindow {
   end(): void {
     this.gone.resolve();
   }
+}
+
+interface Bounds {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  windowState: string;
 }
 
 interface PausedRequest {

@@ -83,7 +83,8 @@ async function openNew(name: string, options: WindowOptions): Promise<DesktopWin
   });
   opened.set(name, window);
   current = window;
-  await window.start();
+  const { parent = "", size } = options;
+  await window.start(size && (await opened.get(parent)?.placeFor(size)));
   return window;
 }
 

@@ -1,0 +1,82 @@
+/** Real windows of a browser that this process drives: who reaches whom, and what stays in front. */
+import { mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { type Screen, startScreen } from "../../test/screen.ts";
+import { Browser } from "./browser.ts";
+import { messageBox } from "./message-box.ts";
+import { messages } from "./messages.ts";
+import * as system from "./system.ts";
+import { windows } from "./windows.ts";
+
+const profile = mkdtempSync(join(tmpdir(), "olva-windows-"));
+/** Somebody else's site, which would like to know who drives the window, and links away. */
+const site = createServer((_request, response) => {
+  response.writeHead(200, { "content-type": "text/html", "content-security-policy": "connect-src 'none'" });
+  response.end(`<title>Portal</title><script>document.title = typeof olvaDesktop + typeof olvaBridge</script>
+    <a href="https://example.invalid/">away</a><input id="name">`);
+});
+let address: string;
+let screen: Screen;
+let browser: Browser;
+
+beforeAll(async () => {
+  screen = await startScreen();
+  vi.stubEnv("DISPLAY", screen.env.DISPLAY);
+  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
+  address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  browser = Browser.startVisible(profile);
+  await windows.start(browser);
+  await windows.open("main", { page: "<title>Hlavné</title><input autofocus>" });
+});
+afterAll(async () => {
+  await browser?.close();
+  site.close();
+  await screen?.stop();
+  vi.unstubAllEnvs();
+  rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const activeWindow = () => screen.run("xdotool", "getactivewindow", "getwindowname").trim();
+
+it("keeps a question in front of its window until it is answered", async () => {
+  const answer = messageBox("Otázka", "Otočte <papier>.", ["Pokračovať", "Zrušiť"]);
+  await expect.poll(activeWindow).toBe("Otázka");
+  await windows.find("main")?.focus();
+  await expect.poll(activeWindow).toBe("Otázka");
+  screen.run("xdotool", "key", "Tab", "Return");
+  expect(await answer).toBe(1);
+
+  const closed = messageBox("Druhá", "", ["Ok"]);
+  await expect.poll(activeWindow).toBe("Druhá");
+  screen.run("xdotool", "key", "Escape");
+  expect(await closed).toBeUndefined();
+});
+
+it("lets a portal's script speak on its channels alone, and the portal's own pages on none", async () => {
+  const heard = vi.fn();
+  messages.on("ui-open-address", heard);
+  messages.on("ui-show-message", heard);
+  const open = vi.spyOn(system, "openAddress").mockResolvedValue(true);
+  const portal = await windows.open("portal", {
+    url: address,
+    script: `var olvaFill = async (name) => {
+      document.querySelector("#name").value = name;
+      olvaDesktop.send("ui-show-message", { message: "no" });
+      olvaDesktop.send("ui-open-address", { url: name });
+    };`,
+    portal: { channels: ["ui-open-address"], staysOnHost: true },
+  });
+  await expect.poll(() => portal.title()).toBe("undefinedundefined");
+  expect(await portal.call("olvaFill", "Breza")).toBe(true);
+  expect(await portal.call("olvaNothing")).toBe(false);
+  expect(await portal.run(`document.querySelector("#name").value`)).toBe("Breza");
+  await expect.poll(() => heard.mock.calls.map(([payload]) => payload)).toEqual([{ url: "Breza" }]);
+
+  await portal.run(`document.querySelector("a").click()`);
+  await expect.poll(() => open.mock.calls).toEqual([["https://example.invalid/"]]);
+  expect(await portal.address()).toBe(address);
+});
