@@ -1,11 +1,17 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { fork } from "node:child_process";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { read } from "@e965/xlsx";
+import Sqlite from "better-sqlite3";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { openStorage, portOf, serveStorage } from "../lib/db/server.ts";
 import { localIso } from "../shared/time-helper.ts";
 import type { SheetGrid, SheetInfo } from "../shared/types/grid.ts";
-import { startLimit } from "../test/server.ts";
+import { serverFlags, startLimit } from "../test/server.ts";
 import { type ServerProcess, startServerProcess, type UserWindow } from "../test/server-process.ts";
+import { type DataSettings, settingsVariable } from "./backup/settings.ts";
+import type { JobMessage, JobRequest } from "./statistics.ts";
 
 vi.setConfig({ testTimeout: 3 * startLimit });
 
@@ -89,6 +95,41 @@ it.each(["processing", "adding report: hypertonici"])(
     server = await startServerProcess({ root: server.root });
     expect(await ask(await server.openWindow("doktor"))).toBeTruthy();
     expectWholeFiles();
+  },
+);
+
+it.each(["another server's databases", "databases in SQLite files"])(
+  "exports the records of %s",
+  async (place) => {
+    const root = mkdtempSync(join(tmpdir(), "olva-records-"));
+    const isElsewhere = place.includes("server");
+    const adapter = isElsewhere ? "leveldb" : "sqlite";
+    const folder = join(root, isElsewhere ? "elsewhere" : "pouchdb");
+    const Storage = await openStorage({ folder, adapter });
+    const keeper = await serveStorage(Storage, { folder, port: 0 });
+    const records = new Storage("ambdata");
+    await records.bulkDocs([{ _id: "p1", rc: "", lastName: "Nová" }]);
+    const settings: DataSettings = { qz: { olvaPathMap: { root } }, pouchdb: { port: 1, adapter } };
+    const child = fork(join(import.meta.dirname, "forks/statistics.ts"), {
+      execArgv: [...serverFlags],
+      env: {
+        ...process.env,
+        [settingsVariable]: JSON.stringify(settings),
+        OLVA_DB_REMOTE: isElsewhere ? `http://127.0.0.1:${portOf(keeper)}` : "",
+      },
+    });
+    const path = join(root, "ambdata.sqlite");
+    child.send({ id: 1, job: "exportRecords", args: [path] } satisfies JobRequest);
+    await new Promise<void>((resolve) => {
+      child.on("message", ({ ended }: JobMessage) => ended && resolve(expect(ended).toEqual({})));
+    });
+    child.disconnect();
+    const db = new Sqlite(path);
+    expect(db.prepare("SELECT lastname FROM _p").pluck().all()).toEqual(["Nová"]);
+    db.close();
+    await records.close();
+    keeper.close();
+    rmSync(root, { recursive: true });
   },
 );
 
