@@ -104,11 +104,11 @@ export async function startDesktop({
       output += text;
     });
   const ended = once(child, "close");
-  await until("the browser", () => {
+  const port = await until("the browser", () => {
     if (child.exitCode !== null) throw new Error(`the desktop ended with ${child.exitCode}\n${output}`);
-    return existsSync(portFile) || undefined;
+    // The file is there a moment before what it says.
+    return existsSync(portFile) ? /^\d+(?=\n)/.exec(readFileSync(portFile, "utf8"))?.[0] : undefined;
   });
-  const port = readFileSync(portFile, "utf8").split("\n")[0];
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   // Playwright would answer the browser's own questions; they are for the user.
   for (const context of browser.contexts()) context.on("dialog", () => {});

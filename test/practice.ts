@@ -7,6 +7,7 @@ import type { Hr, Patient } from "../shared/types/record.ts";
 import { openBrowser, openContext } from "./browser.ts";
 import { Keyboard } from "./keyboard.ts";
 import { type Line, openLine } from "./line.ts";
+import { logIn } from "./login.ts";
 import { type ServerProcess, type ServerProcessOptions, startServerProcess } from "./server-process.ts";
 import { exposeModules, serveSources } from "./ui-sources.ts";
 
@@ -187,9 +188,7 @@ export async function openPractice({
       await prepare?.(page);
       const window = new PracticeWindow(page);
       await page.goto(sources.url);
-      await page.getByLabel("Meno", { exact: true }).fill(username);
-      await page.getByLabel("Heslo", { exact: true }).fill("heslo");
-      await page.keyboard.press("Enter");
+      await logIn(page, username);
       await window.shown();
       return window;
     },

@@ -8,6 +8,7 @@ import type { DesktopBridge } from "../../shared/types/desktop.ts";
 import type { MainWindow } from "../../shared/types/print.ts";
 import { startPrinter, type TestPrinter } from "../../test/cups.ts";
 import { type DesktopHost, type Dialog, newHome, startDesktop } from "../../test/desktop-host.ts";
+import { logIn } from "../../test/login.ts";
 import { wordsOf } from "../../test/report-window.ts";
 import { type Screen, startScreen } from "../../test/screen.ts";
 import { type ServerProcess, startServerProcess } from "../../test/server-process.ts";
@@ -29,14 +30,6 @@ const start = (options: { server?: string }) =>
     env: { ...screen.env, ...printer.env, OLVA_DOCUMENTS_PATH: join(home, "pacienti") },
   });
 
-async function logIn(): Promise<void> {
-  main = await desktop.page(server.url);
-  await main.getByLabel("Meno", { exact: true }).fill("doktor");
-  await main.getByLabel("Heslo", { exact: true }).fill("heslo");
-  await main.keyboard.press("Enter");
-  await main.locator(".top-bar.topBarNormal").waitFor();
-}
-
 beforeAll(async () => {
   [server, screen, printer] = await Promise.all([
     startServerProcess(),
@@ -44,7 +37,8 @@ beforeAll(async () => {
     startPrinter("Kancelaria", "Recepty"),
   ]);
   desktop = await start({ server: `${server.url}/` });
-  await logIn();
+  main = await desktop.page(server.url);
+  await logIn(main);
 });
 afterAll(async () => {
   await desktop?.stop();

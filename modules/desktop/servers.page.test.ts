@@ -3,6 +3,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type DesktopHost, startDesktop } from "../../test/desktop-host.ts";
 import { Keyboard } from "../../test/keyboard.ts";
+import { logIn } from "../../test/login.ts";
 import { type Screen, startScreen } from "../../test/screen.ts";
 import { freePort } from "../../test/server.ts";
 import { type ServerProcess, startServerProcess } from "../../test/server-process.ts";
@@ -34,10 +35,7 @@ async function startServer(): Promise<void> {
 /** As a doctor does after a start: his name, a patient, his visit. */
 async function openVisit(): Promise<void> {
   main = await desktop.page(address);
-  await main.getByLabel("Meno", { exact: true }).fill("doktor");
-  await main.getByLabel("Heslo", { exact: true }).fill("heslo");
-  await main.keyboard.press("Enter");
-  await main.locator(".top-bar.topBarNormal").waitFor();
+  await logIn(main);
   await new Keyboard(main).press("Alt+h").pause(500).type("Breza");
   await main.getByText("Breza Milan").first().waitFor();
   await main.keyboard.press("Enter");

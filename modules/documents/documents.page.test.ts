@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import type { MainWindow } from "../../shared/types/print.ts";
 import type { Patient } from "../../shared/types/record.ts";
 import { type DesktopHost, newHome, startDesktop } from "../../test/desktop-host.ts";
+import { logIn } from "../../test/login.ts";
 import { type Screen, startScreen } from "../../test/screen.ts";
 import { type ServerProcess, startServerProcess } from "../../test/server-process.ts";
 
@@ -30,13 +31,11 @@ beforeAll(async () => {
   const env = { ...screen.env, OLVA_DOCUMENTS_PATH: root };
   desktop = await startDesktop({ env, home, server: `${server.url}/` });
   main = await desktop.page(server.url);
-  await main.getByLabel("Meno", { exact: true }).fill("doktor");
-  await main.getByLabel("Heslo", { exact: true }).fill("heslo");
-  await main.keyboard.press("Enter");
-  await main.locator(".top-bar.topBarNormal").waitFor();
-  const { id: token } = await server.login("doktor");
-  const answer = await fetch(`${server.url}/api/patients`, { headers: { authorization: token } });
-  const patient = ((await answer.json()) as (Patient & { id: string })[]).find(({ code }) => code)!;
+  await logIn(main);
+  const { call, close } = await server.openWindow("doktor");
+  const patients: (Patient & { id: string })[] = await call("GET", "/patients");
+  await close();
+  const patient = patients.find(({ code }) => code)!;
   folder = join(root, patient.code!);
   await main.evaluate((id) => qzOpenDocById(id, "session"), patient.id);
   await main.locator(".session .dekurz:focus").waitFor();

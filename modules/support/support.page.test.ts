@@ -10,6 +10,7 @@ import type { DesktopBridge } from "../../shared/types/desktop.ts";
 import type { MainWindow } from "../../shared/types/print.ts";
 import type { Patient } from "../../shared/types/record.ts";
 import { type DesktopHost, startDesktop } from "../../test/desktop-host.ts";
+import { logIn } from "../../test/login.ts";
 import { type Screen, startScreen } from "../../test/screen.ts";
 import { type ServerProcess, startServerProcess } from "../../test/server-process.ts";
 
@@ -92,13 +93,11 @@ const legible = (page: Page, jpeg: Buffer) =>
   );
 
 it("is sent again after refusals, with a picture on which nobody can be recognised", async () => {
-  await main.getByLabel("Meno", { exact: true }).fill("doktor");
-  await main.getByLabel("Heslo", { exact: true }).fill("heslo");
-  await main.keyboard.press("Enter");
-  await main.locator(".top-bar.topBarNormal").waitFor();
-  const { id: token } = await server.login("doktor");
-  const answer = await fetch(`${server.url}/api/patients`, { headers: { authorization: token } });
-  const patient = ((await answer.json()) as (Patient & { id: string })[]).find(({ city }) => city)!;
+  await logIn(main);
+  const { call, close } = await server.openWindow("doktor");
+  const patients: (Patient & { id: string })[] = await call("GET", "/patients");
+  await close();
+  const patient = patients.find(({ city }) => city)!;
   await main.evaluate((id) => qzOpenDocById(id, "demographics"), patient.id);
   await expect.poll(() => main.getByLabel("Priezvisko").inputValue()).toBe(patient.lastName);
   const before = await main.screenshot({ type: "jpeg" });
