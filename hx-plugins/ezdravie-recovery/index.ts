@@ -70,6 +70,21 @@ const recovery: PluginFactory<Settings> = (
     }
   }
 
+  /** What a visit came to last, to be done once more after a write of it that is under way. */
+  const latest = new Map<string, () => void>();
+
+  function follow(visitId: string, change: () => void): void {
+    change();
+    latest.set(visitId, change);
+    // When that write fails, it leaves its own, older content.
+    const again = () => {
+      if (latest.get(visitId) !== change) return;
+      latest.delete(visitId);
+      change();
+    };
+    writes.run(visitId, again).catch((error) => log.error({ err: error }, `visit ${visitId}`));
+  }
+
   remindLater();
 
   return (msg, { identity, session }, response) => {
@@ -79,11 +94,10 @@ const recovery: PluginFactory<Settings> = (
       void run(response);
     } else if (msg === "LOGIN_INFO") {
       remind(professionalOf(identity), response);
-    } else if (session?.state === hrStates.closed && !waiting.change(session)) {
-      // It may be on its way for the first time.
-      writes
-        .run(session.id, () => waiting.change(session))
-        .catch((error) => log.error({ err: error }, `visit ${session.id}`));
+    } else if (session?.state === hrStates.closed) {
+      follow(session.id, () => waiting.change(session));
+    } else if (session?.state === hrStates.canceled) {
+      follow(session.id, () => waiting.forget(session.id));
     }
     response.end();
     return true;

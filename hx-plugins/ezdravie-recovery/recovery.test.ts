@@ -92,6 +92,14 @@ it("leaves a visit alone the longer, the more often it was refused", async () =>
   expect(await run()).toEqual([]);
 });
 
+it("sends the last of several changes that come at once", async () => {
+  keep("a");
+  for (const summary of ["prvá", "druhá", "tretia"])
+    handler("UI_DOC_CHANGE", { session: { id: "a", state: 1, summary } }, response());
+  await vi.advanceTimersByTimeAsync(0);
+  expect(read("a").session.summary).toBe("tretia");
+});
+
 it("notes each new reason once", async () => {
   keep("a");
   for (const reason of ["druhá", "druhá", "tretia"]) {

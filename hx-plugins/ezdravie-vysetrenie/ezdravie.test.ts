@@ -5,6 +5,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest
 import type { EzdravieDeeds, Mood } from "../../demo/services/ezdravie/index.ts";
 import { type StandIn, startStandIn } from "../../demo/services/start.ts";
 import type { EzRecoveryRecord } from "../../lib/ezdravie/waiting.ts";
+import { olvaToNcziId } from "../../shared/luhn-calc.ts";
 import type { ExaminationFilter } from "../../shared/types/plugin.ts";
 import type { Hr, Patient } from "../../shared/types/record.ts";
 import { content, type FieldDraft, type SectionDraft, section } from "../../test/builders.ts";
@@ -182,14 +183,32 @@ describe("a closed visit", () => {
     expect(doctor.frames.slice(from).filter(({ type }) => type === "START")).toHaveLength(1);
   });
 
-  it("is no laboratory result", async () => {
+  it("is no laboratory result, and nothing that was only booked", async () => {
     const results = await write("Breza", finding("z laboratória"));
     await save(results, { type: "lab-results", state: 1 });
-    await close(await write("Breza", finding("z ordinácie")));
-    expect([await arrived("z laboratória"), await arrived("z ordinácie")]).toMatchObject([
-      [],
-      [expect.any(String)],
-    ]);
+    const booking = section("obj", { time: "o týždeň" });
+    const booked = await write("Breza", booking);
+    await save(booked, { type: "appointment", state: 1 });
+    const visit = await write("Breza", booking, finding("z ordinácie"));
+    await close({ ...visit, type: "appointment" });
+    const numberOf = ({ ts = "" }: Stored) => olvaToNcziId("90001", String(ts));
+    const ids = (await gateway.deeds.records()).map(({ id }) => id);
+    expect([results, booked, visit].map((one) => ids.includes(numberOf(one)))).toEqual([false, false, true]);
+  });
+
+  it("ends as it was closed last, however long the registry thinks about its patient", async () => {
+    const record = await write("Jedľa", finding("prvý záver"));
+    const from = doctor.frames.length;
+    const asked = (await gateway.deeds.seen()).length;
+    await gateway.deeds.behave({ delay: 1500, only: ["getJruzId"] });
+    await save(record, { state: 1 });
+    await expect.poll(async () => (await gateway.deeds.seen()).length, poll).toBeGreaterThan(asked);
+    await gateway.deeds.behave();
+    const data = content(finding("posledný záver"));
+    await save(await save(record, { state: 0, grantSave: 1, data }), { state: 1 });
+    const written = () => since(from).filter((text) => text.includes("Zápis bol úspešný"));
+    await expect.poll(written, poll).toHaveLength(2);
+    expect(await arrived("posledný záver")).toHaveLength(1);
   });
 
   it("stays one record however often it is closed", async () => {
@@ -321,6 +340,24 @@ describe("a visit that can't be written", () => {
     resend();
     await expect.poll(waiting, poll).toEqual([]);
     expect(await arrived("zmenené počas")).toHaveLength(1);
+  });
+
+  it("keeps what was changed while it was refused once more, and goes with its cancelled visit", async () => {
+    await gateway.deeds.behave(refused);
+    const record = await write("Breza", finding("prvý pokus"));
+    await close(record);
+    const opened = await save(record, { state: 0, grantSave: 1, data: content(finding("druhý pokus")) });
+    await gateway.deeds.behave({ ...refused, delay: 1500 });
+    const asked = (await gateway.deeds.seen()).length;
+    const closing = close(opened);
+    await expect.poll(async () => (await gateway.deeds.seen()).length, poll).toBeGreaterThan(asked);
+    const session = { ...record, state: 1, data: content(finding("dopísané počas")) };
+    doctor.send("UI_DOC_CHANGE", { session, section: { type: "o", id: 1 } }, doctor.user.ci);
+    expect(await closing).toEqual([kept, print]);
+    await expect.poll(() => JSON.stringify(waiting()), poll).toContain("dopísané počas");
+
+    await save(session, { state: 2, force: true });
+    await expect.poll(waiting, poll).toEqual([]);
   });
 
   it("counts no try when card or gateway are gone, and one when it is refused", async () => {

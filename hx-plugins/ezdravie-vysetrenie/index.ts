@@ -3,9 +3,11 @@
  * found is shown.
  */
 import { codeOf, nzisCodes } from "../../lib/ezdravie/nzis-error.ts";
-import { unverified, WaitingVisits } from "../../lib/ezdravie/waiting.ts";
+import { unverified, WaitingVisits, writes } from "../../lib/ezdravie/waiting.ts";
 import type { PluginFactory, PluginMessageData } from "../../server/hxplugins/types.ts";
+import { hrTypes } from "../../shared/cs.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
+import type { Hr } from "../../shared/types/record.ts";
 import { checkCard } from "./card.ts";
 import { giveConsent, openPatient, search, searchByTicket, showXml } from "./deeds.ts";
 import { failureFor } from "./failure.ts";
@@ -34,11 +36,19 @@ function tellWho({ rc, response }: Omit<Job, "patientId">, patientId: string): v
   response.send(`pacient ${escapeHtml(rc)} je v eZdravi ${escapeHtml(patientId)}`, `${rc}|ezid`);
 }
 
+/** The calendar closes a record of its own for an appointment: nobody has been examined. */
+const isOnlyBooked = ({ type, data }: Hr): boolean =>
+  type === hrTypes.appointment && Object.keys(data ?? {}).every((code) => code === "_" || code === "obj");
+
 async function write(job: Omit<Job, "patientId">, waiting: WaitingVisits): Promise<void> {
-  const { rc, client, response } = job;
+  const { rc, client, data, response } = job;
   response.start("zápis vyšetrenia", `${rc}zapisVysetrenia`);
   const patientId = await client.within(LONGEST_LOOKUP).patientRcToJruzId(rc, true);
-  if (patientId === false) return response.end(unregistered);
+  if (patientId === false) {
+    // What waits for the visit was meant for another birth number.
+    waiting.forget(data["session"].id);
+    return response.end(unregistered);
+  }
   if (patientId) tellWho(job, patientId);
   await writeVisit({ ...job, patientId }, waiting);
 }
@@ -88,8 +98,13 @@ const vysetrenie: PluginFactory = ({ eZdravie, olvaPath }, _response, log) => {
     }
     const rc = birthNumberOf(data);
     if (!rc) return false;
-    const job = { rc, msg, data, client: eZdravie.forIdentity(data.identity), response, log };
-    (isWrite ? write(job, waiting) : show(job, deeds[msg] ?? search)).catch(failed);
+    const { identity, session } = data;
+    if (isWrite && isOnlyBooked(session)) return false;
+    const job = { rc, msg, data, client: eZdravie.forIdentity(identity), response, log };
+    const work = isWrite
+      ? writes.run(session.id, () => write(job, waiting))
+      : show(job, deeds[msg] ?? search);
+    work.catch(failed);
     return true;
   };
 };

@@ -1,5 +1,5 @@
 import { recordIdOf } from "../../lib/ezdravie/client.ts";
-import { type Failure, unverified, type WaitingVisits, writes } from "../../lib/ezdravie/waiting.ts";
+import { type Failure, unverified, type WaitingVisits } from "../../lib/ezdravie/waiting.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
 import type { Job } from "./job.ts";
 
@@ -29,17 +29,15 @@ export async function writeVisit(job: WriteJob, waiting: WaitingVisits): Promise
   const { rc, patientId, response } = job;
   const { identity, session } = job.data;
   try {
-    await writes.run(session.id, async () => {
-      const outcome = await send(job);
-      if ("id" in outcome) {
-        waiting.forget(session.id);
-        response.send(`Zápis bol úspešný: ${escapeHtml(outcome.id)}`);
-        return;
-      }
+    const outcome = await send(job);
+    if ("id" in outcome) {
+      waiting.forget(session.id);
+      response.send(`Zápis bol úspešný: ${escapeHtml(outcome.id)}`);
+    } else {
       const patient = { ezIdPatient: patientId, ...(!patientId && { rc }) };
       waiting.keep(identity, session, patient, outcome.failure);
       response.send((msg) => msg.text("Nepodarilo sa zapísať záznam z vyšetrenia, skúsime to neskôr").warn());
-    });
+    }
     response.end();
   } catch (error) {
     response.end(error);

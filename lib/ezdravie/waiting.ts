@@ -124,16 +124,14 @@ export class WaitingVisits {
     for (const file of this.#filesAbout(visitId)) if (file !== current) rmSync(file);
   }
 
-  /** A waiting visit gets new content; the moment by which it is numbered stays. False when it doesn't wait. */
-  change(session: EzRecoveryRecord["session"]): boolean {
-    const files = this.#filesAbout(session.id);
-    for (const file of files) {
+  /** A waiting visit gets new content; the moment by which it is numbered stays. */
+  change(session: EzRecoveryRecord["session"]): void {
+    for (const file of this.#filesAbout(session.id)) {
       const record: EzRecoveryRecord = JSON.parse(readFileSync(file, "utf8"));
       const ts = record.session.ts ?? record.session.time;
       const content = { ...session, ...(ts && { ts }) };
       this.write(file, { ...record, session: content, resave: new Date().toISOString() });
     }
-    return files.length > 0;
   }
 
   /** Whole or not at all, also when the power goes. */
