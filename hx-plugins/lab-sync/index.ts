@@ -2,10 +2,9 @@
  * Fetches the results that laboratories leave on their servers, and records them with the patients. What can't be
  * recorded waits in the laboratory's folder, and all windows are warned of it.
  */
-import { homedir } from "node:os";
-import { resolve } from "node:path";
 import { OneAfterAnother } from "../../lib/one-after-another.ts";
-import type { PluginConfig, PluginFactory } from "../../server/hxplugins/types.ts";
+import { targetFolder } from "../../lib/target-folder.ts";
+import type { PluginFactory } from "../../server/hxplugins/types.ts";
 import type { ImportOrder } from "./child-import.ts";
 import { runChild } from "./children.ts";
 import type { DownloadOrder } from "./download/download.ts";
@@ -23,12 +22,9 @@ interface Settings extends ServiceSettings, ScheduleSettings {
 /** After a message: the server is still busy with its start. */
 const FIRST_DELAY = 10_000;
 
-const rootOf = ({ targetPath, olvaPath }: PluginConfig<Settings>): string =>
-  targetPath ? resolve(olvaPath(), targetPath.replace(/^~(?=[/\\]|$)/, homedir())) : olvaPath("lab-results");
-
 const labSync: PluginFactory<Settings> = (config, toWindows, log) => {
-  const { delayMin = 5, allowedAt, patience, hxLogin } = config;
-  const root = rootOf(config);
+  const { delayMin = 5, allowedAt, patience, hxLogin, targetPath } = config;
+  const root = targetFolder(config, targetPath, "lab-results");
   /** Two doctors may have the same account: its folder is worked on by one at a time. */
   const turns = new OneAfterAnother();
   let services = collectServices(config, log);

@@ -1,6 +1,6 @@
 import { createReadStream, existsSync } from "node:fs";
 import { access, constants, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { basename, join, relative, resolve, sep } from "node:path";
+import { basename, join } from "node:path";
 import { createInterface } from "node:readline";
 import type { Readable } from "node:stream";
 import { promisify } from "node:util";
@@ -11,6 +11,7 @@ import { statusOf } from "../db/store-error.ts";
 import type { StoredDoc } from "../db/types.ts";
 import { createLogger } from "../logger.ts";
 import { readJsonFromBZ2, unpackBz2, untarBz2ToFolder } from "../utils.ts";
+import { indexName, inside, listedFiles } from "./bundle-index.ts";
 import { CodeList, metaPrefix } from "./code-list.ts";
 
 /** What a meta file says of its bundle. */
@@ -66,30 +67,16 @@ export async function importOlvaBundles(
 
 /** The listed files, all of which can be read. */
 async function readIndex(folder: string): Promise<string[]> {
-  const text = await readFile(join(folder, "index.md5"), "utf8").catch((error) => {
+  const text = await readFile(join(folder, indexName), "utf8").catch((error) => {
     throw new BadFile(`the index can't be read: ${error.message}`);
   });
-  const paths = text.split("\n").flatMap((line) => line.trim().split(/\s+/)[1] ?? []);
-  const files = paths.flatMap((path) => {
-    const file = inside(folder, path);
-    if (!file) log.warn("the index names '%s', which lies outside of the bundles", path);
-    return file ?? [];
-  });
+  const files = listedFiles(folder, text, log).map(({ path }) => path);
   for (const file of files) {
     await access(file, constants.R_OK).catch((error) => {
       throw new BadFile(`a listed file can't be read: ${error.message}`, file);
     });
   }
   return files;
-}
-
-/** The absolute path, when it lies below the folder. */
-function inside(folder: string, path: string): string | undefined {
-  const file = resolve(folder, path.replaceAll("\\", "/"));
-  const way = relative(folder, file);
-  return way && way !== ".." && !way.startsWith(`..${sep}`) && resolve(folder, way) === file
-    ? file
-    : undefined;
 }
 
 /** Half a bundle would look like a whole one at every further start, so the next one downloads it again. */

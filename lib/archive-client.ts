@@ -1,0 +1,155 @@
+/**
+ * The peer-to-peer network in which the maker publishes folders. Each has a key, and whoever has a part of it hands it
+ * on. What arrives is checked against the key.
+ */
+import { once } from "node:events";
+import { mkdir, readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type Hyperdrive from "hyperdrive";
+import type { Drive, Mirror } from "hyperdrive";
+
+/** Where the network is entered, if not by its public nodes. */
+export interface ArchiveNetwork {
+  bootstrap?: string[];
+  /** The address of this computer by which others reach it. */
+  host?: string;
+}
+
+export interface CopyListener {
+  /** Files are about to change. */
+  changing(): Promise<void>;
+  progress(blocks: { downloaded: number; all: number; peers: number }): void;
+  /** The folder holds the whole publication. */
+  complete(bytes: number): Promise<void>;
+}
+
+/** The network's own files. Names that begin with "_" are those of whoever uses the folder; neither is published. */
+const bookkeeping = ".archive";
+const isOwn = (name: string): boolean => name === bookkeeping || name.startsWith("_");
+
+const PROGRESS_EVERY = 5000;
+
+async function emptyFolder(folder: string): Promise<void> {
+  for (const name of await readdir(folder))
+    if (!name.startsWith("_")) await rm(join(folder, name), { recursive: true });
+}
+
+export class ArchiveClient {
+  readonly #drive: Hyperdrive;
+  readonly #folder: Drive;
+  readonly #leave: () => Promise<void>;
+
+  private constructor(drive: Hyperdrive, folder: Drive, leave: () => Promise<void>) {
+    this.#drive = drive;
+    this.#folder = folder;
+    this.#leave = leave;
+  }
+
+  /** Joins the network. A folder that holds another archive is emptied. */
+  static async open(
+    key: string | undefined,
+    folder: string,
+    { host, bootstrap }: ArchiveNetwork = {},
+  ): Promise<ArchiveClient> {
+    if (!key || !/^([\da-f]{64}|[a-z\d]{52})$/i.test(key))
+      throw new Error(`'${key}' is no key of an archive`);
+    const own = join(folder, bookkeeping);
+    await mkdir(own, { recursive: true });
+    if ((await readdir(own)).some((name) => name !== key)) await emptyFolder(folder);
+
+    // Most servers never need them, and they take long to load.
+    const [
+      { default: Corestore },
+      { default: Drive },
+      { default: Localdrive },
+      { default: Swarm },
+      { default: DHT },
+    ] = await Promise.all([
+      import("corestore"),
+      import("hyperdrive"),
+      import("localdrive"),
+      import("hyperswarm"),
+      import("hyperdht"),
+    ]);
+    const store = new Corestore(join(own, key));
+    const drive = new Drive(store, key);
+    await drive.ready();
+    const swarm = new Swarm({ dht: new DHT({ host, bootstrap }) });
+    swarm.on("connection", (connection) => store.replicate(connection));
+    swarm.join(drive.discoveryKey);
+    return new ArchiveClient(drive, new Localdrive(folder, { atomic: true }), async () => {
+      await swarm.destroy();
+      await drive.close();
+    });
+  }
+
+  /** One file; only what is read is fetched. Waits until somebody has it. */
+  async read(path: string): Promise<Uint8Array> {
+    await this.#meet();
+    const content = await this.#drive.get(path);
+    if (!content) throw new Error(`the archive has no ${path}`);
+    return content;
+  }
+
+  /** Makes the folder the same as the archive, now and whenever something is published. Ends with a failure alone. */
+  async copy(listener: CopyListener): Promise<never> {
+    await this.#meet();
+    const { core } = this.#drive;
+    for (let copied = 0; ; ) {
+      const { length } = core;
+      if (length === copied) await once(core, "append");
+      else {
+        await this.#copyNow(listener);
+        copied = length;
+      }
+    }
+  }
+
+  /** What lies here may be old: only somebody else knows what is new. */
+  async #meet(): Promise<void> {
+    const { core } = this.#drive;
+    if (core.peers.length === 0) await once(core, "peer-add");
+    await this.#drive.update({ wait: true });
+    if (core.length === 0) await once(core, "append");
+  }
+
+  async #copyNow({ changing, progress, complete }: CopyListener): Promise<void> {
+    const drive = this.#drive.checkout(this.#drive.version);
+    const links = new Set<string>();
+    let count = 0;
+    for await (const { key, value } of drive.entries()) {
+      count++;
+      // One could lead what follows out of the folder.
+      if (value.linkname) links.add(key);
+    }
+    // The copy of nothing would be an empty folder.
+    if (count === links.size) return;
+
+    const ignore = (path: string) => links.has(path) || isOwn(path.split("/")[1] ?? "");
+    const mirror = drive.mirror(this.#folder, { progress: true, ignore });
+    const timer = setInterval(() => progress(this.#progressOf(mirror)), PROGRESS_EVERY).unref();
+    try {
+      let isChanging = false;
+      for await (const _ of mirror) {
+        if (!isChanging) await changing();
+        isChanging = true;
+      }
+    } finally {
+      clearInterval(timer);
+      await drive.close();
+    }
+    await complete(mirror.downloadedBytes);
+  }
+
+  #progressOf({ downloadedBlocks, downloadedBlocksEstimate }: Mirror) {
+    return {
+      downloaded: downloadedBlocks,
+      all: downloadedBlocksEstimate,
+      peers: this.#drive.core.peers.length,
+    };
+  }
+
+  async close(): Promise<void> {
+    await this.#leave();
+  }
+}

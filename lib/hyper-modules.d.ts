@@ -1,0 +1,69 @@
+/** What `archive-client.ts` uses of the peer-to-peer packages, which ship without types. */
+declare module "hyperdht" {
+  export default class DHT {
+    constructor(options: { host?: string | undefined; bootstrap?: string[] | undefined });
+    destroy(): Promise<void>;
+  }
+}
+
+declare module "hyperdht/testnet.js" {
+  /** A network of its own on this computer. */
+  export default function createTestnet(
+    size: number,
+    options?: { host?: string },
+  ): Promise<{ bootstrap: { host: string; port: number }[]; destroy(): Promise<void> }>;
+}
+
+declare module "hyperswarm" {
+  import type DHT from "hyperdht";
+  export default class Hyperswarm {
+    constructor(options: { dht: DHT });
+    on(event: "connection", listener: (connection: unknown) => void): void;
+    join(topic: Uint8Array): { flushed(): Promise<void> };
+    destroy(): Promise<void>;
+  }
+}
+
+declare module "corestore" {
+  export default class Corestore {
+    constructor(folder: string);
+    replicate(connection: unknown): void;
+  }
+}
+
+declare module "localdrive" {
+  import type { Drive, Mirror } from "hyperdrive";
+  export default class Localdrive implements Drive {
+    constructor(folder: string, options?: { atomic?: boolean });
+    mirror(target: Drive, options?: object): Mirror;
+  }
+}
+
+declare module "hyperdrive" {
+  import type { EventEmitter } from "node:events";
+  import type Corestore from "corestore";
+
+  export interface Drive {}
+
+  export interface Mirror extends AsyncIterable<{ op: "add" | "change" | "remove"; key: string }> {
+    downloadedBytes: number;
+    downloadedBlocks: number;
+    downloadedBlocksEstimate: number;
+    done(): Promise<void>;
+  }
+
+  export default class Hyperdrive implements Drive {
+    constructor(store: Corestore, key?: string);
+    readonly key: Uint8Array;
+    readonly discoveryKey: Uint8Array;
+    readonly version: number;
+    readonly core: EventEmitter & { length: number; peers: unknown[] };
+    ready(): Promise<void>;
+    close(): Promise<void>;
+    update(options?: { wait?: boolean }): Promise<boolean>;
+    checkout(version: number): Hyperdrive;
+    entries(): AsyncIterable<{ key: string; value: { linkname: string | null } }>;
+    get(path: string): Promise<Uint8Array | null>;
+    mirror(target: Drive, options?: { progress?: boolean; ignore?: (path: string) => boolean }): Mirror;
+  }
+}

@@ -1,0 +1,35 @@
+import { relative, resolve, sep } from "node:path";
+import type { Logger } from "../logger.ts";
+
+/** The file that lists those of a bundle folder. */
+export const indexName = "index.md5";
+
+export interface ListedFile {
+  /** MD5, as hexadecimal digits. */
+  sum: string;
+  /** As the list names it, and on this computer. */
+  name: string;
+  path: string;
+}
+
+/** The absolute path, when it lies below the folder. */
+export function inside(folder: string, path: string): string | undefined {
+  const file = resolve(folder, path.replaceAll("\\", "/"));
+  const way = relative(folder, file);
+  return way && way !== ".." && !way.startsWith(`..${sep}`) && resolve(folder, way) === file
+    ? file
+    : undefined;
+}
+
+/** What the list names, each file once; nobody may write or read outside of the folder by it. */
+export function listedFiles(folder: string, index: string, log: Logger): ListedFile[] {
+  const files = new Map<string, ListedFile>();
+  for (const line of index.split("\n")) {
+    const [sum, name] = line.trim().split(/\s+/);
+    if (!sum || !name) continue;
+    const path = inside(folder, name);
+    if (path) files.set(path, { sum: sum.toLowerCase(), name, path });
+    else log.warn("the index names '%s', which lies outside of the bundles", name);
+  }
+  return [...files.values()];
+}
