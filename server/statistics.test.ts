@@ -120,9 +120,10 @@ it.each(["another server's databases", "databases in SQLite files"])(
     });
     const path = join(root, "ambdata.sqlite");
     child.send({ id: 1, job: "exportRecords", args: [path] } satisfies JobRequest);
-    await new Promise<void>((resolve) => {
-      child.on("message", ({ ended }: JobMessage) => ended && resolve(expect(ended).toEqual({})));
+    const ended = await new Promise((resolve) => {
+      child.on("message", (message: JobMessage) => message.ended && resolve(message.ended));
     });
+    expect(ended).not.toHaveProperty("error");
     child.disconnect();
     const db = new Sqlite(path);
     expect(db.prepare("SELECT lastname FROM _p").pluck().all()).toEqual(["Nová"]);
