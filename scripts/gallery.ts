@@ -15,6 +15,8 @@ import type { DekurzJSON, SectionEntry } from "../shared/types/record.ts";
 import { formPages, openPrinter, openReport, toPdf } from "../test/report-window.ts";
 
 const target = join(import.meta.dirname, "../dist/gallery");
+// As the browser that prints.
+process.env.TZ = "Europe/Bratislava";
 const time = new Date();
 const { u, patients, forms } = demoPrintData(time);
 const called = (lastName: string) => patients.find((one) => one.lastName === lastName) as PrintPatient;

@@ -18,6 +18,8 @@ const hasOwnConfiguration = (): boolean =>
 
 /** Beside it the outside services are played: everything works, and nothing leaves this computer. */
 const demoPractice = async () => {
+  // Its visits and texts have Slovak times, also where a container keeps another one.
+  process.env.TZ ??= "Europe/Bratislava";
   const root = resolve(process.env.OLVA_PATH_ROOT ?? join(repository, ".olva"));
   installDemo(root);
   const port = Number(process.env.SERVER_PORT ?? 3000);
