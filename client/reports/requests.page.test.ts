@@ -2,7 +2,7 @@
 import type { BrowserContext } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { hr, patient, type SectionDraft, section, vd } from "../../test/builders.ts";
-import { openPrinter, openReport } from "../../test/report-window.ts";
+import { openPrinter, openReport, toPdf, wordsOf } from "../../test/report-window.ts";
 
 let context: BrowserContext;
 beforeAll(async () => {
@@ -86,4 +86,20 @@ it("crosses out on the transport order what does not apply, and turns the way ro
   expect(there).not.toContain("nepočuje");
   // Walking, lying, an escort, and four vehicles.
   expect(there.match(/\bx+\b/g)?.map(({ length }) => length)).toEqual([7, 5, 15, 3, 3, 3, 4]);
+});
+
+it("fills each sheet with a long text, and keeps the signature beside the text above it", async () => {
+  const signed = { "ct-vysetrenie": "Pečiatka", "z-mr-vysetrenie": "pečiatka", rtg: "Vystavené:" };
+  for (const [src, signature] of Object.entries(signed)) {
+    const epikriza = Array.from({ length: 700 }, () => "slovo text").join(" ");
+    const request = section(src.replace(/^(ct|rtg)/, "z-$1"), { epikriza });
+    const u = { identity: { name: "MUDr. Lipová", pzs: {} } };
+    const page = await openReport(context, { src, data: { u, p: patient(), s: hr(request) } });
+    const { words, pages } = wordsOf(await toPdf(page));
+    await page.close();
+    const first = words.filter((word) => word.page === 1);
+    expect(Math.max(...first.map(({ bottom }) => bottom)), src).toBeGreaterThan(270);
+    const last = words.filter((word) => word.page === pages.length).map(({ text }) => text);
+    expect(last.indexOf(signature), src).toBeGreaterThan(1);
+  }
 });

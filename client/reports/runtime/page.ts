@@ -74,11 +74,22 @@ export function openPage<Options extends object>(page: Page): PageJob<Options> {
   return { ...job, data: { ...(job.data as Options), p, s: { time: "", ...s }, u: { ...u, identity } } };
 }
 
+/** Ten centimetres in pixels */
+const TALL = 378;
+
+/** A row moves to the next sheet as a whole. A tall one would leave half of its own sheet empty, so that one breaks. */
+function breakTallRows(): void {
+  for (const element of document.querySelectorAll<HTMLElement>(":root:not(.fixed) .sheet *")) {
+    if (element.offsetHeight > TALL) element.style.breakInside = "auto";
+  }
+}
+
 /** Replaces the window's loading indicator, too. False when a text is too long for its place. */
 export function showPage(job: PageJob<object>, body: Markup): boolean {
   document.body.innerHTML = body.markup;
   adjustFontSize();
   handlePrintOffset(job);
+  breakTallRows();
   // biome-ignore lint/suspicious/noFocusedTests: no test
   return fit();
 }
