@@ -62,19 +62,24 @@ export class FileServer {
     }).finally(() => socket.destroy()) as Promise<boolean>;
   }
 
-  /** "SIGSTOP" leaves all who are connected in silence. */
-  signalSessions(signal: NodeJS.Signals): void {
-    const { pid } = this.#program!;
-    const sessions = readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8").trim();
-    for (const session of sessions.split(" ").filter(Boolean)) process.kill(Number(session), signal);
+  /** Keeps all lines open, takes new ones, and says nothing more. */
+  freeze(): void {
+    this.#signal("SIGSTOP");
   }
 
   /** Ends it, and cuts all lines. */
   async stop(): Promise<void> {
-    if (!this.#program || this.#program.exitCode !== null) return;
-    this.signalSessions("SIGKILL");
-    this.#program.kill();
-    await once(this.#program, "exit");
+    if (!this.#program || this.#program.exitCode !== null || this.#program.signalCode !== null) return;
+    const ended = once(this.#program, "exit");
+    this.#signal("SIGKILL");
+    await ended;
+  }
+
+  /** To the server, and to its process for each line. */
+  #signal(signal: NodeJS.Signals): void {
+    const pid = this.#program!.pid!;
+    const lines = readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8").split(" ").filter(Boolean);
+    for (const one of [pid, ...lines.map(Number)]) process.kill(one, signal);
   }
 
   async remove(): Promise<void> {

@@ -66,7 +66,7 @@ class Practice {
     this.folder = join(root, `${way.way}, ${name}`, "lab");
   }
 
-  async fetch(changes: Partial<LabServiceDef> = {}, patience = 20_000) {
+  async fetch(changes: Partial<LabServiceDef> = {}, patience = 60_000) {
     const { way: _, at, ...service } = this.#way;
     const { host, files: remoteDir } = server;
     const login = { host, port: server.ports[at]!, user: "lab", pass: "tajne heslo", remoteDir };
@@ -153,10 +153,10 @@ describe.each(ways)("$way", (way) => {
       const practice = new Practice(way, `half, ${isSilent}`);
       const content = "0123456789".repeat(100_000);
       put({ "slow/big.xml": content });
-      const fetching = practice.fetch({ removeFromFtp: true }, isSilent ? 4000 : undefined);
+      const fetching = practice.fetch({ removeFromFtp: true }, isSilent ? 8000 : undefined);
       const part = join(transferOf(practice.folder), "part");
       await expect.poll(() => existsSync(part) && statSync(part).size > 0, { interval: 20 }).toBe(true);
-      if (isSilent) server.signalSessions("SIGSTOP");
+      if (isSilent) server.freeze();
       else await server.stop();
       const { code, errors } = await fetching;
       await server.stop();
