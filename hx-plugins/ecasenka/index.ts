@@ -10,6 +10,7 @@ import { escapeHtml } from "../../shared/html-text.ts";
 import { installation } from "../../shared/installation.ts";
 import type { EcasenkaPerson, EcasenkaQueue } from "../../shared/types/ecasenka.ts";
 import type { RemotePayloads } from "../../shared/types/frames.ts";
+import type { GridRow } from "../../shared/types/grid.ts";
 import { type Credentials, EcasenkaClient, isRefusal, type Refusal } from "./client.ts";
 import { type FreeTimes, toResult } from "./free-times.ts";
 import { hearNotices, type NoticeOptions } from "./notices.ts";
@@ -101,7 +102,7 @@ const ecasenka: PluginFactory<Settings> = (config, toWindows, log) => {
   }
 
   async function showRequests(response: Response): Promise<void> {
-    const answer = await client.call<object[] | Refusal>("POST", "recepty", { idradu: primary() });
+    const answer = await client.call<GridRow[] | Refusal>("POST", "recepty", { idradu: primary() });
     if (Array.isArray(answer)) {
       const { label } = requestsGrid;
       response.send((msg) => msg.text(label).grid({ data: answer, def: requestsGrid }), "ECASENKA_REQUESTS");

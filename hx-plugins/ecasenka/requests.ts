@@ -1,4 +1,5 @@
 /** Requests for prescriptions: how they are listed, and which one a record answers. */
+import type { SheetDef } from "../../shared/types/grid.ts";
 import type { Hr } from "../../shared/types/record.ts";
 
 /** Each row can become a record, which bears the request's id in a link. */
@@ -10,7 +11,7 @@ export const requestsGrid = {
   sections: ["t", "link"],
   storeLastTemplate: "ecasenkaRequest",
   fields: { id: { hide: true } },
-};
+} satisfies SheetDef;
 
 /** The id of the request that a record was made for. */
 export function requestOf({ data }: Hr): string | undefined {

@@ -29,6 +29,7 @@ type OfModules =
   | "about-pick"
   | "data-safenet"
   | "devices-get-data"
+  | "grid-view-load"
   | "documents-refresh"
   | "documents-upload"
   | "documents-open-folder"

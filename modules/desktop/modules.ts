@@ -2,9 +2,15 @@
 import dataSafenet from "../data-safenet/index.ts";
 import devices from "../devices/index.ts";
 import documents from "../documents/index.ts";
+import gridView from "../grid-view/index.ts";
 import { log } from "../shell/log.ts";
 
-const modules = { "data-safenet": () => dataSafenet(), devices: () => devices(), documents };
+const modules = {
+  "data-safenet": () => dataSafenet(),
+  devices: () => devices(),
+  documents,
+  "grid-view": gridView,
+};
 
 /** One that fails leaves the others as they are. */
 export function startModules(): void {

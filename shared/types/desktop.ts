@@ -1,4 +1,5 @@
 /** What the page and the desktop host say to each other: each channel with its payload, and its answer. */
+import type { SheetGrid } from "./grid.ts";
 import type { MainWindow, PrinterProfile, PrintJob, PrintOptions, PrintTemplate } from "./print.ts";
 
 /**
@@ -146,6 +147,9 @@ export interface HostMessages extends ReportCalls {
   "ui-alphalab-fill": LaboratoryPortalTask;
   "ui-synlab-fill": LaboratoryPortalTask;
 
+  /** A sheet of a file on this computer, without a name its first one. */
+  "grid-view-load": { file: string; sheet?: string };
+
   "documents-refresh": { code: string };
   /** Into the patient's folder: 1 files by their paths, which are moved or copied, 2 links to download. */
   "documents-upload": { code: string | null; data: readonly string[]; type: 1 | 2; move: boolean };
@@ -207,6 +211,7 @@ export interface PageMessages extends ReportCalls {
   "ui-folder-selected": { path?: string } | undefined;
   "ui-print-wait-next": PartPrinted;
   "re:qzGetTemplates": readonly PrintTemplate[];
+  "re:grid-view-load": SheetGrid | { err: string };
   "re:documents-refresh": { code: string; data: FolderInfo | null };
   "re:documents-upload": { code: string; data: FolderInfo | null };
   e2ui:

@@ -1,3 +1,5 @@
+import type { InlineGrid } from "./grid.ts";
+
 /** A choice in a message; picking it sends a frame whose `msg` is the code. */
 export interface UiMessageAction {
   code: string;
@@ -44,7 +46,7 @@ export interface UiMessagePayload {
   browser?: string;
   download?: UiMessageDownload;
   data?: unknown;
-  grid?: { data?: unknown; def?: unknown } | true;
+  grid?: InlineGrid | true;
   search?: string;
   section?: string;
   field?: string;

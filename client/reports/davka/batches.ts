@@ -9,6 +9,7 @@ import type {
   ClaimsReport,
 } from "../../../shared/types/claims-view.ts";
 import { getZpInfo } from "../runtime/format.ts";
+import type { GridColumn } from "../runtime/grid.ts";
 import { cleanMarkup, html, type Markup } from "../runtime/html.ts";
 
 export type Doctors = { readonly [key: string]: ClaimsDoctor };
@@ -204,18 +205,8 @@ export const distinctErrors = (errors: readonly ClaimsError[]): ClaimsError[] =>
 
 const LONGEST = 12;
 
-export interface Column {
-  title: string;
-  /** The whole title, where it is shortened. */
-  hint?: string;
-  /** Small, in front of the title. */
-  number?: string;
-  /** In pixels; without it as wide as what stands in it. */
-  width?: number;
-}
-
 /** "[3]" in front of a label is its number. */
-export function toColumn(label: ClaimsLabel): Column {
+export function toColumn(label: ClaimsLabel): GridColumn {
   const [shown, hint] = typeof label === "string" ? [label, undefined] : label;
   const [, number, title = ""] = /^(?:\[(\d+)\]\s*)?(.*)$/s.exec(shown) ?? [];
   const isLong = hint === undefined && title.length > LONGEST;

@@ -3,15 +3,15 @@
  * is mended in the main window is seen when the month is run again.
  */
 import type { ClaimsAction, ClaimsError, ClaimsViewData } from "../../../shared/types/claims-view.ts";
-import theme from "../../ui/styles/theme.css?inline";
 import { getZpInfo } from "../runtime/format.ts";
+import { Grid, type GridColumn } from "../runtime/grid.ts";
 import { cleanMarkup, html, type Insertable, type Markup } from "../runtime/html.ts";
 import { uiCloseWindow, uiMsgPrint2Ui, uiOpenDocById } from "../runtime/main-window.ts";
 import { openPage } from "../runtime/page.ts";
+import viewer from "../runtime/viewer.css?inline";
 import {
   type Batch,
   type BatchPage,
-  type Column,
   distinctErrors,
   doctorKey,
   memberName,
@@ -23,10 +23,9 @@ import {
   toPage,
 } from "./batches.ts";
 import css from "./davka.css?inline";
-import { Grid } from "./grid.ts";
 import { setUpOutline } from "./outline.ts";
 
-const { data } = openPage<ClaimsViewData>({ page: [297, 210], margin: 10, flow: true, css: theme + css });
+const { data } = openPage<ClaimsViewData>({ page: [297, 210], margin: 10, flow: true, css: viewer + css });
 const { davka, dispatch, "config-pzs": doctorsByKey } = data;
 
 const ALL = "-all-";
@@ -64,7 +63,7 @@ function put(selector: string, content: Markup | false | undefined): void {
 }
 
 function showGrid(
-  columns: readonly Column[],
+  columns: readonly GridColumn[],
   rows: readonly string[][],
   infos: readonly Partial<RowInfo>[],
   open: (row: number) => void,
@@ -101,7 +100,7 @@ function showGlobalErrors(errors: readonly (readonly [text: string, error: Claim
 const options = (entries: readonly { key: string; label: string }[]): Markup =>
   html`${entries.map(({ key, label }) => html`<option value="${key}">${label}</option>`)}`;
 
-const lineTable = (title: string, columns: readonly Column[], values: readonly string[]): Markup =>
+const lineTable = (title: string, columns: readonly GridColumn[], values: readonly string[]): Markup =>
   html`<div class="line" tabindex="-1"><table aria-label="${title}">
     <tr>${columns.map(({ title, hint }) => html`<th title="${hint}">${title}</th>`)}</tr>
     <tr>${columns.map((_, index) => html`<td>${values[index]}</td>`)}</tr>

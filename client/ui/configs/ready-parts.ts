@@ -5,7 +5,5 @@
 export const readyParts = {
   /** The desktop has no windows for the laboratories' portals. */
   laboratoryPortals: false,
-  /** The server makes no workbooks. */
-  workbooks: false,
 };
 export type Part = keyof typeof readyParts;

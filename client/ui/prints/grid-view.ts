@@ -1,8 +1,9 @@
-import { apiS } from "../sagas/apis/endpoint.ts";
+import { gridAccess } from "../commands/open-grid.ts";
 import type { PrintDefinition } from "./definition.ts";
 
 /** Leafs through the practice's workbooks. */
 export const gridView: PrintDefinition = {
   title: "Prehliadať tabuľkové dáta",
-  payloadSlim: { src: "grid-view", api: "hx", mergeDataOnExecFn: () => ({ baseUrl: apiS.baseUrl }) },
+  role: "viewer",
+  payloadSlim: { src: "grid-view", api: "hx", maximize: true, mergeDataOnExecFn: gridAccess },
 };

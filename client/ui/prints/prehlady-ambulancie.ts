@@ -15,7 +15,6 @@ async function printPrehladyAmbulancie(item: PrintSearchItem): Promise<false> {
 
 export const prehladyAmbulancie: PrintDefinition = {
   title: "Sumárne prehľady ambulancie (.xlsx)",
-  part: "workbooks",
   setup: {
     editorDef: (title) =>
       optionsForm(title, [

@@ -1,6 +1,7 @@
 import type { Response } from "../../../server/hxplugins/response.ts";
 import type { PluginMessageData } from "../../../server/hxplugins/types.ts";
 import { asText } from "../../../shared/scalar.ts";
+import type { GridRow } from "../../../shared/types/grid.ts";
 import { getPatientIds, listOf } from "../codes.ts";
 import { reportFailure } from "../failures.ts";
 import type { SoapError } from "../soap/soap-error.ts";
@@ -58,7 +59,7 @@ async function VyhladajPreskripcnyZaznam(
 }
 
 /** A table shows plain values: the dosage becomes one text. */
-export const _zaznamyToGrid = (records: PrescriptionRecord[]): object[] =>
+export const _zaznamyToGrid = (records: PrescriptionRecord[]): GridRow[] =>
   records.map((record) => ({
     ...record,
     Davkovanie: Object.entries(record.Davkovanie ?? {})

@@ -2,24 +2,17 @@
 import { escapeHtml } from "../../../../../shared/html-text.ts";
 import type { WindowMessage } from "../../../../../shared/types/plugin.ts";
 import { createCbNavigateTo } from "../../../commands/callbacks.ts";
+import { openGrid } from "../../../commands/open-grid.ts";
 import { handleDownload } from "../../../commands/save-files.ts";
 import { Store } from "../../../features/store-adaptor.ts";
-import { desktop, environment } from "../../../libs/environment.ts";
+import { desktop } from "../../../libs/environment.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../../../libs/events.ts";
 import { prompt, uiHtmlPopup, uiPrompt } from "../../../libs/prompt.ts";
 import { sagaRealtimeMessageSend, selIsPrimusConnected } from "../../../reducers/app.ts";
 import { type MessageAction, redAddUiMessage, type UiMessage } from "../../../reducers/messages.ts";
 import { patientModes } from "../../../reducers/patient.ts";
 import { sagaSearchEmit } from "../../../reducers/search.ts";
-import { apiS } from "../../../sagas/apis/endpoint.ts";
 import { actionDropdown } from "../../components/action-dropdown.ts";
-
-/** Shows a table in the grid viewer; `true` stands for the server's own tables. */
-export function openGrid(grid: UiMessage["grid"]): void {
-  if (!environment.reportPages.includes("grid-view")) return;
-  const open = (window as { qzOpenPrintWindow?: (data: unknown) => void }).qzOpenPrintWindow;
-  open?.({ src: "grid-view", data: grid === true ? { url: apiS.baseUrl } : grid });
-}
 
 /** In the desktop, in the system's own browser. */
 function openAddress(url: string): void {
