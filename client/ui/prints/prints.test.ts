@@ -94,6 +94,7 @@ describe("a search", () => {
     const withoutRecord = [
       "Prehľad zdravotnej starostlivosti",
       "Ambulantná kniha - tlač/export",
+      "Sumárne prehľady ambulancie (.xlsx)",
       "Zoznam pacientov - tlač/export",
       "Uzatvorenie mesiaca",
       "Posuň číselný rad",
@@ -101,11 +102,11 @@ describe("a search", () => {
       "Prehliadať tabuľkové dáta",
     ];
     expect(find()).toEqual(withoutRecord);
-    expect(find("*").slice(0, 8)).toEqual([...withoutRecord, "Recept: je nutné otvoriť dekurz"]);
+    expect(find("*").slice(0, 9)).toEqual([...withoutRecord, "Recept: je nutné otvoriť dekurz"]);
     expect(find("*")).not.toContain("Maintenance");
-    expect(find("ZOZNAM", "kalendar")).toEqual([withoutRecord[2], withoutRecord[5]]);
+    expect(find("ZOZNAM", "kalendar")).toEqual([withoutRecord[3], withoutRecord[6]]);
     expect(find("ambul", "*", "umrtna")).toEqual([
-      withoutRecord[1],
+      ...withoutRecord.slice(1, 3),
       "Úmrtná správa: je nutné otvoriť dekurz",
     ]);
   });
