@@ -30,11 +30,17 @@ export default defineConfig(({ command }) => {
     base: "./",
     plugins: [vue(), reportPagesPlugin(), demoCast()],
     define: { "import.meta.env.VITE_VERSION": JSON.stringify(version) },
+    // Where a browser looks for the statistics page's sources, as it knows no address above this folder.
+    resolve: { alias: { "/dashboard/": join(root, "client/dashboard/") } },
     build: {
       outDir: join(root, "dist/ui"),
       emptyOutDir: true,
       target: "es2022",
       chunkSizeWarningLimit: 900,
+      // The statistics page is an entry of its own; its sources lie beside this folder.
+      rollupOptions: {
+        input: ["index.html", "dashboard.html"].map((name) => join(import.meta.dirname, name)),
+      },
     },
     worker: { format: "es" },
     server: {

@@ -1,3 +1,5 @@
+import type { StatisticsData } from "../../../shared/types/statistics.ts";
+
 /** The insurer's indicators as the statistics page shows them. */
 export const statisticsData = {
   vszp: {
@@ -49,4 +51,4 @@ export const statisticsData = {
     ],
     podielKef: { 0: 2.4, 20: 1.3, 30: 5.6, 40: 2.7, 50: 8.4, 60: 9.1, 70: 31.2, 80: 13.1, 100: 26.3 },
   },
-};
+} satisfies StatisticsData;

@@ -1,0 +1,6 @@
+import { createApp } from "vue";
+import App from "./app.vue";
+import "../../shared/values.css";
+import "./dashboard.css";
+
+createApp(App).mount("#app");
