@@ -1,13 +1,15 @@
 /** What a message does when it arrives, one message at a time. */
 import { buffers, type Channel, type Task } from "redux-saga";
-import { actionChannel, call, cancel, delay, fork, put, spawn, take } from "typed-redux-saga";
+import { actionChannel, call, cancel, delay, fork, put, select, spawn, take } from "typed-redux-saga";
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { handleDownload } from "../commands/save-files.ts";
 import { openDialog } from "../libs/dialogs.ts";
 import { typingPause } from "../libs/focus.ts";
 import { uiPrompt } from "../libs/prompt.ts";
 import { sagaHandleDownload } from "../reducers/app.ts";
+import type { RootState } from "../reducers/index.ts";
 import { type Download, type MessageAction, redAddUiMessage, type UiMessage } from "../reducers/messages.ts";
+import { selCurrentPatientId } from "../reducers/patient.ts";
 import { guarded, takeEvery } from "./saga-helpers.ts";
 
 /** Messages that go by themselves, by id. */
@@ -29,6 +31,10 @@ function* workAutoremove({ payload: { id, text, autoremove } }: { payload: UiMes
   if (autoremove && text !== true) removals.set(key, yield* spawn(removeLater, key, autoremove));
 }
 
+/** What was asked about a patient must not stand over the next one's record. */
+const isAboutOpenPatient = ({ patient }: UiMessage, state: RootState): boolean =>
+  typeof patient !== "string" || patient === selCurrentPatientId(state);
+
 function* workMessage({ payload: message }: { payload: UiMessage }) {
   if (message.text === true) return;
   // Whoever is typing would answer with the next letters of his sentence.
@@ -37,7 +43,8 @@ function* workMessage({ payload: message }: { payload: UiMessage }) {
   const { executeMessageAction, openMessage } = yield* call(
     () => import("../resources/navigation/components/message-actions.ts"),
   );
-  if (message.autoOpen) void openMessage(message);
+  if (message.autoOpen && isAboutOpenPatient(message, (yield* select()) as RootState))
+    void openMessage(message);
   if (message.dialog) {
     const dialog = typeof message.dialog === "object" ? message.dialog : {};
     const { default: component } = yield* call(

@@ -66,6 +66,20 @@ describe("a document in a frame", () => {
   });
 });
 
+it("names the patient of an answer that came too late, and opens only what is about the present one", async () => {
+  const [open, other] = practice.patients as [{ id: string }, { id: string }];
+  const record = { text: "Záznam o vyšetrení", autoOpen: true };
+  await send(
+    { ...record, id: "neskoro", html: "<p>cudzí nález</p>", patient: other.id },
+    { ...record, id: "vcas", html: "<p>vlastný nález</p>", patient: open.id },
+  );
+  await doctor.page.frameLocator(".html-popup iframe").getByText("vlastný nález").waitFor();
+  await doctor.press("Escape");
+  await closed();
+  await row("iný pacient").waitFor();
+  expect(await row("iný pacient").count()).toBe(1);
+});
+
 it("offers by the right button what the keys do, and shows the entries of a menu", async () => {
   await send(
     { id: "a", text: "Prvá správa", when: "2026-01-05T08:09:00Z" },
