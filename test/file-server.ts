@@ -9,7 +9,7 @@ import { freePort } from "./server.ts";
 
 /**
  * A real file server (ProFTPD) as laboratories run them: the same files over FTP with explicit and implicit TLS and
- * over SFTP, for the user "lab" with the password "tajne heslo". Files in its folder "slow" come at 100 KB a second.
+ * over SFTP, for the user "lab" with the password "tajne heslo". Files in its folder "slow" come at 1 MB a second.
  */
 export class FileServer {
   /** An address of the loopback for this server alone: implicit TLS is recognised by its port, 990. */
@@ -126,7 +126,7 @@ export class FileServer {
         RequireValidShell off
         RootLogin on
         <Directory ${join(this.files, "slow")}>
-          TransferRate RETR 100
+          TransferRate RETR 1000
         </Directory>
       </Global>
       ${tls}

@@ -151,7 +151,7 @@ describe.each(ways)("$way", (way) => {
     "never takes half a file for the whole; the server is silent: %s",
     async (isSilent) => {
       const practice = new Practice(way, `half, ${isSilent}`);
-      const content = "0123456789".repeat(100_000);
+      const content = "0123456789".repeat(1_000_000);
       put({ "slow/big.xml": content });
       const fetching = practice.fetch({ removeFromFtp: true }, isSilent ? 8000 : undefined);
       const part = join(transferOf(practice.folder), "part");
