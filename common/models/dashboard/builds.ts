@@ -6,17 +6,10 @@ import { createLogger } from "../../../lib/logger.ts";
 import { Notifier } from "../../../lib/notifier.ts";
 import type { Request } from "../../../lib/rest/index.ts";
 import { deliverTo, makeHxError } from "../../../lib/utils.ts";
-import type { Statistics } from "./statistics.ts";
 
 const log = createLogger("dashboard");
 
 export const gridFolder = (app: ServerApp): string => app.olvaPath("tmp", "vystupy");
-
-export function statisticsOf(app: ServerApp): Statistics {
-  const statistics = app.get("statistics");
-  if (!statistics) throw makeHxError("Táto verzia ešte nevytvára prehľady ambulancie.", 501);
-  return statistics;
-}
 
 /** True unless the file was finished today, and when that can't be told. */
 export function needsRebuild(file: string): boolean {
@@ -53,7 +46,7 @@ async function exportRecords(
   }
   const path = app.olvaPath("tmp", fileName);
   await mkdir(dirname(path), { recursive: true });
-  await statisticsOf(app).exportRecords(path, notifier);
+  await app.get("statistics").exportRecords(path, notifier);
 }
 
 let isBuilding = false;
@@ -86,11 +79,10 @@ export async function buildOverviews(
 }
 
 async function build(app: ServerApp, workbook: string, force: number, notifier: Notifier): Promise<void> {
-  const statistics = statisticsOf(app);
   await mkdir(dirname(workbook), { recursive: true });
   // An export that somebody else began may be writing this very file.
   while (exporting) await exporting.catch(() => {});
   const sqlite = app.olvaPath("tmp", "ambdata.sqlite");
   if (force > 1 || needsRebuild(sqlite)) await toSqlite(app, "ambdata.sqlite", notifier);
-  await statistics.buildOverviews(sqlite, workbook, notifier);
+  await app.get("statistics").buildOverviews(sqlite, workbook, notifier);
 }

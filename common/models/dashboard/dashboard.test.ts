@@ -49,7 +49,6 @@ it("shows strangers only the fixed numbers", async () => {
   }
   await rest.loginAs("sestra");
   expect((await rest.get("/dashboard/list-grids")).body).toEqual([]);
-  expect((await rest.get("/dashboard/to-sqlite")).status).toBe(501);
   rest.app.set("statistics", {
     exportRecords: exportRun,
     buildOverviews: reportRun,

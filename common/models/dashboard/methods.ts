@@ -3,7 +3,7 @@ import { dirname, join, resolve } from "node:path";
 import type { ServerApp } from "../../../lib/application.ts";
 import { arg, FileAnswer, method } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
-import { buildOverviews, gridFolder, toSqlite as runExport, statisticsOf } from "./builds.ts";
+import { buildOverviews, gridFolder, toSqlite as runExport } from "./builds.ts";
 import { statisticsData } from "./data.ts";
 
 /** Only what lies directly in the folder of the practice's workbooks is shown. */
@@ -37,7 +37,7 @@ export const listGrids = method({
     const names = await readdir(folder).catch(() => []);
     const sheets = names
       .filter((name) => /\.(xlsx|csv)$/.test(name))
-      .map((name) => statisticsOf(app).sheets.getSheets(join(folder, name)));
+      .map((name) => app.get("statistics").sheets.getSheets(join(folder, name)));
     return (await Promise.all(sheets)).flat();
   },
 });
@@ -45,14 +45,14 @@ export const listGrids = method({
 export const sheetToGrid = method({
   route: "GET /sheet-to-grid",
   accepts: { file: arg.string(), sheet: arg.string().optional() },
-  handler: ({ file, sheet }, { app }) => statisticsOf(app).sheets.convert(checkGrid(app, file), sheet),
+  handler: ({ file, sheet }, { app }) => app.get("statistics").sheets.convert(checkGrid(app, file), sheet),
 });
 
 export const sheetDownload = method({
   route: "GET /sheet-download",
   accepts: { file: arg.string(), sheet: arg.string().optional(), format: arg.string().optional() },
   handler: async ({ file, sheet, format }, { app }) => {
-    const bytes = await statisticsOf(app).sheets.download(checkGrid(app, file), sheet, format);
+    const bytes = await app.get("statistics").sheets.download(checkGrid(app, file), sheet, format);
     return new FileAnswer(Buffer.from(bytes), { type: "application/octet-stream" });
   },
 });

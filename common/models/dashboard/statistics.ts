@@ -12,6 +12,6 @@ export interface Statistics {
 
 declare module "../../../lib/application.ts" {
   interface Settings {
-    statistics: Statistics | undefined;
+    statistics: Statistics;
   }
 }
