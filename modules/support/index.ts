@@ -67,7 +67,8 @@ async function write(info: UserInfo | undefined, wantsPicture: boolean): Promise
   const window = windows.current();
   const place = await placeOf(window);
   const screenshot = wantsPicture && (await capture(window));
-  const written = await fill({ ...senderOf(info), url: place, screenshot, withLogs: false });
+  const form: TicketForm = { ...senderOf(info), url: place, screenshot, withLogs: false };
+  const written = await fill(form).catch((error) => log.error("support: %s", error));
   if (!written?.attach && screenshot) await forget(screenshot);
   if (!written) return undefined;
   const { fromEmail, fromCustomer, subject, description, attach } = written;

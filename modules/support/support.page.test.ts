@@ -161,11 +161,14 @@ it("goes without a picture when it is not wanted, and is given up after three tr
       description: "Popis",
       screenshot: true,
       withLogs: false,
-      fromPlace: "",
+      fromPlace: "template/0123456789abcdef0123456789/Lieky",
       fromEmail: "a@example.com",
       fromCustomer: "demo",
     }),
   );
   expect(sent).toMatch(/tickets\/2$/);
-  expect((await podpora.deeds.tickets())[1]).toMatchObject({ tags: ["demo", "test"], pictures: [] });
+  expect((await podpora.deeds.tickets())[1]).toMatchObject({
+    tags: ["demo", "template/0123456789abcdef0123456", "test"],
+    pictures: [],
+  });
 });

@@ -18,6 +18,8 @@ export interface Ticket {
 }
 
 const ticketsPath = "/api/v2/tickets";
+/** A ticket with a longer one is refused. */
+const longestTag = 32;
 const tries = 3;
 const pause = 3000;
 /** A server that never answers counts as a failed try. */
@@ -31,7 +33,7 @@ function fieldsOf({ fromEmail, fromCustomer, place, subject, description }: Tick
     ["description", description],
     ["status", "2"],
     ["priority", "3"],
-    ...tags.map((tag): [string, string] => ["tags[]", tag]),
+    ...tags.map((tag): [string, string] => ["tags[]", tag.slice(0, longestTag)]),
   ];
 }
 
