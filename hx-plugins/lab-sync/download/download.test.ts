@@ -9,6 +9,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -145,6 +146,17 @@ describe.each(ways)("$way", (way) => {
       "rok",
       "slow",
     ]);
+
+    // Laboratories use a name again, also at once.
+    await practice.import();
+    const minute = new Date("2026-03-05T08:15:00");
+    for (const content of ["first", "other"]) {
+      put({ "new.xml": content });
+      utimesSync(join(server.files, "new.xml"), minute, minute);
+      await practice.fetch({ ...decrypt, removeFromFtp: true });
+      expect(await practice.waiting()).toMatchObject({ "new.xml": content });
+      await practice.import();
+    }
   });
 
   it.each([true, false])(

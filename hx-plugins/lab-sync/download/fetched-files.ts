@@ -53,6 +53,11 @@ export class FetchedFiles {
     this.#database.prepare(sql).run(path, size, time, this.#isDeduped, Number(isDone));
   }
 
+  /** The server has it no more: what comes there under this name is new, even within the same minute. */
+  forget(path: string): void {
+    this.#database.prepare("DELETE FROM fetched WHERE path = ?").run(path);
+  }
+
   /** The archive has been unpacked. */
   finish(path: string): void {
     this.#database.prepare("UPDATE fetched SET isDone = 1 WHERE path = ?").run(path);

@@ -70,6 +70,11 @@ export class Inbox {
     return this.#fetched.find(path, version);
   }
 
+  /** The server has deleted its copy. */
+  forget(path: string): void {
+    this.#fetched.forget(path);
+  }
+
   /** Gives the part that has come its name, and unpacks it. False when the server should keep its copy. */
   async accept(path: string, version: Version): Promise<boolean> {
     const target = this.pathOf(path);

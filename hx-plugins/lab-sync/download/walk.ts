@@ -37,7 +37,11 @@ export async function walk(server: LabServer, inbox: Inbox, removeFromFtp: boole
         inbox.log("error", `skipping the name ${JSON.stringify(name)}`);
       else if (kind === 1) folders.push(`${at}${name}/`);
       else if (await isSafe(server, inbox, at + name, entry)) {
-        if (removeFromFtp) await server.remove(server.root + at + name).catch(() => {});
+        if (removeFromFtp)
+          await server.remove(server.root + at + name).then(
+            () => inbox.forget(at + name),
+            () => {},
+          );
       }
     }
   }
