@@ -1,5 +1,5 @@
-import { type AuthInfo, HxApiError, loginToHx, patch, post, setHxApiUrl } from "../../../lib/hx-api.ts";
-import type { DekurzJSON, Hr } from "../../../shared/types/record.ts";
+import { type AuthInfo, HxApiError, loginToHx, post, setHxApiUrl } from "../../../lib/hx-api.ts";
+import type { Hr } from "../../../shared/types/record.ts";
 
 /** The account with which a plugin speaks to its own data server. */
 export interface HxLogin {
@@ -20,23 +20,10 @@ export async function insertHrByPatientCode(
   { login, password, url }: HxLogin,
 ): Promise<unknown> {
   setHxApiUrl(url);
-  return asAccount(login, password, ({ token }) =>
-    post("hrs/byPatientCode", { patientCode, fallbackToRc, data, pushToExisting }, token),
-  );
-}
-
-/** Changes the content of a stored record. */
-export const patchHrJson = (id: string, data: DekurzJSON, login: string, password: string) =>
-  asAccount(login, password, ({ token }) => patch("hrs", { id, data }, token));
-
-async function asAccount<T>(
-  login: string,
-  password: string,
-  work: (account: AuthInfo) => Promise<T>,
-): Promise<T> {
   try {
     account ??= await loginToHx(login, password);
-    return await work(account);
+    const payload = { patientCode, fallbackToRc, data, pushToExisting };
+    return await post("hrs/byPatientCode", payload, account.token);
   } catch (error) {
     throw error instanceof HxApiError ? new Error(wordsOf(error)) : error;
   }
