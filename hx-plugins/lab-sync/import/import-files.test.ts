@@ -1,8 +1,9 @@
-import { fork } from "node:child_process";
+import { execFile, fork } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type Measured, messageOf, type Report } from "../../../demo/services/laboratorium/message.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
@@ -14,7 +15,6 @@ import { ownFiles } from "../folders.ts";
 import type { LabServiceDef } from "../services.ts";
 import { ProcessorDasta } from "./dasta.ts";
 import { importFiles } from "./import-files.ts";
-import { LvDedupper } from "./known-values.ts";
 
 const root = mkdtempSync(join(tmpdir(), "olva-lab-"));
 let server: ServerProcess;
@@ -92,6 +92,17 @@ class Laboratory {
     const order = { targetPath: this.folder, def: this.#service, hxLogin: this.login };
     child.send(order satisfies ImportOrder);
     expect(await once(child, "exit")).toEqual([null, "SIGKILL"]);
+  }
+
+  async maintain(command: string, ...more: string[]): Promise<string> {
+    const program = join(import.meta.dirname, "../maintain.ts");
+    const { login, password } = this.login;
+    const { stdout } = await promisify(execFile)(
+      process.execPath,
+      [...serverFlags, program, command, this.folder, ...more],
+      { env: { ...process.env, OLVA_LOGIN: `${login}:${password}` } },
+    );
+    return stdout;
   }
 
   get waiting(): string[] {
@@ -193,6 +204,29 @@ it("lets only new and changed values through, and gives a taken name a number", 
   expect(lab.archive).toEqual(["a-2.xml", "a.xml", "a.xml-2.duplicate", "a.xml.duplicate"]);
 });
 
+it("tells values apart that a laboratory gives one code, and knows each again", async () => {
+  const patient = patients[9]!;
+  const lab = new Laboratory("own-tests");
+  const own = (name: string, value: string) => ({ code: "20000", name, value });
+  lab.deliver("a.xml", report(patient, own("E. coli", "1"), own("Proteus", "2"), own("Proteus", "2")));
+  await lab.import();
+  lab.deliver("b.xml", report(patient, own("Candida", "3"), own("Proteus", "2"), own("E. coli", "1")));
+  await lab.import();
+  expect(await resultsOf(patient)).toEqual([["[20000] E. coli 1", "[20000] Proteus 2", "[20000] Candida 3"]]);
+});
+
+it("takes a name that comes again for another file where values may come again", async () => {
+  const patient = patients[17]!;
+  const lab = new Laboratory("name-again", { dedup: false });
+  const stranger = { code: "4321", lastName: "Nikto" };
+  for (const value of ["1", "2"]) {
+    lab.deliver("a.xml", report(patient, { value }), report(stranger));
+    await lab.import();
+    await lab.import();
+  }
+  expect(await resultsOf(patient)).toEqual([["[T0] Test 1", "[T0] Test 2"]]);
+});
+
 it.each([true, false])("records each patient of a file once, with dedup %s", async (dedup) => {
   const [known, late] = dedup ? [patients[4]!, patients[5]!] : [patients[6]!, patients[7]!];
   const lab = new Laboratory(`several-${dedup}`, { dedup });
@@ -218,20 +252,18 @@ it("learns the known values anew from the archive, and tells how they changed", 
     lab.deliver(`${value}.xml`, { ...report(patient, { value }), reported });
     await lab.import();
   }
-  const known = new LvDedupper(lab.folder);
-  known.open();
-  const [diffs, ...others] = await known.devReportDiffs(new ProcessorDasta());
+  const [diffs, ...others] = JSON.parse(await lab.maintain("changes"));
   expect(others).toEqual([]);
-  expect(diffs?.values.map(({ value, delay }) => [value, delay])).toEqual([
+  expect(diffs.values.map(({ value, delay }: { value: number; delay: number }) => [value, delay])).toEqual([
     [1, 0],
     [2, 1],
     [3, 1],
   ]);
-  await known.devRebuildDedupDb(new ProcessorDasta());
+  await lab.maintain("rebuild");
   lab.deliver("again.xml", report(patient, { value: "3" }));
   expect(await lab.import()).toEqual([`warn: celý súbor je duplicitný ${lab.folder}/again.xml`]);
 
-  await known.devRebuildDedupDb(new ProcessorDasta(), lab.login);
+  await lab.maintain("rebuild", lab.login.url);
   const again = ["[T0] Test 1", "[T0] Test 2 2", "[T0] Test 3 3"];
   expect(await resultsOf(patient)).toEqual([["[T0] Test 3", "[T0] Test 1 2", "[T0] Test 2 3", ...again]]);
 });

@@ -1,5 +1,5 @@
 import { mkdir, rm, writeFile } from "node:fs/promises";
-import { basename, extname, join, relative } from "node:path";
+import { basename, extname, join } from "node:path";
 import { archiveOf, moveInto, ownFiles, transferOf, waitingFiles } from "../folders.ts";
 import type { LabServiceDef } from "../services.ts";
 import type { LabData, ProcessorDasta } from "./dasta.ts";
@@ -38,7 +38,7 @@ class FolderImport {
   readonly #hxLogin: HxLogin | null;
   /** Without it, values are recorded as often as they come. */
   readonly #values: LvDedupper | undefined;
-  readonly #taken: TakenRecords;
+  readonly #taken: TakenRecords | undefined;
   /** Last names by patient code. */
   readonly #failures = new Map<string, string>();
   #fixes: Fixes = new Map();
@@ -55,8 +55,8 @@ class FolderImport {
     this.#archive = archive;
     this.#service = service;
     this.#hxLogin = hxLogin;
-    this.#values = service.dedup === false ? undefined : new LvDedupper(folder);
-    this.#taken = new TakenRecords(transferOf(folder));
+    if (service.dedup === false) this.#taken = new TakenRecords(transferOf(folder));
+    else this.#values = new LvDedupper(folder);
   }
 
   async run(files: string[]): Promise<void> {
@@ -78,36 +78,35 @@ class FolderImport {
   async #importFile(path: string): Promise<void> {
     const patients = this.#reader.processXmlFile(path);
     if (!patients) return;
-    const file = relative(this.#folder, path);
+    const file = this.#taken?.keyOf(path) ?? "";
+    const taken = this.#taken?.of(file) ?? [];
     const outcomes: Outcome[] = [];
-    for (const results of patients) outcomes.push(await this.#importResults(results, path, file));
-    const having = (outcome: Outcome) => patients.filter((_, place) => outcomes[place] === outcome);
+    for (const [place, results] of patients.entries())
+      outcomes.push(taken.includes(place) ? "recorded" : await this.#importResults(results, path));
+    const having = (outcome: Outcome) => [...patients.keys()].filter((place) => outcomes[place] === outcome);
 
     const isDuplicate = having("known").length === patients.length;
     if (isDuplicate) this.#reader.log("warn", `celý súbor je duplicitný ${path}`);
     if (!this.#hxLogin) return;
     if (having("failed").length > 0) {
-      if (!this.#values)
-        this.#taken.set(
-          file,
-          having("recorded").map(({ patientCode }) => patientCode),
-        );
+      this.#taken?.set(file, having("recorded"));
       return;
     }
     try {
       await moveInto(this.#archive, `${basename(path)}${isDuplicate ? ".duplicate" : ""}`, path);
-      this.#taken.set(file, []);
+      this.#taken?.set(file, []);
       // Only now: a file that has to stay would count as one more delivery at each run.
       await this.#values?.learn(() => {
-        for (const results of having("known")) this.#values?.deduppeBlv(results, basename(path));
+        for (const place of having("known")) this.#values?.deduppeBlv(patients[place]!, basename(path));
         return true;
       });
     } catch (error) {
       for (const results of patients) this.#fail(results, path, error);
+      this.#taken?.set(file, having("recorded"));
     }
   }
 
-  async #importResults(results: LabData, path: string, file: string): Promise<Outcome> {
+  async #importResults(results: LabData, path: string): Promise<Outcome> {
     let outcome: Outcome = "recorded";
     const record = async (fresh: LabData): Promise<boolean> => {
       const isNew = await this.#record(fresh, path);
@@ -118,7 +117,7 @@ class FolderImport {
       const values = this.#values;
       if (values)
         await values.learn(() => record(values.deduppeBlv(structuredClone(results), basename(path))));
-      else if (!this.#taken.of(file).includes(results.patientCode)) await record(results);
+      else await record(results);
     } catch (error) {
       outcome = "failed";
       this.#fail(results, path, error);

@@ -8,8 +8,8 @@ import { type HxLogin, insertHrByPatientCode } from "./deliver.ts";
 import { buildHr } from "./record.ts";
 
 interface Row {
+  id: string;
   hash: string;
-  d: string;
   count: number;
 }
 
@@ -30,10 +30,20 @@ interface Open {
 const idOf = ({ identity, patientCode }: LabData, { dOdberu, typLab = "", labTest }: LabValue): string =>
   [identity, patientCode, dOdberu.getTime(), typLab, labTest].join("|");
 
+/** Laboratories have one code for all tests that the national list lacks, so a report may hold several values of it. */
+const nthOf = (test: string, number: number): string => (number === 1 ? test : `${test}|${number}`);
+const firstOf = (id: string): string => id.split("|", 5).join("|");
+
 /** The same for the same content, in whatever order it was read. */
 function hashOf(value: LabValue): string {
   const sorted = Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1));
   return createHash("sha1").update(JSON.stringify(sorted)).digest("hex");
+}
+
+/** The values of a report, without those that it says twice. */
+function differing(results: LabData): { value: LabValue; test: string; hash: string }[] {
+  const values = results.rs.map((value) => ({ value, test: idOf(results, value), hash: hashOf(value) }));
+  return [...new Map(values.map((one) => [`${one.test} ${one.hash}`, one])).values()];
 }
 
 /** Knows every value that a laboratory has delivered into a folder, and lets only new and changed ones through. */
@@ -53,7 +63,7 @@ export class LvDedupper {
     );
     this.#open = {
       database,
-      read: database.prepare("SELECT hash, d, count FROM last WHERE id = ?"),
+      read: database.prepare("SELECT id, hash, count FROM last WHERE id = ?"),
       insert: database.prepare(
         "INSERT INTO last (id, hash, d, first, count, change, files) VALUES (@id, @hash, @d, @d, 1, 0, @file)",
       ),
@@ -93,26 +103,43 @@ export class LvDedupper {
 
   /** Takes out of the results what is known already, and marks what was delivered before with other content. */
   deduppeBlv(results: LabData, file: string): LabData {
-    const { read, insert, repeat, change } = this.#opened();
+    const { insert, repeat, change } = this.#opened();
     const d = results.dLab.toISOString();
-    results.rs = results.rs.filter((value) => {
-      const hash = hashOf(value);
-      const id = idOf(results, value);
-      const known = read.get(id);
-      if (!known) {
-        insert.run({ id, hash, d, file });
-        return true;
+    const values = differing(results);
+    const claimed = new Set<string>();
+    const claim = (test: string, isIt: (row: Row) => boolean): Row | undefined => {
+      const row = this.#rowsOf(test).find((one) => !claimed.has(one.id) && isIt(one));
+      if (row) claimed.add(row.id);
+      return row;
+    };
+    // Before any is taken for a change of another one: a later report may have them in another order.
+    const repeated = values.map(({ test, hash }) => claim(test, (row) => row.hash === hash));
+    results.rs = [];
+    for (const [place, { value, test, hash }] of values.entries()) {
+      const known = repeated[place] ?? claim(test, () => true);
+      if (known) {
+        value.labResubmit = known.count + 1;
+        results.labResubmit = true;
       }
-      value.labResubmit = known.count + 1;
-      results.labResubmit = true;
-      const isChanged = known.hash !== hash;
-      if (isChanged) change.run({ id, hash, d, file });
-      else repeat.run({ id, d, file });
-      return isChanged;
-    });
+      if (repeated[place]) {
+        repeat.run({ id: repeated[place].id, d, file });
+        continue;
+      }
+      results.rs.push(value);
+      const id = known?.id ?? nthOf(test, this.#rowsOf(test).length + 1);
+      claimed.add(id);
+      (known ? change : insert).run({ id, hash, d, file });
+    }
     return results;
   }
 
+  /** One for each value that a report has had of this test. */
+  #rowsOf(test: string): Row[] {
+    const { read } = this.#opened();
+    const rows: Row[] = [];
+    for (let row = read.get(test); row; row = read.get(nthOf(test, rows.length + 1))) rows.push(row);
+    return rows;
+  }
   /**
    * Learns everything anew from the archive: a maintenance operation. With a login, the results are recorded again,
    * too.
@@ -122,11 +149,12 @@ export class LvDedupper {
     hxLogin: HxLogin | null = null,
     archive = archiveOf(dirname(this.#path)),
   ): Promise<void> {
+    const files = await archivedFiles(archive);
     this.close();
     this.removeData();
     this.open();
     try {
-      for (const path of await archivedFiles(archive))
+      for (const path of files)
         for (const results of reader.processXmlFile(path) ?? [])
           await this.learn(async () => {
             this.deduppeBlv(results, relative(archive, path).replaceAll(sep, "/"));
@@ -145,7 +173,7 @@ export class LvDedupper {
     const sql = "SELECT id, files FROM last WHERE change > 1";
     const rows = database.prepare<[], { id: string; files: string }>(sql).all();
     const names = new Set(rows.flatMap(({ files }) => files.split(",").map((file) => basename(file))));
-    const found = new Map(rows.map(({ id }) => [id, [] as Diffs["values"]]));
+    const found = new Map(rows.map(({ id }) => [firstOf(id), [] as Diffs["values"]]));
     const times = new Map<string, number>();
     for (const path of await archivedFiles(archive)) {
       if (!names.has(basename(path))) continue;

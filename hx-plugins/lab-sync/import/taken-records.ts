@@ -1,33 +1,39 @@
+import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 /**
  * Where values may come again, nothing else tells that the server has recorded some patients of a file already that
- * has to stay for the sake of the others.
+ * has to stay: for the sake of the others, or since it can't be moved.
  */
 export class TakenRecords {
   readonly #folder: string;
   readonly #path: string;
-  readonly #codes: { [file: string]: string[] };
+  readonly #places: { [content: string]: number[] };
 
   constructor(folder: string) {
     this.#folder = folder;
     this.#path = join(folder, "taken.json");
-    this.#codes = existsSync(this.#path) ? JSON.parse(readFileSync(this.#path, "utf8")) : {};
+    this.#places = existsSync(this.#path) ? JSON.parse(readFileSync(this.#path, "utf8")) : {};
   }
 
-  /** The patient codes whose results in this file are recorded. */
-  of(file: string): string[] {
-    return this.#codes[file] ?? [];
+  /** What the file is known by: its name may come again with other results. */
+  keyOf(path: string): string {
+    return createHash("sha1").update(readFileSync(path, "latin1")).digest("hex");
+  }
+
+  /** Which of the file's patients are recorded. */
+  of(file: string): number[] {
+    return this.#places[file] ?? [];
   }
 
   /** None when the file has gone. */
-  set(file: string, codes: string[]): void {
-    if (codes.length === this.of(file).length) return;
-    if (codes.length > 0) this.#codes[file] = codes;
-    else delete this.#codes[file];
+  set(file: string, places: number[]): void {
+    if (places.length === this.of(file).length) return;
+    if (places.length > 0) this.#places[file] = places;
+    else delete this.#places[file];
     mkdirSync(this.#folder, { recursive: true });
-    writeFileSync(`${this.#path}.new`, JSON.stringify(this.#codes));
+    writeFileSync(`${this.#path}.new`, JSON.stringify(this.#places), { flush: true });
     renameSync(`${this.#path}.new`, this.#path);
   }
 }
