@@ -2,6 +2,7 @@
  * Closed visits that could not be written to the national e-health system: the users are reminded of them, and have
  * them sent again once card and gateway are there.
  */
+import { birthNumberOf } from "../../lib/ezdravie/identifiers.ts";
 import { professionalOf, WaitingVisits, writes } from "../../lib/ezdravie/waiting.ts";
 import type { Response } from "../../server/hxplugins/response.ts";
 import type { PluginFactory } from "../../server/hxplugins/types.ts";
@@ -87,13 +88,15 @@ const recovery: PluginFactory<Settings> = (
 
   remindLater();
 
-  return (msg, { identity, session }, response) => {
+  return (msg, { identity, session, patient }, response) => {
     if (msg === "UI_EZ_RECOVERY_START" && !response.isLeftOver) {
       response.send(true, "ez-recovery-error");
       setImmediate(() => response.send(true, "ez-recovery-info"));
       void run(response);
     } else if (msg === "LOGIN_INFO") {
       remind(professionalOf(identity), response);
+    } else if (msg === "DATA_PATIENT_CHANGE") {
+      waiting.correct(patient.id, birthNumberOf(patient));
     } else if (session?.state === hrStates.closed) {
       follow(session.id, () => waiting.change(session));
     } else if (session?.state === hrStates.canceled) {

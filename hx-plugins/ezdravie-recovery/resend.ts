@@ -82,7 +82,7 @@ type Outcome = "written" | "unregistered" | { failure: Failure; isUnanswered?: b
 async function send(record: EzRecoveryRecord, client: EzdravieClient): Promise<Outcome> {
   const { identity, session, rc = "" } = record;
   const view = client.forIdentity(identity);
-  const patientId = record.ezIdPatient ?? (await view.patientRcToJruzId(rc, true));
+  const patientId = record.ezIdPatient ?? (rc !== "" && (await view.patientRcToJruzId(rc, true)));
   if (patientId === false) return "unregistered";
   if (patientId === null) {
     // Without a gateway it was no try.

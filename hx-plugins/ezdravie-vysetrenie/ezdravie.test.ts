@@ -360,6 +360,21 @@ describe("a visit that can't be written", () => {
     await expect.poll(waiting, poll).toEqual([]);
   });
 
+  it("goes to the patient whose birth number has been put right meanwhile", async () => {
+    await gateway.deeds.behave(refused);
+    const { id, rc } = patient("Rakytová");
+    await close(await write("Rakytová", finding("správny človek")));
+    expect(waiting()).toMatchObject([{ ezIdPatient: `1${rcOf("Rakytová")}` }]);
+    await doctor.call("PATCH", "/patients", { id, rc: "760216 / 1237" });
+    await expect.poll(waiting, poll).toMatchObject([{ ezIdPatient: null, rc: "7602161237" }]);
+    await gateway.deeds.behave();
+    resend();
+    await expect.poll(waiting, poll).toEqual([]);
+    const records = await gateway.deeds.records();
+    expect(records.find(({ entry }) => entry.includes("správny človek"))?.patient).toBe("17602161237");
+    await doctor.call("PATCH", "/patients", { id, rc });
+  });
+
   it("counts no try when card or gateway are gone, and one when it is refused", async () => {
     await gateway.deeds.insertCard("");
     // Nobody can look him up either.

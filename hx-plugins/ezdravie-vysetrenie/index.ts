@@ -2,9 +2,10 @@
  * The examination records of the national e-health system: closed visits are written there, and what other doctors
  * found is shown.
  */
+import { birthNumberOf } from "../../lib/ezdravie/identifiers.ts";
 import { codeOf, nzisCodes } from "../../lib/ezdravie/nzis-error.ts";
 import { unverified, WaitingVisits, writes } from "../../lib/ezdravie/waiting.ts";
-import type { PluginFactory, PluginMessageData } from "../../server/hxplugins/types.ts";
+import type { PluginFactory } from "../../server/hxplugins/types.ts";
 import { hrTypes } from "../../shared/cs.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
 import type { Hr } from "../../shared/types/record.ts";
@@ -23,12 +24,6 @@ const deeds: { [msg: string]: Deed } = {
 
 /** Milliseconds. With the write itself it is less than a job may take. */
 const LONGEST_LOOKUP = 4000;
-
-/** Without a slash; empty for a patient who has none. */
-const birthNumberOf = ({ patient }: PluginMessageData): string =>
-  String(patient?.rc ?? "")
-    .replace("/", "")
-    .trim();
 
 const unregistered = "pacient nebol v NCZI nájdený";
 
@@ -96,7 +91,7 @@ const vysetrenie: PluginFactory = ({ eZdravie, olvaPath }, _response, log) => {
       checkCard(eZdravie, data.identity, response, log).catch(failed);
       return true;
     }
-    const rc = birthNumberOf(data);
+    const rc = birthNumberOf(data["patient"]);
     if (!rc) return false;
     const { identity, session } = data;
     if (isWrite && isOnlyBooked(session)) return false;

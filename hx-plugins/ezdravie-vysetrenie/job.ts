@@ -7,7 +7,7 @@ import type { PluginMessageData } from "../../server/hxplugins/types.ts";
 export interface Job {
   msg: string;
   data: PluginMessageData;
-  /** His birth number without the slash. */
+  /** His birth number. */
   rc: string;
   /** How the national system knows him. */
   patientId: string;

@@ -21,7 +21,7 @@ export type Failure = string | XmlTree | null;
 
 export interface EzRecoveryRecord {
   idPrPzs: string;
-  /** Null when nobody could say whether the patient is registered: he is looked up by `rc` before the next try. */
+  /** Null when nobody could say what the registry calls the patient: he is looked up by `rc` before the next try. */
   ezIdPatient: string | null;
   rc?: string;
   action: "zapisVysetrenie";
@@ -57,6 +57,15 @@ function kept({ eZdravie, pzs }: SafeIdentity): KeptIdentity {
 const isFileName = (name: unknown): name is string => typeof name === "string" && /^\w[\w.@-]*$/.test(name);
 
 const ENDING = ".json";
+
+/** Nothing for a damaged file, of which each run tells. */
+function read(file: string): EzRecoveryRecord | undefined {
+  try {
+    return JSON.parse(readFileSync(file, "utf8"));
+  } catch {
+    return undefined;
+  }
+}
 
 /** Two writes of one visit (by its id) may not overtake each other, or the older content would stay. */
 export const writes = new OneAfterAnother();
@@ -127,10 +136,19 @@ export class WaitingVisits {
   /** A waiting visit gets new content; the moment by which it is numbered stays. */
   change(session: EzRecoveryRecord["session"]): void {
     for (const file of this.#filesAbout(session.id)) {
-      const record: EzRecoveryRecord = JSON.parse(readFileSync(file, "utf8"));
+      const record = read(file);
+      if (!record) continue;
       const ts = record.session.ts ?? record.session.time;
       const content = { ...session, ...(ts && { ts }) };
       this.write(file, { ...record, session: content, resave: new Date().toISOString() });
+    }
+  }
+
+  /** A patient's visits were meant for another birth number, perhaps a stranger's. */
+  correct(patientId: string, rc: string): void {
+    for (const file of this.professionals().flatMap((professional) => this.filesOf(professional))) {
+      const record = read(file);
+      if (record?.session.patientId === patientId) this.write(file, { ...record, ezIdPatient: null, rc });
     }
   }
 
