@@ -25,14 +25,17 @@ function toText(value: unknown): string {
     .join(", ");
 }
 
-/** Dates and figures stand at the right. */
-export function toCell(value: unknown): GridCell {
+/** Dates and figures stand at the right; but "160" not between words such as "160,5702". */
+function toCell(value: unknown, isAmongWords: boolean): GridCell {
   if (typeof value === "number") return { text: toText(value), align: "right" };
   if (typeof value !== "string") return toText(value);
   const date = readMoment(value);
   if (date) return { text: dateSlovak(date), align: "right" };
-  return isFigure(value) ? { text: value, align: "right" } : value;
+  return isFigure(value) && !isAmongWords ? { text: value, align: "right" } : value;
 }
+
+const isWord = (value: unknown): boolean =>
+  typeof value === "string" && value !== "" && !isFigure(value) && !readMoment(value);
 
 export const toGridData = (data: InlineGrid["data"] = []): GridData =>
   "schema" in data ? data : { data, schema: Object.keys(data[0] ?? {}).map((name) => ({ name })) };
@@ -41,12 +44,17 @@ interface Column extends GridColumn {
   name: string;
   align?: "left" | "center" | "right" | undefined;
   isHidden: boolean;
+  hasWords: boolean;
 }
+
+/** Rows by which a column is judged. */
+const JUDGED = 500;
 
 /** By a patient's birth number he is found. */
 const isBirthNumber = (name: string): boolean => /^r[cč]$/i.test(name.trim());
 
-function columnsOf({ schema }: GridData, { fields = {} }: SheetDef): Column[] {
+function columnsOf({ data, schema }: GridData, { fields = {} }: SheetDef): Column[] {
+  const judged = data.slice(0, JUDGED);
   const columns = schema.map(({ name }): Column => {
     const { hide, label, align, tooltip } = (Object.hasOwn(fields, name) && fields[name]) || {};
     const title = label ?? name;
@@ -56,6 +64,7 @@ function columnsOf({ schema }: GridData, { fields = {} }: SheetDef): Column[] {
       hint: tooltip ?? title,
       align,
       isHidden: Boolean(hide) || name.startsWith("_id"),
+      hasWords: judged.some((row) => isWord(row[name])),
       ...(isBirthNumber(name) && { className: "birth-number" }),
     };
   });
@@ -72,8 +81,8 @@ export function toContent(
 ): Pick<GridContent, "columns" | "rows" | "hasNoNumbers"> {
   const columns = columnsOf(data, def);
   const toCells = (row: GridRow): GridCell[] =>
-    columns.map(({ name, align }) => {
-      const cell = toCell(row[name]);
+    columns.map(({ name, align, hasWords }) => {
+      const cell = toCell(row[name], hasWords);
       return align ? { text: typeof cell === "object" ? cell.text : cell, align } : cell;
     });
   return {
