@@ -3,7 +3,7 @@
  * `_archive/<user>` with what was imported, and `_transfer/<user>` with what the transfers have to remember.
  */
 import { existsSync } from "node:fs";
-import { readdir, rename } from "node:fs/promises";
+import { open, readdir, rename } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 
 /** Of the folder of waiting files, what is none: the practice's corrections, the known values, the last failures. */
@@ -42,6 +42,18 @@ export async function archivedFiles(archive: string): Promise<string[]> {
     .map(({ name, parentPath }) => join(parentPath, name))
     .sort((a, b) => (dirname(a) < dirname(b) ? -1 : Number(dirname(a) > dirname(b))));
 }
+
+async function flush(path: string, mode: "r" | "r+"): Promise<void> {
+  const file = await open(path, mode);
+  await file.sync().finally(() => file.close());
+}
+
+/** Ends when the content is on the disk for certain. */
+export const flushFile = (path: string): Promise<void> => flush(path, "r+");
+
+/** The same for the names in a folder, which Windows does by itself. */
+export const flushNames = async (folder: string): Promise<void> =>
+  process.platform === "win32" ? undefined : flush(folder, "r");
 
 /** Moves a file under this name, or with a number where the name is taken: nothing is ever replaced. */
 export async function moveInto(folder: string, name: string, from: string): Promise<void> {

@@ -1,8 +1,8 @@
 import { mkdirSync, rmSync, statSync } from "node:fs";
-import { open, rename } from "node:fs/promises";
+import { rename } from "node:fs/promises";
 import { dirname, extname, join, relative, sep } from "node:path";
 import type { logFromChildProcess } from "../../../lib/child-process-log.ts";
-import { transferOf, waitingFiles } from "../folders.ts";
+import { flushFile, flushNames, transferOf, waitingFiles } from "../folders.ts";
 import type { LabServiceDef } from "../services.ts";
 import { type Fetched, FetchedFiles, type Version } from "./fetched-files.ts";
 import { unpack } from "./unpack.ts";
@@ -14,11 +14,6 @@ export interface Unpacking {
   isArchive(name: string): boolean;
   /** One that can't be unpacked ends the download. */
   isStrict?: boolean;
-}
-
-async function flush(path: string, mode: "r" | "r+"): Promise<void> {
-  const file = await open(path, mode);
-  await file.sync().finally(() => file.close());
 }
 
 /** Where fetched files are put: the folder of a service. Paths below it are those below the server's folder. */
@@ -80,9 +75,9 @@ export class Inbox {
     const target = this.pathOf(path);
     mkdirSync(dirname(target), { recursive: true });
     // The server may be told to delete the only other copy.
-    await flush(this.part, "r+");
+    await flushFile(this.part);
     await rename(this.part, target);
-    if (process.platform !== "win32") await flush(dirname(target), "r");
+    await flushNames(dirname(target));
     const isArchive = this.#unpacking.isArchive(target);
     this.#fetched.add(path, version, !isArchive);
     if (!isArchive) return true;

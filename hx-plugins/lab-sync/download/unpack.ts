@@ -1,9 +1,9 @@
 import { spawn } from "node:child_process";
-import { mkdir, readdir, rm } from "node:fs/promises";
+import { chmod, mkdir, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { sevenZipPath } from "../../../lib/seven-zip.ts";
-import { moveInto } from "../folders.ts";
+import { flushFile, flushNames, moveInto } from "../folders.ts";
 
 /** Puts the files of an archive beside it, and deletes it. `workFolder` is emptied before and after. */
 export async function unpack(
@@ -29,8 +29,16 @@ export async function unpack(
   });
   const [code, said, complaint] = await Promise.all([closed, text(program.stdout), text(program.stderr)]);
   if (code !== 0) throw new Error(`7-Zip: ${code} ${`${complaint}\n${said}`.trim()}`);
-  for (const entry of await readdir(workFolder, { withFileTypes: true }))
-    if (entry.isFile()) await moveInto(dirname(archive), entry.name, join(workFolder, entry.name));
+  for (const entry of await readdir(workFolder, { withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const path = join(workFolder, entry.name);
+    // The archive may have locked it.
+    await chmod(path, 0o600);
+    // After the archive, the server's copy goes, too.
+    await flushFile(path);
+    await moveInto(dirname(archive), entry.name, path);
+  }
+  await flushNames(dirname(archive));
   await rm(archive);
   await rm(workFolder, { recursive: true });
 }
