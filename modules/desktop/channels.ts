@@ -76,15 +76,15 @@ const hearers: {
   "ui-print-save": (_, from) => saveReport(from),
 };
 
-/** A printer or a slow drive may take its time. */
-const patience = 60_000;
+/** While the page stands still: a drive may be slow, and a printer may take its time. */
+const patience = { drive: 10_000, printer: 60_000 };
 
 export function connectChannels(): void {
   for (const [channel, hear] of Object.entries(hearers))
     messages.on(channel as keyof HostMessages, hear as never);
   carryCalls();
   messages.answer("ui-update-ready", offerUpdates);
-  messages.answer("ui-write-file", writeChosen, patience);
-  messages.answer("ui-print-as-pdf", printMarkup, patience);
-  messages.answer("ui-print-pdf", printPdf, patience);
+  messages.answer("ui-write-file", writeChosen, patience.drive);
+  messages.answer("ui-print-as-pdf", printMarkup, patience.printer);
+  messages.answer("ui-print-pdf", printPdf, patience.printer);
 }

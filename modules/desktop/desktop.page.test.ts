@@ -104,7 +104,8 @@ it("prints in parts with a question between them, and no more when it is decline
 it("prints a card while its page stands still, and closes it", async () => {
   printer.printed.length = 0;
   await print("zaznam-vysetrenia", "Recepty", { posTop: 0, fontSize: 10, sessions: [visit] });
-  await expect.poll(papers).toEqual([expect.stringContaining("Breza")]);
+  // A second browser starts for it.
+  await expect.poll(papers, { timeout: 60_000 }).toEqual([expect.stringContaining("Breza")]);
   await expect.poll(windows).toBe(1);
 });
 
@@ -206,5 +207,16 @@ it("tells where a picked file lies, and gives foreign addresses to the system's 
     olvaDesktop.send("ui-open-address", { url: "mailto:a@example.invalid" });
   });
   await expect.poll(desktop.opened).toEqual(["https://example.invalid/a", "mailto:a@example.invalid"]);
-  expect(windows()).toBe(1);
+
+  // Messages of insurers stand in frames that reach nothing of ours.
+  await main.evaluate(() => {
+    const frame = document.createElement("iframe");
+    frame.sandbox.add("allow-scripts", "allow-popups", "allow-popups-to-escape-sandbox");
+    frame.style.cssText = "position: fixed; inset: 0; z-index: 99999";
+    frame.srcdoc = `<a target="_blank" href="https://example.invalid/b">Oznam</a>`;
+    document.body.append(frame);
+  });
+  await main.frameLocator("iframe").getByText("Oznam").click();
+  await expect.poll(desktop.opened).toContain("https://example.invalid/b");
+  await expect.poll(windows).toBe(1);
 });

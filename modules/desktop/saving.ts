@@ -1,8 +1,8 @@
 /** Files that a page wants to have on this computer. */
-import { existsSync } from "node:fs";
-import { mkdir, realpath, writeFile } from "node:fs/promises";
+import { access, mkdir, realpath, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve, sep } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { HostMessages, HostQuestions } from "../../shared/types/desktop.ts";
 import { dialogs } from "../shell/dialogs.ts";
 import { download, replaceWhole } from "../shell/files.ts";
@@ -13,13 +13,23 @@ import type { DesktopWindow } from "../shell/window.ts";
 /** Folders that the user has chosen since the start. A page may write nowhere else. */
 const chosen = new Set<string>();
 
+/** A network drive that has gone keeps each look at it waiting. */
+const isThere = (path: string): Promise<boolean> =>
+  Promise.race([
+    access(path).then(
+      () => true,
+      () => false,
+    ),
+    pause(1000, false),
+  ]);
+
 export async function selectFolder(
   { defaultPath, title }: HostMessages["ui-folder-select"],
   from: DesktopWindow,
 ): Promise<void> {
   let path: string | undefined;
   try {
-    path = await dialogs.folder(title, defaultPath && existsSync(defaultPath) ? defaultPath : homedir());
+    path = await dialogs.folder(title, defaultPath && (await isThere(defaultPath)) ? defaultPath : homedir());
     if (path) chosen.add(resolve(path));
   } finally {
     // The page waits for it, whatever happens.

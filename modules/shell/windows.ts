@@ -27,12 +27,15 @@ const expected = new Map<string, (target: { sessionId: string; targetId: string 
 const keys = new Map<string, () => void>();
 const takers: ((url: string) => boolean)[] = [];
 
+function openElsewhere(address: string): void {
+  if (!takers.some((take) => take(address))) void openAddress(address);
+}
+
 function follow(from: DesktopWindow, said: Wish): void {
   if (said.wish === "close") void from.close();
   else if (said.wish === "key") keys.get(said.key)?.();
-  else if (said.wish === "open") {
-    if (!takers.some((take) => take(said.address))) void openAddress(said.address);
-  } else {
+  else if (said.wish === "open") openElsewhere(said.address);
+  else {
     current = from;
     // No window is really modal: this one comes back to the front.
     const child = [...opened.values()].find(({ options }) => options.parent === from.name);
@@ -48,12 +51,35 @@ async function attach({ sessionId, targetInfo }: Attached, owner: Browser): Prom
     arrived({ sessionId, targetId });
     return;
   }
-  const openerId = targetInfo.openerId;
+  // A portal may open windows. In one of our own pages somebody else's frame does: links in a message, for instance.
+  const isOurs = [...opened.values()].some(
+    (window) => !window.options.portal && window.isTarget(targetInfo.openerId),
+  );
+  if (type === "page" && isOurs) {
+    const address = await firstAddress(owner, sessionId);
+    await owner.call("Target.closeTarget", { targetId });
+    if (address) openElsewhere(address);
+    return;
+  }
   await owner.call("Runtime.runIfWaitingForDebugger", {}, sessionId);
   await owner.call("Target.detachFromTarget", { sessionId });
-  // A portal may open windows. One of our own pages has found a way around the bridge.
-  const isOurs = [...opened.values()].some((window) => !window.options.portal && window.isTarget(openerId));
-  if (type === "page" && isOurs) await owner.call("Target.closeTarget", { targetId });
+}
+
+/** Where a new window wants to go. It never gets there. */
+function firstAddress(owner: Browser, sessionId: string): Promise<string | undefined> {
+  return new Promise((resolve) => {
+    const stop = owner.on(sessionId, (method, { url }) => {
+      if (method === "Page.frameStartedNavigating") finish(url as string);
+    });
+    const timer = setTimeout(() => finish(undefined), 3000);
+    const finish = (address: string | undefined): void => {
+      clearTimeout(timer);
+      stop();
+      resolve(address);
+    };
+    // Answered only when the window may go on, which it never may.
+    owner.call("Page.enable", {}, sessionId).catch(() => {});
+  });
 }
 
 async function expectTarget(address: string): Promise<{ sessionId: string; targetId: string }> {
