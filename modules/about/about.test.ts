@@ -12,6 +12,8 @@ let about: Page;
 beforeAll(async () => {
   screen = await startScreen();
   host = await startDesktop({
+    // Nobody listens there.
+    server: "http://127.0.0.1:9/",
     env: {
       ...screen.env,
       OLVA_DB_REMOTE: "http://admin:tajne/h@slo@127.0.0.1:5984/",
@@ -32,7 +34,9 @@ it("opens by its key, and tells about everything but passwords", async () => {
   about = await host.page("O aplikácii");
   const text = await about.locator("body").innerText();
   expect(text).toMatch(/^Olva v\d+\.\d+\.\d+\n/);
-  expect(text).toMatch(/Pribalený server:\n\d.* \(vypnuté\)\nPribalené UI:\náno\nOperačný systém:\nLinux\n/);
+  expect(text).toMatch(
+    /Pribalený server:\n\d.* \(vypnuté\)\nPribalené UI:\náno\nPosledné pripojenie:\nhttp:\/\/127\.0\.0\.1:9\/\nOperačný systém:\nLinux\n/,
+  );
   expect(text).toContain("OLVA_DB_REMOTE: http://admin@127.0.0.1:5984/");
   expect(text).toContain("olva_other: <b>1</b>");
   expect(text).not.toContain("tajne");
