@@ -12,6 +12,7 @@ export const installation = {
   downloadUrl: "https://stiahnut.olva.example",
   /** The maker's knowledge base, which the scope "@?" searches: scheme, host and port. */
   knowledgeBaseUrl: "",
+  /** The portal of drugs, aids and foods, to which the items of a search lead. */
   drugPortalUrl: "",
   /** The regulation whose annex lists the codes of driving licences. */
   driverCodesUrl: "https://www.slov-lex.sk/pravne-predpisy/SK/ZZ/2009/9/",
@@ -19,8 +20,8 @@ export const installation = {
   ecasenkaUrl: "https://ecasenka.olva.example",
   /** The page of another such service, which the waiting room shows in a frame. */
   stackWidgetUrl: "",
-  /** By their domain names, with which their entries of the print list begin. */
-  laboratoryPortals: { alphalab: "alphalab.example", synlab: "synlab.example" },
+  /** Where doctors write their requests, and read results. */
+  laboratoryPortals: { alphalab: "https://alphalab.example", synlab: "https://synlab.example" },
   /** Where a practice deals with each insurer. */
   insurerPortals: {
     "24": "https://portal-24.olva.example",
@@ -29,6 +30,10 @@ export const installation = {
   },
 };
 export type Installation = typeof installation;
+
+/** "lab.example" of "https://lab.example:8443/portal". */
+export const domainOf = (address: string): string =>
+  address.replace(/^https?:\/\//i, "").replace(/[:/].*$/, "");
 
 type Addresses = { [name: string]: string | Addresses };
 

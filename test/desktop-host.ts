@@ -71,10 +71,12 @@ export async function startDesktop({
   env: more = {},
   home = newHome(),
   server,
+  browserOptions = [],
 }: {
   env?: { [name: string]: string };
   home?: string;
   server?: string;
+  browserOptions?: string[];
 }): Promise<DesktopHost> {
   const [bin, asked, data] = ["bin", "dialogs", ".config/olva"].map((folder) => join(home, folder)) as [
     string,
@@ -93,7 +95,7 @@ export async function startDesktop({
   const { XDG_CONFIG_HOME: _, ...inherited } = process.env;
   const env = { ...inherited, HOME: home, ...more, PATH: `${bin}:${process.env["PATH"]}` };
   const start = () =>
-    spawn(process.execPath, [...serverFlags, entry, "--remote-debugging-port=0"], {
+    spawn(process.execPath, [...serverFlags, entry, "--remote-debugging-port=0", ...browserOptions], {
       env,
       stdio: ["ignore", "pipe", "pipe"],
     });

@@ -1,11 +1,13 @@
 /** Every channel on which pages speak to the host, and who hears it. Payloads: `shared/types/desktop.ts`. */
 import type { HostMessages } from "../../shared/types/desktop.ts";
 import type { MainWindow } from "../../shared/types/print.ts";
+import openAlphalab from "../alphalab/index.ts";
 import processBundle from "../processor/index.ts";
 import { dialogs } from "../shell/dialogs.ts";
 import { messages } from "../shell/messages.ts";
 import { openAddress } from "../shell/system.ts";
 import type { DesktopWindow } from "../shell/window.ts";
+import openSynlab from "../synlab/index.ts";
 import { searchServers, stopSearch } from "./discovery.ts";
 import {
   carryCalls,
@@ -27,19 +29,21 @@ import { forgetUser, takeUser } from "./user.ts";
 /** Their modules hear these by themselves (`messages.on`, `messages.answer`). */
 type OfModules =
   | "about-pick"
+  | "adc-product"
+  | "alphalab-done"
   | "data-safenet"
   | "devices-get-data"
   | "grid-view-load"
   | "documents-refresh"
   | "documents-upload"
   | "documents-open-folder"
+  | "portal-fills"
   | "submit"
-  | "support-open-dlg";
-/** Not connected yet. */
-type Missing = "ui-alphalab-fill" | "ui-synlab-fill";
+  | "support-open-dlg"
+  | "synlab-done";
 
 const hearers: {
-  [Channel in Exclude<keyof HostMessages, OfModules | Missing | keyof MainWindow>]: (
+  [Channel in Exclude<keyof HostMessages, OfModules | keyof MainWindow>]: (
     payload: HostMessages[Channel],
     from: DesktopWindow,
   ) => unknown;
@@ -66,6 +70,9 @@ const hearers: {
         payload: { defaultPath: folder },
       }),
     ),
+
+  "ui-alphalab-fill": openAlphalab,
+  "ui-synlab-fill": openSynlab,
 
   "ui-print-open": openReport,
   "ui-print-all": printAll,

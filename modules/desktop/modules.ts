@@ -1,4 +1,5 @@
 /** The modules that hear their channels by themselves. */
+import adc from "../adc/index.ts";
 import dataSafenet from "../data-safenet/index.ts";
 import devices from "../devices/index.ts";
 import documents from "../documents/index.ts";
@@ -6,6 +7,7 @@ import gridView from "../grid-view/index.ts";
 import { log } from "../shell/log.ts";
 
 const modules = {
+  adc,
   "data-safenet": () => dataSafenet(),
   devices: () => devices(),
   documents,

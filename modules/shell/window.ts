@@ -15,6 +15,8 @@ export interface WindowOptions {
   globals?: { [name: string]: unknown };
   /** Runs in each page before the page's own scripts. Its functions can be called (`call`). */
   script?: string;
+  /** After each page that has loaded, the first one too. */
+  onLoad?: (window: DesktopWindow) => void;
   /** Pixels. Without it the window opens as it was left the last time. */
   size?: readonly [width: number, height: number];
   isMaximized?: boolean;
@@ -53,6 +55,8 @@ export interface Surroundings {
 
 interface Context {
   id: number;
+  /** In all processes of the browser: the next page may have a context of the same `id`. */
+  uniqueId: string;
   origin: string;
   name: string;
   auxData: { isDefault: boolean; frameId: string };
@@ -113,6 +117,8 @@ export class DesktopWindow {
     this.closed = this.gone.promise;
     const stop = around.browser.on(this.sessionId, (method, params) => this.take(method, params));
     void this.closed.then(stop);
+    const { onLoad } = options;
+    if (onLoad) this.onLoad(() => onLoad(this));
   }
 
   private ask<Result>(method: string, params: object = {}): Promise<Result> {
@@ -266,13 +272,16 @@ export class DesktopWindow {
   }
 
   private async evaluate(expression: string, more: object = {}): Promise<Evaluated["result"]> {
-    await this.ready.promise;
-    const own = this.options.portal && [...this.contexts.values()].find((context) => this.isTrusted(context));
+    const { portal } = this.options;
+    const own = portal && [...this.contexts.values()].find((context) => this.isTrusted(context));
+    if (!portal) await this.ready.promise;
+    // A link or a redirect may have led elsewhere, where nobody may learn what is said here.
+    else if (!own) throw new Error(`the window ${this.name} shows no page of ${this.origin}`);
     const { result, exceptionDetails } = await this.ask<Evaluated>("Runtime.evaluate", {
       expression,
       awaitPromise: true,
       returnByValue: true,
-      ...(own && { contextId: own.id }),
+      ...(own && { uniqueContextId: own.uniqueId }),
       ...more,
     });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);

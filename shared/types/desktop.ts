@@ -70,6 +70,17 @@ export interface LaboratoryPortalTask {
   data: { [name: string]: unknown };
 }
 
+/** What the page of a laboratory's portal has done. */
+export const portalDeeds = { filled: 1, opened: 2, listed: 3, loginRefused: 4 } as const;
+
+/** Picked in the portal of drugs. */
+export interface PortalProduct {
+  id: string;
+  /** "pom_pot": a medical aid or a food. */
+  type: "liek" | "pom_pot";
+  href: string;
+}
+
 /** How a page becomes a PDF. */
 export interface PdfOptions {
   format: "A4";
@@ -150,6 +161,13 @@ export interface HostMessages extends ReportCalls {
   /** A sheet of a file on this computer, without a name its first one. */
   "grid-view-load": { file: string; sheet?: string };
 
+  /** From the page of a portal: `a` is one of `portalDeeds`, `d` the templates of AlphaLAB by their numbers. */
+  "alphalab-done": { a: number; d?: unknown };
+  "synlab-done": { a: number };
+  /** It has begun to fill a request. */
+  "portal-fills": undefined;
+  "adc-product": PortalProduct;
+
   "documents-refresh": { code: string };
   /** Into the patient's folder: 1 files by their paths, which are moved or copied, 2 links to download. */
   "documents-upload": { code: string | null; data: readonly string[]; type: 1 | 2; move: boolean };
@@ -194,6 +212,11 @@ export interface HostQuestions {
     };
     answer: string | false | null;
   };
+  /** Whether the login may still be filled in since the portal was opened. With true it has been. */
+  "alphalab-first-login": { payload: true | undefined; answer: boolean };
+  "synlab-first-login": { payload: true | undefined; answer: boolean };
+  /** True for the first page after an opening. */
+  "adc-ready": { payload: undefined; answer: boolean };
   "documents-is-active": { payload: undefined; answer: boolean };
   /** Null when there are no such folders, or this one can't be read. */
   "documents-get-info": { payload: { code: string }; answer: FolderInfo | null };

@@ -2,7 +2,6 @@
 import type { PrintData, PrintJob } from "../../../shared/types/print.ts";
 import type { PrintKeys } from "../commands/current-data-for-print.ts";
 import type { PrinterProfileData } from "../configs/printer-profiles.ts";
-import type { Part } from "../configs/ready-parts.ts";
 import type { SearchItem } from "../reducers/search.ts";
 import type { ConfiguratorForm, PrintConfigurator } from "./print-configurator.ts";
 
@@ -49,8 +48,6 @@ export interface PrintDefinition {
   payloadSlim?: PrintPayload;
   /** Its data step does the whole work, so that it needs no report page. */
   hasNoPage?: boolean;
-  /** Not offered before this works. */
-  part?: Part;
   /** In place of a report window. */
   executeReport?(item: PrintSearchItem, openSettings?: () => void): void;
 }

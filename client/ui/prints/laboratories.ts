@@ -1,7 +1,7 @@
 /** The laboratories' portals, which the desktop opens and fills in. */
 import { HrHelper } from "../../../shared/hr-helper.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
-import { installation } from "../../../shared/installation.ts";
+import { domainOf, installation } from "../../../shared/installation.ts";
 import type { LaboratoryPortalTask } from "../../../shared/types/desktop.ts";
 import type { PrintData } from "../../../shared/types/print.ts";
 import { Store } from "../features/store-adaptor.ts";
@@ -14,6 +14,9 @@ import type { PrintDefinition } from "./definition.ts";
 type Portal = "alphalab" | "synlab";
 const names: { readonly [portal in Portal]: string } = { alphalab: "AlphaLAB", synlab: "synlab" };
 const USUAL_TEMPLATE = 4;
+
+/** The handshake may name another address than the one known when this file is loaded. */
+const siteOf = (portal: Portal): string => domainOf(installation.laboratoryPortals[portal]);
 
 function isClosed(portal: Portal, { u }: PrintData): string | boolean {
   if (!desktop() || !installation.laboratoryPortals[portal]) return true;
@@ -38,8 +41,9 @@ const ofPatient = (
   what: string,
   list: "list" | "listVysledky" | "listZiadanky",
 ): PrintDefinition => ({
-  title: `${installation.laboratoryPortals[portal]} - ${what}`,
-  part: "laboratoryPortals",
+  get title() {
+    return `${siteOf(portal)} - ${what}`;
+  },
   isDisabled: (data) => isClosed(portal, data) || (data.p ? false : "je nutné otvoriť pacienta"),
   executeReport: ({ _data: { u, p } = {} }) =>
     send(portal, { [list]: true, data: { ...ownerOf(u?.ci), rc: p?.rc, code: p?.code } }),
@@ -52,7 +56,7 @@ function fillRequest(portal: Portal, { p, s }: PrintData): void {
   const record = new HrHelper(s);
   const diagnoses = record.getSectionsByType("vd") || [];
   if (!diagnoses.length) {
-    const text = `Chyba diagnoza pre žiadanku ${installation.laboratoryPortals[portal]}`;
+    const text = `Chyba diagnoza pre žiadanku ${siteOf(portal)}`;
     dispatch(redAddUiMessage({ id, severity: 5, text }));
     return;
   }
@@ -75,8 +79,9 @@ function fillRequest(portal: Portal, { p, s }: PrintData): void {
 }
 
 const newRequest = (portal: Portal): PrintDefinition => ({
-  title: `${installation.laboratoryPortals[portal]} - Žiadanka`,
-  part: "laboratoryPortals",
+  get title() {
+    return `${siteOf(portal)} - Žiadanka`;
+  },
   isDisabled: (data) => {
     const reason = isClosed(portal, data);
     if (reason) return reason;

@@ -1,6 +1,5 @@
 /** Entries that hand something to an outside service: what they send, as the desktop and the plugins get it. */
 import { afterEach, expect, it, vi } from "vitest";
-import { installation } from "../../../shared/installation.ts";
 import type { PrintData } from "../../../shared/types/print.ts";
 import { hr, patient, section, vd } from "../../../test/builders.ts";
 import { Store } from "../features/store-adaptor.ts";
@@ -28,12 +27,12 @@ function run(title: string, data: PrintData, saved?: object): void {
 }
 
 it("a laboratory gets the request with its diagnoses, in plain text", () => {
-  const title = `${installation.laboratoryPortals.alphalab} - Žiadanka`;
+  const title = `alphalab.example - Žiadanka`;
   run(title, { u, p, s: hr(section("z-lab", { code: "" })) });
   expect(send).not.toHaveBeenCalled();
   expect(dispatch.mock.lastCall?.[0].payload).toMatchObject({
     severity: 5,
-    text: `Chyba diagnoza pre žiadanku ${installation.laboratoryPortals.alphalab}`,
+    text: `Chyba diagnoza pre žiadanku alphalab.example`,
   });
   run(title, { u, p, s: hr(section("z-lab", { code: "A&amp;B" }), vd("I10"), vd("E11")) });
   run(title, { u, p, s: hr(section("z-lab", { code: "" }), vd("I10")) });
@@ -58,7 +57,7 @@ it("a laboratory gets the request with its diagnoses, in plain text", () => {
 });
 
 it("a portal shows what there is of the patient", () => {
-  run(`${installation.laboratoryPortals.synlab} - Pôvodné žiadanky pacienta`, { u, p });
+  run(`synlab.example - Pôvodné žiadanky pacienta`, { u, p });
   expect(send).toHaveBeenCalledWith("ui-synlab-fill", {
     username: "lipa",
     password: "tajne",

@@ -1,7 +1,6 @@
 /** The print list in the search line, scope "tlac". */
 import { currentDataForPrint, currentPrintKeys } from "../../commands/current-data-for-print.ts";
 import { blurEditors } from "../../commands/ui-helpers.ts";
-import { readyParts } from "../../configs/ready-parts.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { environment } from "../../libs/environment.ts";
 import { textSearch } from "../../libs/texts.ts";
@@ -15,8 +14,7 @@ import { loadStamp } from "./stamp.ts";
 const EVERYTHING = "*";
 
 /** Part of the list comes before its pages do. */
-function isBuilt({ part, hasNoPage, executeReport, payloadSlim }: PrintDefinition): boolean {
-  if (part && !readyParts[part]) return false;
+function isBuilt({ hasNoPage, executeReport, payloadSlim }: PrintDefinition): boolean {
   return Boolean(executeReport) || (hasNoPage ?? environment.reportPages.includes(payloadSlim?.src ?? ""));
 }
 
