@@ -64,7 +64,7 @@ function toGridData(rows: readonly SheetRow[]): GridData {
 export class SheetToGrid {
   readonly #files: SheetFiles;
   /** Rows of each sheet. To count them, the whole file has to be read. */
-  readonly #counted = new Map<string, { file: SheetFile; counts: Map<string, number> }>();
+  readonly #counted = new Map<string, { file: SheetFile; counts: Promise<Map<string, number>> }>();
 
   constructor(files: SheetFiles) {
     this.#files = files;
@@ -114,20 +114,27 @@ export class SheetToGrid {
     }
   }
 
-  #countsOf({ path, size, mtime }: SheetFile): Map<string, number> | undefined {
+  #countsOf({ path, size, mtime }: SheetFile): Promise<Map<string, number>> | undefined {
     const known = this.#counted.get(path);
     const isSame = known?.file.size === size && known.file.mtime.getTime() === mtime.getTime();
     return isSame ? known?.counts : undefined;
   }
 
-  async #list(file: SheetFile, opened?: Book): Promise<SheetInfo[]> {
-    let counts = this.#countsOf(file);
-    if (!counts) {
+  #count(file: SheetFile, opened?: Book): Promise<Map<string, number>> {
+    const count = async () => {
       const book = opened ?? (await this.#open(file));
-      const count = (name: string) => Math.max(0, book.rowsOf(name).filter(hasValues).length - 1);
-      counts = new Map(book.names.map((name) => [name, count(name)]));
-      this.#counted.set(file.path, { file, counts });
-    }
+      const rowsOf = (name: string) => book.rowsOf(name).filter(hasValues).length;
+      return new Map(book.names.map((name) => [name, Math.max(0, rowsOf(name) - 1)]));
+    };
+    const counts = count();
+    this.#counted.set(file.path, { file, counts });
+    // Who asks again may have mended it.
+    counts.catch(() => this.#counted.delete(file.path));
+    return counts;
+  }
+
+  async #list(file: SheetFile, opened?: Book): Promise<SheetInfo[]> {
+    const counts = await (this.#countsOf(file) ?? this.#count(file, opened));
     const definitions = await this.#sidecarOf(file);
     const names = definitions ? Object.keys(definitions) : [...counts.keys()];
     return names.flatMap((id) => {

@@ -51,7 +51,8 @@ const sheets = new SheetToGrid(files);
 
 const jobs = {
   getSheets: (path: string) => sheets.getSheets(path),
-  convert: (path: string, sheet?: string) => sheets.convert(path, sheet),
+  convert: async (path: string, sheet?: string) =>
+    new TextEncoder().encode(JSON.stringify(await sheets.convert(path, sheet))),
   download: (path: string, sheet?: string, format?: string) => sheets.download(path, sheet, format),
 
   async exportRecords(this: Messenger, path: string): Promise<void> {
@@ -63,11 +64,15 @@ const jobs = {
   },
 
   async buildOverviews(this: Messenger, sqlite: string, mainWorkbook: string): Promise<void> {
-    await files.mkdir(dirname(mainWorkbook), { recursive: true });
-    removeUnfinished(dirname(mainWorkbook));
+    const folder = dirname(mainWorkbook);
+    await files.mkdir(folder, { recursive: true });
+    removeUnfinished(folder);
     const builtIn = await import("../../lib/statistics/reporting.ts");
     const { run } = await alternativeRequire(olvaPath, builtIn, "olva2sqlite/reporting", log);
     await run(sqlite, mainWorkbook, log, olvaPath, this);
+    // Their list is asked for next, and to count the rows takes as long as reading all of them.
+    for (const name of await files.readdir(folder))
+      if (name.endsWith(".xlsx")) sheets.getSheets(join(folder, name)).catch(() => {});
   },
 };
 export type Jobs = typeof jobs;

@@ -21,7 +21,7 @@ const exportRun = work(() => writeFile(rest.app.olvaPath("tmp", "ambdata.sqlite"
 const reportRun = work(() => writeFile(rest.app.olvaPath("tmp", "vystupy", "olva.xlsx"), "x"));
 const sheets = {
   getSheets: async (path: string) => [{ id: "a", filepath: path }],
-  convert: async (path: string, sheet?: string) => ({ path, sheet }),
+  convert: async (path: string, sheet?: string) => Buffer.from(JSON.stringify({ path, sheet })),
   download: async () => Uint8Array.from([1, 2, 255]),
 };
 

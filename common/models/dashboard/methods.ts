@@ -45,7 +45,10 @@ export const listGrids = method({
 export const sheetToGrid = method({
   route: "GET /sheet-to-grid",
   accepts: { file: arg.string(), sheet: arg.string().optional() },
-  handler: ({ file, sheet }, { app }) => app.get("statistics").sheets.convert(checkGrid(app, file), sheet),
+  handler: async ({ file, sheet }, { app }) => {
+    const json = await app.get("statistics").sheets.convert(checkGrid(app, file), sheet);
+    return new FileAnswer(Buffer.from(json), { type: "application/json; charset=utf-8" });
+  },
 });
 
 export const sheetDownload = method({

@@ -7,7 +7,10 @@ export interface Statistics {
   exportRecords(path: string, notifier?: Notifier): Promise<void>;
   /** Builds the workbooks from that file, all in the folder of the main one. */
   buildOverviews(sqlite: string, mainWorkbook: string, notifier: Notifier): Promise<void>;
-  sheets: Pick<SheetToGrid, "getSheets" | "convert" | "download">;
+  sheets: Pick<SheetToGrid, "getSheets" | "download"> & {
+    /** A `SheetGrid` as JSON: to put a large one together takes a second, in which every window would wait. */
+    convert(filepath: string, sheet?: string): Promise<Uint8Array>;
+  };
 }
 
 declare module "../../../lib/application.ts" {
