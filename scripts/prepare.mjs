@@ -12,7 +12,10 @@ const stop = (text) => {
   process.exit(1);
 };
 
-const has = (program) => spawnSync("sh", ["-c", `PATH="$PATH:/usr/sbin" command -v ${program}`]).status === 0;
+const has = (program) =>
+  program.startsWith("/")
+    ? existsSync(program)
+    : spawnSync("sh", ["-c", `PATH="$PATH:/usr/sbin" command -v ${program}`]).status === 0;
 
 /** Installs Debian packages as root; otherwise says plainly what is missing. */
 const systemPackages = (packages, why) => {
@@ -106,6 +109,8 @@ export const installTestPrograms = () => {
     proftpd: ["proftpd-core", "proftpd-mod-crypto"],
     lftp: "lftp",
     ssh: "openssh-client",
+    // Boxes with and without a check mark
+    "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf": "fonts-dejavu-core",
   };
   installPrograms(
     packages,

@@ -90,6 +90,40 @@ it("prints a history of ten thousand characters whole, over as many sheets as it
   }
 });
 
+it.each([
+  [{}, ["nie"]],
+  [
+    { starostlivost: "ustavna", naliehavost_2: 1, sprievodca: 1, mobilny: 1 },
+    ["ústavná", "2", "áno", "mobilní pomocou barlí"],
+  ],
+  [
+    { starostlivost: "detska", naliehavost_1: 1, chodiacy: 1, na_voziku: 1 },
+    ["detská", "1", "nie", "chodiaci", "na vozíku"],
+  ],
+])("ticks the boxes of the spa proposal: %o", async (choices, expected) => {
+  const fields = Object.entries(choices).map(([name, id]) => [name, ["", { propValue: id }]] as const);
+  const s = hr(section("t-kupelna-starostlivost", Object.fromEntries(fields)));
+  const page = await openReport(context, {
+    src: "kupelna-starostlivost",
+    data: { u: {}, p: patient(), s },
+  });
+  const words = await page.evaluate(() => {
+    const boxOf = (element: Element) => element.getBoundingClientRect();
+    const boxes = [...document.querySelectorAll(".paper rect")].map(boxOf).filter(({ width }) => width < 20);
+    const labels = [...document.querySelectorAll(".paper text")];
+    return [...document.querySelectorAll(".tick")].map((tick) => {
+      const { left, right, top, bottom } = boxOf(tick);
+      const [x, y] = [(left + right) / 2, (top + bottom) / 2];
+      const box = boxes.find((one) => x > one.left && x < one.right && y > one.top && y < one.bottom);
+      const isBeside = (label: DOMRect) =>
+        box && label.left > box.right && label.left < box.right + 10 && Math.abs(label.top - box.top) < 5;
+      return labels.find((label) => isBeside(boxOf(label)))?.textContent ?? "no box";
+    });
+  });
+  await page.close();
+  expect(words).toEqual(expected);
+});
+
 /** Words of the paper that a line runs through, from their beginning to their end. */
 async function struckWords(src: string, sections: SectionDraft[]): Promise<string[]> {
   const s = { ...hr(...sections), time: "2026-03-05T08:05:00Z" };

@@ -110,6 +110,8 @@ it.each([
   ["zbrojny-preukaz-vyhlasenie", "t-drzanie-zbrane", "ochorenia"],
   ["informovany-suhlas", "t-informovany-suhlas", "dovod"],
   ["poranenie-zvieratom", "t-poranenie-zvieratom", "druh"],
+  ["poskytnutie-vykonu", "t-poskytnutie-vykonu", "vykon"],
+  ["posudzovaci-nalez-kratsi", "t-posudzovaci-nalez", "anamneza_osobna"],
 ])("%s goes on over more sheets and prints a long text whole", async (src, code, field) => {
   const page = await open(src, [section(code, { [field]: history.join(" ") })]);
   const { words, pages } = wordsOf(await toPdf(page));
@@ -125,11 +127,18 @@ it.each([
   ["drzanie-zbrane", "t-drzanie-zbrane", "pobyt", "MIESTO POBYTU:"],
   ["zdravotny-preukaz", "t-zdravotny-preukaz", "vysetrenie", ""],
   ["zdravotny-preukaz", "t-zdravotny-preukaz", "druh_prace", "Druh práce:"],
+  ["kupelna-starostlivost", "t-kupelna-starostlivost", "anamneza", ""],
+  ["kupelna-starostlivost", "t-kupelna-starostlivost", "EKG", ""],
+  ["kupelna-starostlivost", "t-kupelna-starostlivost", "zdovodnenie", ""],
+  ["umrtny-list", "u-umrtie", "umrtie_adresa", ""],
+  ["umrtny-list", "u-umrtie", "pricina_I_a", ""],
+  ["umrtny-list", "u-umrtie", "lekar_navrh", ""],
+  ["umrtna-sprava", "u-umrtie", "anamneza_a_okolnosti", ""],
 ])(
   "%s keeps everything in its place beside a text that is too long: %s %s",
   async (src, code, field, label) => {
     const print = async (text: string) => {
-      const page = await open(src, [section(code, { [field]: text })]);
+      const page = await open(src, [section(code, { [field]: text }), section("b-rd")]);
       const { words } = wordsOf(await toPdf(page));
       await page.close();
       return words;

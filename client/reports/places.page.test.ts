@@ -432,8 +432,8 @@ const papers: { [page: string]: Paper[] } = {
       visit: "own",
       type: ["Emil", 3.37],
       at: [
-        ["Emil Gaštan", 39.9, 59.7],
-        ["202603-002", 54.8, 54.3],
+        ["Emil Gaštan", 39.9, 52.6],
+        ["202603-002", 54.8, 47.1],
         ["dňa 12.03.2026", 35.4, 98.9],
       ],
     },
@@ -446,7 +446,7 @@ const papers: { [page: string]: Paper[] } = {
       flows: true,
       visit: "own",
       type: ["Emil", 4.69],
-      at: [["Emil Gaštan", 107, 54.4]],
+      at: [["Emil Gaštan", 107, 51.8]],
     },
   ],
   "zdravotny-preukaz": [
@@ -539,7 +539,7 @@ const papers: { [page: string]: Paper[] } = {
       margin: 1,
       visit: "own",
       options: { copiesCount: 2 },
-      type: ["M16.9", 3.52],
+      type: ["M16.9", 3.6],
       at: [
         ["Margita Borievková", 40.7, 34.9],
         ["M16.9", 107.4, 66.6],

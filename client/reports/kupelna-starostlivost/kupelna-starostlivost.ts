@@ -1,7 +1,17 @@
 /** Proposes that the patient be sent to a spa: on the official paper, which is printed with the values. */
 import { measurements } from "../runtime/finding.ts";
 import { withoutCode } from "../runtime/format.ts";
-import { area, day, defineForm, html, type Markup, type Place, place, spaced } from "../runtime/index.ts";
+import {
+  area,
+  day,
+  defineForm,
+  html,
+  type Markup,
+  monospaced,
+  type Place,
+  place,
+  spaced,
+} from "../runtime/index.ts";
 import css from "./kupelna-starostlivost.css?inline";
 import { mm, paper } from "./paper.ts";
 
@@ -19,7 +29,7 @@ const rows = [
   ["postcode", 350, 200],
   ["group", 175, 248],
   ["secondGroup", 207, 248],
-  ["code", 402, 248, spaced(mm(5))],
+  ["code", 402, 248, `${monospaced}; ${spaced(mm(5))}`],
   ["diagnosis", 515, 240, block(200, 24)],
   ["otherDiagnoses", 140, 268, block(250)],
   ["inpatient", 168, 299],
@@ -43,10 +53,10 @@ const rows = [
   ["fw2", 410, 689],
   ["urine", 475, 690],
   ["bloodCount", 555, 690],
-  ["ecg", 55, 721, block(650)],
+  ["ecg", 55, 721, block(650, 16)],
   ["otherFindings", 55, 737, block(650)],
   ["finding", 30, 805, block(670)],
-  ["escortReason", 30, 937, block(670)],
+  ["escortReason", 30, 937, block(670, 48)],
 ] as const;
 
 const tick = html`<i class="tick"></i>`;

@@ -46,6 +46,7 @@ const labels = [
   ["Iné", 25, 737],
   ["Objektívny nález so zhodnotením funkčného stavu", 25, 788],
   ["Zdôvodnenie sprievodcu pre pobyt", 25, 920],
+  ["Pečiatka a podpis lekára", 540, 1030],
 ] as const;
 
 /** Upper left corners of the boxes that are ticked. */
@@ -62,6 +63,14 @@ const boxes = [
   [398, 578],
 ] as const;
 
+/** For the insurer's code, and for a birth number around its slash. */
+const letters = [
+  [366, 80, 13.8, 15, 2],
+  [141.5, 152, 13.3, 15, 6],
+  [232, 152, 13.3, 15, 4],
+  [399.5, 248, 12.2, 15, 6],
+] as const;
+
 export const paper = drawing({
   size: [mm(744), mm(1053)],
   labels: [
@@ -70,10 +79,16 @@ export const paper = drawing({
   ],
   dotted: [
     [mm(148), mm(142), mm(480)],
-    [mm(143), mm(166), mm(290)],
     [mm(313), mm(166), mm(480)],
     [mm(148), mm(191), mm(480)],
     [mm(348), mm(214), mm(480)],
+    [mm(520), mm(1028), mm(715)],
   ],
-  boxes: boxes.map(([left, top]) => [mm(left - 4), mm(top), mm(left + 7), mm(top + 11)] as const),
+  boxes: [
+    [mm(12), mm(12), mm(732), mm(1045)],
+    ...boxes.map(([left, top]) => [mm(left - 4), mm(top), mm(left + 7), mm(top + 11)] as const),
+  ],
+  combs: letters.map(
+    ([left, top, width, height, count]) => [mm(left), mm(top - 1), mm(width), mm(height), count] as const,
+  ),
 });

@@ -12,6 +12,8 @@ export interface Drawing {
   /** Lines to write on. */
   dotted?: readonly (readonly [left: number, top: number, right: number])[];
   boxes?: readonly (readonly [left: number, top: number, right: number, bottom: number])[];
+  /** Boxes side by side for single letters. The value written into them has their width as its pitch. */
+  combs?: readonly (readonly [left: number, top: number, width: number, height: number, count: number])[];
 }
 
 export function drawing({
@@ -21,11 +23,19 @@ export function drawing({
   lines = [],
   dotted = [],
   boxes = [],
+  combs = [],
 }: Drawing): Markup {
   return html`<svg class="paper" viewBox="0 0 ${width} ${height}" width="${width}mm" height="${height}mm">
     ${boxes.map(
       ([left, top, right, bottom]) =>
         html`<rect x="${left}" y="${top}" width="${right - left}" height="${bottom - top}"/>`,
+    )}
+    ${combs.map(
+      ([left, top, width, height, count]) =>
+        html`<path d="${Array.from(
+          { length: count },
+          (_, place) => `M${left + place * width} ${top}h${width}v${height}h${-width}z`,
+        ).join("")}"/>`,
     )}
     ${lines.map(
       ([left, top, right, bottom]) => html`<line x1="${left}" y1="${top}" x2="${right}" y2="${bottom}"/>`,

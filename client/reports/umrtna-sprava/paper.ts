@@ -10,6 +10,7 @@ const words = [
 
 export const paper = drawing({
   size: [210, 297],
+  boxes: [[4, 4, 205, 293]],
   labels: [
     ["Správa o prehliadke mŕtveho tela", 62, 18, 5, "font-weight: bold"],
     ["Meno a priezvisko", 24, 35.5],
@@ -42,6 +43,7 @@ export const paper = drawing({
     ["Miesto a čas prehliadky", 24, 235.5],
     ["Príčina smrti", 24, 241],
     ["Prehliadajúci lekár", 24, 247],
+    ["Odtlačok pečiatky a podpis lekára", 125, 276],
   ],
   dotted: [
     [57, 39, 118],
@@ -55,6 +57,7 @@ export const paper = drawing({
     [125, 147, 186],
     [75, 157.5, 118],
     [135, 157.5, 186],
+    [115, 275, 186],
   ],
   // The line runs through the middle of the letters.
   choices: words.map(([text, left, top, width]) => [text, left, top - 1.9, width, 3.6] as const),

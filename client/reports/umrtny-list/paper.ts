@@ -23,10 +23,25 @@ export const externalCauses: readonly (readonly Word[])[] = [
 
 const size = [210, 297] as const;
 const small = 2.2;
+const frame = [4, 4, 205, 293] as const;
+
+/** Boxes for values of four millimetres, which begin there. */
+const letters = (left: number, top: number, count: number, width = 6.2) =>
+  [left - (width - 2.4) / 2, top - 0.5, width, 5.6, count] as const;
 const throughTheMiddle = ([text, left, top, width]: Word) => [text, left, top - 1.3, width] as const;
 
 export const first = drawing({
   size,
+  boxes: [frame],
+  combs: [
+    letters(87, 34, 2, 7.4),
+    letters(102, 34, 2, 7.4),
+    letters(32, 126, 8),
+    letters(7, 146, 8),
+    letters(7, 162, 10),
+    letters(7, 177, 1),
+    letters(75, 188, 1),
+  ],
   labels: [
     ["Úmrtný list", 85, 12, 6, "font-weight: bold"],
     ["Hlásenie pre ŠÚ SR", 138, 28.5],
@@ -68,6 +83,16 @@ export const first = drawing({
 
 export const second = drawing({
   size,
+  boxes: [frame],
+  combs: [
+    letters(7, 104.5, 1),
+    letters(30, 104.5, 10),
+    letters(92, 104.5, 2),
+    letters(118, 104.5, 1),
+    letters(138.5, 104.5, 4),
+    letters(163.3, 104.5, 1),
+    ...[121, 127, 133, 139, 145].map((top) => letters(165, top, 5)),
+  ],
   labels: [
     ["Pohreb spopolnením sa", 5, 39.7],
     ["V (mesto)", 8, 49.5, small],
@@ -91,6 +116,7 @@ export const second = drawing({
     ["Miesto prehliadky", 5, 158.5],
     ["Deň, mesiac, rok a hodina prehliadky", 65, 158.5],
     ["Návrh prehliadajúceho lekára", 5, 180],
+    ["Odtlačok pečiatky a podpis lekára", 125, 222],
   ],
   dotted: [
     [8, 49, 64],
@@ -99,6 +125,7 @@ export const second = drawing({
     [68, 64, 100],
     [5, 167, 62],
     [65, 167, 120],
+    [115, 221, 185],
   ],
   choices: [...Object.values(permits).flatMap(({ yes, no }) => [yes, no]), ...externalCauses.flat()].map(
     throughTheMiddle,

@@ -10,7 +10,7 @@ const wideBoxes = `${monospaced}; font-size: 4mm; ${spaced(5)}`;
 const line = `${monospaced}; ${spaced(0.2)}`;
 const largeLine = `${line}; font-size: 4mm`;
 const text = (width: number, height: number) => `${area(width, height)}; ${spaced(0.2)}; line-height: 4.7mm`;
-const diagnosis = `${monospaced}; font-size: 3mm; ${spaced(-0.1)}; ${area(112)}; line-height: 2.8mm`;
+const diagnosis = `${monospaced}; font-size: 3mm; ${spaced(-0.1)}; ${area(112, 5.6)}; line-height: 2.8mm`;
 
 const firstPage = [
   ["report", 168, 28, line],
@@ -124,7 +124,7 @@ defineForm({
             transportTown: name("prevoz_kde"),
             transportDate: day(death.date("prevoz_date")),
             maritalStatus: person.choice("stav"),
-            spouse: person.markup("rc_partnera"),
+            spouse: person.text("rc_partnera").replace("/", ""),
             childAge: death.markup("dieta_dlzka_zivota"),
             childPlace: death.choice("dieta_kde"),
             childWeight: death.markup("dieta_hmotnost"),
