@@ -98,7 +98,6 @@ export const installTestPrograms = () => {
     Xvfb: "xvfb",
     openbox: "openbox",
     xdotool: "xdotool",
-    wmctrl: "wmctrl",
     xclip: "xclip",
     cupsd: "cups",
     lp: "cups-client",

@@ -1,4 +1,4 @@
-/** A printer for tests: the print system with settings of its own, and a queue that ends here. Needs root, as CUPS does. */
+/** A printer for tests: the print system with settings of its own, and a queue that ends here. */
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
@@ -53,6 +53,8 @@ export async function startPrinter(...names: string[]): Promise<TestPrinter> {
 
   const daemon = spawn("cupsd", ["-f", "-c", join(root, "cupsd.conf"), "-s", join(root, "files.conf")], {
     stdio: "ignore",
+    // Where only the administrator looks for programs.
+    env: { ...process.env, PATH: `${process.env["PATH"]}:/usr/sbin` },
   });
   const ended = once(daemon, "close");
   while (!existsSync(socket)) {
