@@ -83,11 +83,18 @@ WITH udalosti AS (
     SELECT *, row_number() OVER (PARTITION BY p_, dg ORDER BY odo_dna DESC, plati DESC) AS miesto FROM udalosti
   )
 SELECT p_, dg, plati, odo_dna FROM poradie WHERE miesto = 1;
+-- Whose high blood pressure ended has it again when later visits say so.
 INSERT INTO _ptd
+WITH trvale AS (
+    SELECT p_, max(plati) AS plati, max(den(odo_dna)) AS naposledy
+    FROM _ptd
+    WHERE substr(dg, 1, 3) IN ('I10', 'I11')
+    GROUP BY p_
+  )
 SELECT r.p_, vd.value_id_props_id, 2, max(r.time)
-FROM vd JOIN _r r ON r.id_ = vd.r_
+FROM vd JOIN _r r ON r.id_ = vd.r_ LEFT JOIN trvale t ON t.p_ = r.p_
 WHERE substr(vd.value_id_props_id, 1, 3) IN ('I10', 'I11')
-  AND r.p_ NOT IN (SELECT p_ FROM _ptd WHERE substr(dg, 1, 3) IN ('I10', 'I11') AND p_ IS NOT NULL)
+  AND (t.p_ IS NULL OR (NOT t.plati AND den(r.time) > t.naposledy))
 GROUP BY r.p_, vd.value_id_props_id;
 CREATE INDEX IDX_ptd_p ON _ptd (p_);
 CREATE INDEX IDX_ptd_1 ON _ptd (dg, plati, odo_dna);

@@ -1,3 +1,4 @@
+import { billto2ZP } from "../../../shared/clever-utils.ts";
 import { dayOf } from "../days.ts";
 import { type CellFunction, type Column, field, type SourceRow } from "../sheet.ts";
 
@@ -9,11 +10,14 @@ export const withoutCode: CellFunction = (name) =>
 
 export const gender: CellFunction = (value) => (value === "female" ? "ž" : "m");
 
+/** Some patients are stored with the number of the insurer's branch, "2521". */
+export const insurerOf = ({ billto }: SourceRow): string => billto2ZP(billto as string) || "";
+
 /** A formula that the patient's insurer decides about; `rest` serves those that aren't named. */
 export const byInsurer =
   (formulas: { [insurer: string]: string }, rest?: string): CellFunction =>
-  (_value, _sheetRow, { billto }) => {
-    const formula = formulas[String(billto)] ?? rest;
+  (_value, _sheetRow, row) => {
+    const formula = formulas[insurerOf(row)] ?? rest;
     return formula && [formula];
   };
 

@@ -1,12 +1,12 @@
 import { field, type Report, type SourceRow } from "../sheet.ts";
-import { ageOn, byInsurer, contactColumns, patientColumns } from "./columns.ts";
+import { ageOn, byInsurer, contactColumns, insurerOf, patientColumns } from "./columns.ts";
 import { byName, diagnosed, lastDone, oneOf } from "./queries.ts";
 
 const next = (last: string, date: string): string => `=IF(${last},DATE(${date}),TODAY())`;
 const insuredBy =
   (insurer: string) =>
-  ({ billto }: SourceRow): boolean =>
-    String(billto) === insurer;
+  (row: SourceRow): boolean =>
+    insurerOf(row) === insurer;
 
 /** Our patients with high blood pressure, and what their insurers want to be done for them. */
 export const hypertonici: Report = () => ({

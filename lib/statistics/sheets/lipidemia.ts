@@ -7,7 +7,7 @@ export const lipidemia: Report = () => ({
   name: "Lipidémia",
   source: `
     WITH merania AS (
-      SELECT r.p_, r.time, text(lv.value_id_value) AS test, text(lv.value_value_value) AS hodnota
+      SELECT r.p_, r.time, text(lv.value_id_value) AS test, coalesce(text(lv.value_value_value), '') AS hodnota
       FROM lv JOIN _r r ON r.id_ = lv.r_
       WHERE lv.value_id_value LIKE '%LDL%'
       ORDER BY r.time DESC

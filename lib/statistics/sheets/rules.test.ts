@@ -68,6 +68,7 @@ for (const [billTo, due] of [
   ["24", "2025-01-01"],
   ["25", "2025-01-01"],
   ["27", "2025-03-01"],
+  ["2521", "2025-01-01"],
   ["", "2025-03-10"],
 ]) {
   add(
@@ -138,6 +139,16 @@ expectRow("Hypertonici", {
 });
 add("Nádcha", { billTo: "24" }, ["2025-06-10", ours, pressure, diagnosis("J00", ""), done("10")]);
 expectRow("Hypertonici", { "Naposledy 10": undefined, "Budúce 10": "2026-05-13" });
+
+// The permanent diagnosis was cancelled; what later visits say counts.
+const cancelled: DemoSection = { ...permanent("I10", "", local("2019-02-03")), code: "xtd" };
+for (const [lastName, later] of [
+  ["Vyliečený", "J00"],
+  ["Znova tlak", "I11.9"],
+] as const) {
+  add(lastName, {}, ["2020-01-10", ours, cancelled, pressure], ["2026-01-10", diagnosis(later, "")]);
+  expectRow("Hypertonici", later === "J00" ? undefined : { "TD/VD": 2, "Budúce H0003": "2026-05-13" });
+}
 
 add("Zrážanlivý", { billTo: "27" }, [
   "2026-01-31",
