@@ -106,6 +106,8 @@ describe("overviews", () => {
 
 it("gives sheets of the practice's workbooks only", async () => {
   const file = rest.app.olvaPath("tmp", "vystupy", "olva.xlsx");
+  // Somebody has it open in Excel.
+  await writeFile(rest.app.olvaPath("tmp", "vystupy", "~$olva.xlsx"), "sestra");
   expect((await rest.get("/dashboard/list-grids")).body).toEqual([{ id: "a", filepath: file }]);
   const open = (path: string) =>
     rest.get(`/dashboard/sheet-to-grid?sheet=a&file=${encodeURIComponent(path)}`);

@@ -36,7 +36,8 @@ export const listGrids = method({
     const folder = gridFolder(app);
     const names = await readdir(folder).catch(() => []);
     const sheets = names
-      .filter((name) => /\.(xlsx|csv)$/.test(name))
+      // Excel marks a workbook that it has open by a file "~$olva.xlsx", which is none.
+      .filter((name) => /^(?!~\$).*\.(xlsx|csv)$/.test(name))
       .map((name) => app.get("statistics").sheets.getSheets(join(folder, name)));
     return (await Promise.all(sheets)).flat();
   },
