@@ -28,11 +28,13 @@ const tables: { [sheet: string]: object[] } = {
   FOB: Array.from({ length: 50_000 }, (_, place) => row({ Meno: `Eva ${place + 1}` })),
 };
 
+let isBusy = false;
 /** Answers as the data server does, but only to whoever has logged in. */
 function answer(path: string, query: URLSearchParams): object {
   if (path === "/api/dashboard/list-grids") return sheets;
   const sheet = query.get("sheet") ?? "";
   const data = tables[sheet];
+  if (isBusy) return { error: { message: "server je zaneprázdnený" } };
   if (!data) return { error: { message: `V súbore nie je hárok '${sheet}'` } };
   const names = [...new Set(data.slice(0, 2).flatMap((one) => Object.keys(one)))];
   return { currentSheet: sheet, sheets, data: { data, schema: names.map((name) => ({ name })) } };
@@ -136,7 +138,12 @@ it("the practice's overviews are leafed through and lead to a patient, by keyboa
   await page.locator("[data-format=csv]").click();
   expect(alerts).toEqual(["Export funguje len v desktopovej aplikácii."]);
   await page.locator("#sheets").focus();
+  isBusy = true;
   await press(page, "ArrowDown", "Enter");
+  await expect.poll(() => alerts.at(-1)).toBe("server je zaneprázdnený");
+  isBusy = false;
+  await page.locator("#busy").waitFor({ state: "hidden" });
+  await press(page, "Enter");
   await page.locator("h1", { hasText: "FOB" }).waitFor();
   await page.locator(".grid:focus").waitFor();
   await press(page, "End");

@@ -71,7 +71,6 @@ const showExports = (isShown: boolean): void => {
 };
 
 let grid: Grid | undefined;
-let current: SheetInfo | undefined;
 
 // Text size
 
@@ -139,8 +138,7 @@ async function load(path: string, sheet?: string): Promise<SheetGrid | undefined
   if (mine !== loads) return undefined;
   if (answer) {
     const { currentSheet, sheets, data } = answer;
-    current = sheets.find(({ id }) => id === currentSheet);
-    show(data, current?.def);
+    show(data, sheets.find(({ id }) => id === currentSheet)?.def);
   }
   await new Promise((resolve) => setTimeout(resolve, BUSY));
   if (mine !== loads) return undefined;
@@ -173,10 +171,12 @@ function offerSheets(sheets: readonly SheetInfo[], hasEmptyEntry: boolean): void
   )}`.markup;
 }
 
+const chosenSheet = () => offered.find((sheet) => entryOf(sheet).value === sheetList.value);
+
 let shown = "";
 async function choose(goesOn: boolean): Promise<void> {
   const { value } = sheetList;
-  const sheet = offered.find((sheet) => entryOf(sheet).value === value);
+  const sheet = chosenSheet();
   invitation.hidden = Boolean(sheet);
   showExports(Boolean(sheet) && source === server);
   if (!sheet) {
@@ -189,7 +189,11 @@ async function choose(goesOn: boolean): Promise<void> {
   }
   if (value !== shown) {
     shown = value;
-    if (!(await load(sheet.filepath, sheet.id))) return;
+    if (!(await load(sheet.filepath, sheet.id))) {
+      // Asked for once more, it is loaded again.
+      if (shown === value) shown = "";
+      return;
+    }
   }
   if (goesOn) grid?.element.focus();
 }
@@ -215,13 +219,14 @@ sheetList.addEventListener("change", () => {
 // Export
 
 function save(format: string): void {
-  if (!current) return;
+  const sheet = chosenSheet();
+  if (!sheet) return;
   if (!host) {
     alert("Export funguje len v desktopovej aplikácii.");
     return;
   }
-  const fn = fileName(current.filepath).replace(/\.[^.]*$|$/, `.${format}`);
-  host.send("ui-dialog-save-file", { fn, fnUrl: server.downloadAddress(current, format) });
+  const fn = fileName(sheet.filepath).replace(/\.[^.]*$|$/, `.${format}`);
+  host.send("ui-dialog-save-file", { fn, fnUrl: server.downloadAddress(sheet, format) });
 }
 
 document.addEventListener("click", ({ target }) => {
