@@ -1,5 +1,6 @@
 import { field, type Report } from "../sheet.ts";
 import { withoutCode } from "./columns.ts";
+import { recordsWithin } from "./queries.ts";
 
 const isFilled = (column: string): string => `trim(coalesce(${column}, '')) <> ''`;
 const amount = (column: string): string => `CAST(replace(${column}, ',', '.') AS REAL)`;
@@ -10,7 +11,8 @@ export const lieky: Report = ({ today }) => {
   return {
     name: "Predp.lieky",
     source: `
-      SELECT substr(rec.time, 1, 4) AS year, substr(rec.time, 6, 2) AS month,
+      WITH zaznamy AS MATERIALIZED (${recordsWithin(`${year - 1}-01-01`, `${year}-12-31`)})
+      SELECT substr(rec.den, 1, 4) AS year, substr(rec.den, 6, 2) AS month,
         CAST(r.value_id_props_id AS TEXT) AS code,
         text(max(r.value_id_value)) AS name,
         max(r.value_id_props_idatc) AS atcCode,
@@ -23,8 +25,8 @@ export const lieky: Report = ({ today }) => {
         group_concat(DISTINCT ${isFilled("r.value_id_props_propio")}) AS indikacneObmedzenie,
         group_concat(DISTINCT ${isFilled("r.value_id_props_proppo_0")}) AS preskripcneObm,
         group_concat(DISTINCT ${isFilled("r.value_recommendedby_value")}) AS odporucene
-      FROM r JOIN _r rec ON rec.id_ = r.r_
-      WHERE substr(rec.time, 1, 4) IN ('${year}', '${year - 1}') AND r.value_id_props_id <> ''
+      FROM r JOIN zaznamy rec ON rec.id_ = r.r_
+      WHERE r.value_id_props_id <> ''
       GROUP BY 1, 2, 3`,
     columns: {
       year: field("Rok", "0"),

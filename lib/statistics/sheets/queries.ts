@@ -15,3 +15,12 @@ export const diagnosed = (...beginnings: string[]): string => `
 
 /** As a card index is sorted. */
 export const byName = "abeceda(lastname), abeceda(firstname)";
+
+/**
+ * Records of some days, each with its day as `den`. Who types only a day as the time of a record means midnight, which
+ * is the evening before by UTC.
+ */
+export const recordsWithin = (first: string, last: string): string => `
+  SELECT *, den(time) AS den
+  FROM _r
+  WHERE time >= date('${first}', '-1 day') AND den(time) BETWEEN '${first}' AND '${last}'`;

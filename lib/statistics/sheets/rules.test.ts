@@ -10,6 +10,7 @@ import {
   content,
   type DemoSection,
   diagnosis,
+  drug,
   lab,
   permanent,
   procedure,
@@ -259,6 +260,8 @@ for (const [gender, code, given] of [
   ]);
 }
 
+add("Neskorý", {}, ["2026-04-01T00:00", done("L1", "Dopísaný"), drug("L2", "Dopísaný", "1-0-0")]);
+
 const again = diagnosis("U99.9", "");
 add(
   "Áno",
@@ -305,6 +308,13 @@ it.each(cells)("shows %s in %s", (lastName, sheet, row) => {
 
 const rowsOf = (sheet: string, isWanted: (row: Row) => boolean = () => true) =>
   sheets[sheet]!.filter(isWanted).map((row) => Object.values(row).join(" "));
+
+it("counts a record whose time is only a day for that day", () => {
+  const isLate = (row: Row) => Object.values(row).some((value) => /Dopísan/.test(String(value)));
+  expect(rowsOf("Výkony po dňoch", isLate)).toEqual([expect.stringMatching(/^2026-04-01 1 4 2026 25 L1 1 /)]);
+  expect(rowsOf("Predp.lieky", isLate)).toEqual([expect.stringMatching(/^2026 04 L2 /)]);
+  expect(rowsOf("Výkon užívateľa", isLate)).toEqual([expect.stringMatching(/^01\.04\.2026 /)]);
+});
 
 it("counts diseases by the weeks in which they are reported", () => {
   const weeks = ["2026-05-14", "2024-05-02", "2024-04-30"];

@@ -23,7 +23,7 @@ export const sumarRespiracne: Report = ({ db, today }) => {
       coalesce(nullif(pr.rc, ''), pr.id_) AS pacient
     FROM vd JOIN _pr pr ON pr.r_ = vd.r_
     WHERE (substr(vd.value_id_props_id, 1, 2) IN ('J0', 'J1') OR substr(vd.value_id_props_id, 1, 3) = 'J20')
-      AND ${inWindow("substr(pr.rtime, 1, 10)", today)}
+      AND ${inWindow("den(pr.rtime)", today)}
     ORDER BY pr.rtime DESC, pacient`);
   const weeks = new Buckets<{ [column: string]: string | number }>();
   const counted = new Map<object, { [counter in Counter]?: string }>();

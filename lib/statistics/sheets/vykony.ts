@@ -1,18 +1,20 @@
 import { field, type Report } from "../sheet.ts";
+import { recordsWithin } from "./queries.ts";
 
 /** What was reported on each day of this year, for each insurer. */
 export const vykony: Report = ({ today }) => ({
   name: "Výkony po dňoch",
   source: `
-    WITH tohtorocne AS (
-      SELECT substr(r.time, 1, 10) AS den,
+    WITH zaznamy AS MATERIALIZED (${recordsWithin(`${today.slice(0, 4)}-01-01`, `${today.slice(0, 4)}-12-31`)}),
+    tohtorocne AS (
+      SELECT r.den,
         coalesce(nullif(CAST(r.billto AS TEXT), ''), '0') AS zp,
         CAST(vv.value_id_props_id AS TEXT) AS kodVykonu,
         vv.value_count_value AS pocet,
         CAST(replace(vv.value_id_props_propbody, ',', '.') AS REAL) AS body,
         vv.value_id_value AS vykon
-      FROM vv JOIN _r r ON r.id_ = vv.r_
-      WHERE substr(r.time, 1, 4) = '${today.slice(0, 4)}' AND vv.value_id_props_id <> ''
+      FROM vv JOIN zaznamy r ON r.id_ = vv.r_
+      WHERE vv.value_id_props_id <> ''
     ),
     bodovane AS (SELECT kodVykonu, max(body) AS maxBodyZaVykon FROM tohtorocne GROUP BY kodVykonu)
     SELECT den, zp, kodVykonu, total(pocet) AS pocet, maxBodyZaVykon, text(max(vykon)) AS vykon
