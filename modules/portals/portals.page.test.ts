@@ -120,14 +120,16 @@ it("leaves the page alone once it has begun to fill a request with a diagnosis t
   expect(page.url()).toBe("http://alphalab.test/ulozit");
 });
 
-it("shows the patient's results, from which the doctor may go on", async () => {
+it("shows the patient's results in AlphaLAB, from which the doctor may go on", async () => {
   await send("alphalab", { list: true });
   const page = await desktop.page("AlphaLAB - výsledky");
   await expect.poll(() => page.locator("input").inputValue()).toBe("7602161237");
   await expect.poll(active).toMatch(/^AlphaLAB - výsledky/);
   await page.getByText("Domov").click();
   await page.getByText("Vitajte.").waitFor();
+});
 
+it("shows what synlab has of the patient, by his birth number or else his code", async () => {
   await send("synlab", { listVysledky: true });
   const results = await desktop.page("synlab - zoznam");
   await expect.poll(() => results.url()).toBe("http://synlab.test/Vysledek?stav=2&rc=7602161237");

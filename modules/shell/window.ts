@@ -135,6 +135,7 @@ export class DesktopWindow {
     const staysHere = !portal || portal.staysOnHost;
     const patterns = [
       { urlPattern: `*${questionPath}*` },
+      { urlPattern: ownAddress(this.name), resourceType: "Document" },
       ...(staysHere ? [{ urlPattern: "*", resourceType: "Document" }] : []),
     ];
     await Promise.all([
@@ -254,7 +255,9 @@ export class DesktopWindow {
         body: Buffer.from(body).toString("base64"),
       });
     const { origin, pathname } = new URL(request.url);
-    const { page, portal } = this.options;
+    const { page, portal, url } = this.options;
+    // The window was opened with this address, and its own page is on the way.
+    if (url !== undefined && request.url === ownAddress(this.name)) return;
     if (origin === this.origin && pathname.startsWith(questionPath)) {
       const id = pathname.slice(questionPath.length);
       const value = await this.answerFor(id).promise;

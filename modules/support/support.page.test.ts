@@ -153,7 +153,8 @@ it("goes without a picture when it is not wanted, and is given up after three tr
   await podpora.deeds.refuse(0);
   await main.evaluate(() => olvaDesktop.send("support-open-dlg"));
   const closed = (await form()).waitForEvent("close");
-  await (await form()).keyboard.press("Escape");
+  // The window may be gone before the key is up.
+  await (await form()).keyboard.press("Escape").catch(() => {});
   await closed;
   const sent = await main.evaluate(() =>
     olvaDesktop.sendSync("support-send-ui", {
