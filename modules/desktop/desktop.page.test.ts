@@ -87,6 +87,23 @@ it("prints without a dialog on the named printer, and says so when it has gone",
   await expect.poll(windows).toBe(1);
 });
 
+it("opens a spreadsheet of this computer", async () => {
+  const open = (file: string) =>
+    main.evaluate((job) => qzOpenPrintWindow(job), {
+      src: "grid-view",
+      api: "file",
+      role: "viewer",
+      file,
+    } as const);
+  writeFileSync(join(home, "pacienti.csv"), "RČ;Meno\n0102031234;Eva\n");
+  await open(join(home, "pacienti.csv"));
+  const viewer = await desktop.page("Prehliadať");
+  await viewer.locator(".grid:focus").waitFor();
+  expect(await viewer.locator(".grid-row").innerText()).toBe("1\n0102031234\nEva");
+  await leave(viewer);
+  await expect.poll(windows).toBe(1);
+});
+
 it("prints in parts with a question between them, and no more when it is declined", async () => {
   printer.printed.length = 0;
   await print("recept", "Recepty");
