@@ -248,10 +248,8 @@ describe("a stored appointment", () => {
     expect(await doctor.page.locator('.appointment-edit [data-name="duration"]').innerText()).toBe("20");
     await field(doctor, "contact");
     const other = practice.patients.find(({ lastName }) => lastName === "Borievková")!;
-    await doctor
-      .press("Delete", "F2")
-      .type(other.lastName as string)
-      .pause(800);
+    await doctor.press("Delete", "F2").type(other.lastName as string);
+    await doctor.page.locator(".result", { hasText: other.lastName as string }).waitFor();
     await doctor.press("Enter");
     await form(doctor);
     await doctor.press("Control+Enter");
