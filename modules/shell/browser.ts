@@ -44,6 +44,7 @@ interface Message {
 }
 
 interface Call {
+  sessionId: string | undefined;
   resolve(result: unknown): void;
   reject(error: Error): void;
 }
@@ -146,6 +147,16 @@ export class Browser {
       else call.resolve(result);
     }
     for (const listener of [...this.listeners]) listener(message);
+    if (message.method === "Target.detachedFromTarget") this.endSession(message.params?.["sessionId"]);
+  }
+
+  /** The browser answers nothing more about a page that was closed: whoever waits for it would wait forever. */
+  private endSession(sessionId: unknown): void {
+    for (const [id, call] of this.calls) {
+      if (call.sessionId !== sessionId) continue;
+      this.calls.delete(id);
+      call.reject(new Error("Okno sa zatvorilo."));
+    }
   }
 
   private end(error: Error): void {
@@ -158,7 +169,7 @@ export class Browser {
     return new Promise((resolve, reject) => {
       if (!this.isRunning) return reject(new Error("Prehliadač sa ukončil."));
       const id = ++this.lastId;
-      this.calls.set(id, { resolve: resolve as (result: unknown) => void, reject });
+      this.calls.set(id, { sessionId, resolve: resolve as (result: unknown) => void, reject });
       (this.child.stdio[3] as Writable).write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
   }

@@ -1,6 +1,7 @@
 /** One window of the desktop: its page, what the page says, and what can be done with it. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { Browser } from "./browser.ts";
 import { log } from "./log.ts";
 import { a4 } from "./pdf.ts";
@@ -277,7 +278,7 @@ export class DesktopWindow {
   private async evaluate(expression: string, more: object = {}): Promise<Evaluated["result"]> {
     const { portal } = this.options;
     const own = portal && [...this.contexts.values()].find((context) => this.isTrusted(context));
-    if (!portal) await this.ready.promise;
+    if (!portal) await Promise.race([this.ready.promise, this.closed]);
     // A link or a redirect may have led elsewhere, where nobody may learn what is said here.
     else if (!own) throw new Error(`the window ${this.name} shows no page of ${this.origin}`);
     const { result, exceptionDetails } = await this.ask<Evaluated>("Runtime.evaluate", {
@@ -314,7 +315,10 @@ export class DesktopWindow {
 
   private async findFile(id: string): Promise<void> {
     const { objectId } = await this.evaluate(`olvaDesktop.take(${toText(id)})`, { returnByValue: false });
-    const { path } = await this.ask<{ path: string }>("DOM.getFileInfo", { objectId });
+    // One that another program made only for the drop lies nowhere. The page waits for an answer all the same.
+    const { path } = await this.ask<{ path: string }>("DOM.getFileInfo", { objectId }).catch(() => ({
+      path: "",
+    }));
     await this.run(`olvaDesktop.answer(${toText(id)}, ${toText(toText(path))})`);
   }
 
@@ -387,6 +391,14 @@ export class DesktopWindow {
     );
   }
 
+  /** What the browser would send along to this address: its windows may be logged in there. */
+  async cookiesFor(address: string): Promise<string> {
+    const { cookies } = await this.ask<{ cookies: { name: string; value: string }[] }>("Network.getCookies", {
+      urls: [address],
+    });
+    return cookies.map(({ name, value }) => `${name}=${value}`).join("; ");
+  }
+
   /** As a JPEG, that many pixels wide. A minimised window has no picture. */
   async screenshot(pixels = 1280): Promise<Uint8Array<ArrayBuffer>> {
     if (await this.isMinimized()) await this.setBounds({ windowState: "normal" });
@@ -417,7 +429,14 @@ export class DesktopWindow {
 
   /** Asks the page, which asks its user when something would be lost; so it may stay open. */
   async close(): Promise<void> {
-    await this.ask("Page.close");
+    for (const end = Date.now() + 10_000; ; await pause(50)) {
+      try {
+        return await Promise.race([this.ask<void>("Page.close"), this.closed]);
+      } catch (error) {
+        // For a moment a window that has just opened can't be asked yet.
+        if (!/active page/.test((error as Error).message) || Date.now() > end) throw error;
+      }
+    }
   }
 
   isSession(sessionId: string): boolean {

@@ -56,6 +56,13 @@ it("keeps a question in front of its window until it is answered", async () => {
   expect(await closed).toBeUndefined();
 });
 
+it("closes a window that has only just opened, and keeps nobody waiting for it", async () => {
+  const window = await windows.open("short", { page: "<title>Krátke" });
+  const answer = window.run("new Promise(() => {})");
+  await Promise.all([expect(answer).rejects.toThrow("Okno sa zatvorilo."), window.close()]);
+  await expect(window.run("1")).rejects.toThrow();
+});
+
 it("lets a portal's script speak on its channels alone, and the portal's own pages on none", async () => {
   const heard = vi.fn();
   messages.on("ui-open-address", heard);
