@@ -118,6 +118,20 @@ it("prints in parts with a question between them, and no more when it is decline
   expect(printer.printed).toHaveLength(2);
 });
 
+it("takes no answer about a print that another one has replaced", async () => {
+  printer.printed.length = 0;
+  await print("recept", "Recepty");
+  const former = await desktop.dialog();
+  await print("recept", "Recepty");
+  const second = await desktop.dialog();
+  await expect.poll(() => printer.printed.length).toBe(2);
+  former.answer("yes");
+  await main.waitForTimeout(1000);
+  second.answer();
+  await expect.poll(windows).toBe(1);
+  expect(printer.printed).toHaveLength(2);
+});
+
 it("prints a card while its page stands still, and closes it", async () => {
   printer.printed.length = 0;
   await print("zaznam-vysetrenia", "Recepty", { posTop: 0, fontSize: 10, sessions: [visit] });

@@ -87,19 +87,28 @@ export async function saveReport(window: DesktopWindow): Promise<void> {
   await saveAs(name, await window.pdf());
 }
 
+/**
+ * The report that wants to be printed. It says so by way of the main window, and by then another one may have taken its
+ * place: that one prints when it is ready.
+ */
+let asking: DesktopWindow | undefined;
+const isOpen = (window: DesktopWindow): boolean => windows.find(window.name) === window;
+
 /** The report window prints by itself, and has nothing to do afterwards. */
 export async function printAll({ opts }: HostMessages["ui-print-all"]): Promise<void> {
-  const window = windows.find("print");
-  if (window && (await print(await window.pdf(), opts?.deviceName))) await window.close();
+  const window = asking;
+  if (window && isOpen(window) && (await print(await window.pdf(), opts?.deviceName))) await window.close();
 }
 
 /** One part, and the question that comes before the next one. */
 export async function printPart({ winName, partIdx, partsCount, message, opts }: PrintPart): Promise<void> {
-  const window = windows.find(winName);
-  if (!window) return;
+  const window = asking;
+  if (!window || !isOpen(window)) return;
   const isPrinted = await print(await window.pdf(), opts?.deviceName);
   const goesOn =
     isPrinted && (message === null || (await dialogs.ask(message, "Tlač", "Pokračovať", "Zrušiť")));
+  // Behind the question the user may have begun another print, which must not take this answer for its own.
+  if (!isOpen(window)) return;
   const answer: PartPrinted = { winName, partIdx, partsCount, ...(goesOn ? {} : { cancel: true }) };
   messages.send("main", "ui-print-wait-next", answer);
 }
@@ -166,7 +175,8 @@ const calls: { [Name in keyof MainWindow]: { isShown: boolean } } = {
 
 export function carryCalls(): void {
   for (const [name, { isShown }] of Object.entries(calls) as [keyof MainWindow, { isShown: boolean }][]) {
-    messages.on(name, async (event) => {
+    messages.on(name, async (event, from) => {
+      if (name === "qzPrintAll" || name === "qzPrintPaged") asking = from;
       messages.send("main", name, event);
       if (isShown) await windows.find("main")?.focus();
     });

@@ -64,15 +64,14 @@ const reportFunctions: MainWindow = {
   },
   qzDispatchUiMessage: (text, id, processId, severity, modal) =>
     qzDispatchUiMessage(text as string | UiMessage, id ?? undefined, processId ?? undefined, severity, modal),
-  qzPrintPaged: (partIdx, partsCount, message, opts) => {
-    const host = desktop();
-    if (!host) return;
-    const stop = host.on("ui-print-wait-next", (payload) => {
-      stop();
-      host.send("ui-print-wait-next", payload);
-    });
-    host.send("ui-print-wait", { winName: "print", partIdx, partsCount, message, ...(opts ? { opts } : {}) });
-  },
+  qzPrintPaged: (partIdx, partsCount, message, opts) =>
+    desktop()?.send("ui-print-wait", {
+      winName: "print",
+      partIdx,
+      partsCount,
+      message,
+      ...(opts ? { opts } : {}),
+    }),
   qzPrintAll: (opts) => desktop()?.send("ui-print-all", { opts }),
   qzSaveToDisk: (files, finalMessage) => {
     if (files.length) dispatch(sagaSaveFiles({ files, ...(finalMessage ? { finalMessage } : {}) }));
@@ -124,6 +123,8 @@ function hearHost(): void {
   const host = desktop();
   if (!host) return;
   hearReports(host);
+  // A report that was closed gets none, so nobody listens for a single answer.
+  host.on("ui-print-wait-next", (printed) => host.send("ui-print-wait-next", printed));
   host.on("e2ui", (event) => {
     if (event.type === "save-path-ui-process-bundle") {
       localStorage.setItem(bundlePathKey, event.payload.defaultPath);
