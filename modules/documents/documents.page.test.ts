@@ -16,7 +16,10 @@ declare const qzOpenDocById: MainWindow["qzOpenDocById"];
 
 const home = newHome();
 const [scans, root] = [join(home, "skener"), join(home, "pacienti")];
-const laboratory = createServer((_, response) => response.end("finding"));
+/** Without a login it shows where to log in. */
+const laboratory = createServer(({ headers }, response) =>
+  response.end(headers.cookie === "login=doktor" ? "finding" : "<form>"),
+);
 let server: ServerProcess;
 let screen: Screen;
 let desktop: DesktopHost;
@@ -69,10 +72,11 @@ it("takes three scans and a link, and one of them only once", async () => {
   await drop({ files: ["a.pdf", "b.pdf", "c.pdf"].map((name) => join(scans, name)) });
   await shown(3);
   expect([readdirSync(folder), readdirSync(scans)]).toEqual([["a.pdf", "b.pdf", "c.pdf"], []]);
-  await drop({
-    link: `http://127.0.0.1:${(laboratory.address() as AddressInfo).port}/vysledky/krv.pdf?id=1`,
-  });
+  const portal = `http://127.0.0.1:${(laboratory.address() as AddressInfo).port}/`;
+  await main.context().addCookies([{ url: portal, name: "login", value: "doktor", httpOnly: true }]);
+  await drop({ link: `${portal}vysledky/krv.pdf?id=1` });
   await shown(4);
+  expect(readFileSync(join(folder, "krv.pdf"), "utf8")).toBe("finding");
   writeFileSync(join(scans, "b.pdf"), "another");
   await drop({ files: [join(scans, "b.pdf")] });
   const { options, answer } = await desktop.dialog();

@@ -29,6 +29,7 @@ const copied: string[] = [];
 const page = {
   name: "main",
   copy: async (text: string) => void copied.push(text),
+  cookiesFor: async () => "",
 } as unknown as DesktopWindow;
 const said: unknown[] = [];
 
@@ -132,12 +133,12 @@ it("downloads links whole or not at all, and goes on behind a fault", async () =
 
 it("leaves the folder of a patient to himself", async () => {
   const scan = file(join(folder, "x.pdf"));
-  for (const code of ["../../x", "C/../D", "..\\E", "."]) {
+  for (const code of ["../../x", "C/../D", "..\\E", ".", "/"]) {
     await upload(code, 1, false, scan);
     expect(await ask("documents-copy-path", { code, unique: false })).toBeNull();
     expect(await ask("documents-get-info", { code })).toBeNull();
   }
-  expect(told).toHaveLength(4);
+  expect(told).toHaveLength(5);
   await upload("C", 1, true, "/tmp/..");
   expect(told.at(-1)).toContain("„..“ vedie mimo");
   expect(readdirSync(root).sort()).toEqual(["A", "B", "C"]);

@@ -1,6 +1,6 @@
 /** The folders in which the documents of patients lie. Each is named by its patient's code. */
 import { cp, link, lstat, mkdir, open, readdir, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import type { FolderInfo } from "../../shared/types/desktop.ts";
 import { below } from "../shell/below.ts";
 import { isUnfinished, writeWhole } from "../shell/files.ts";
@@ -11,7 +11,7 @@ const codeOf = (error: unknown): string | undefined => (error as NodeJS.ErrnoExc
 /** Fails for a code that leads elsewhere, or to the folder of them all. */
 export function patientFolder(root: string, code: string): string {
   const folder = below(root, code);
-  if (folder === below(root, ".")) throw new Error(`Kód „${code}“ neoznačuje adresár pacienta.`);
+  if (resolve(folder) === resolve(root)) throw new Error(`Kód „${code}“ neoznačuje adresár pacienta.`);
   return folder;
 }
 

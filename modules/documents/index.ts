@@ -9,6 +9,7 @@ import { download } from "../shell/files.ts";
 import { log } from "../shell/log.ts";
 import { messages } from "../shell/messages.ts";
 import { openFile, showInFolder } from "../shell/system.ts";
+import type { DesktopWindow } from "../shell/window.ts";
 import {
   copy,
   folderInfo,
@@ -39,12 +40,18 @@ const reasonOf = (error: unknown): string => {
 };
 
 /** Fails with what the user is told. */
-async function storeItem(item: string, folder: string, { type, move: isMoved }: Upload): Promise<void> {
+async function storeItem(
+  item: string,
+  folder: string,
+  { type, move: isMoved }: Upload,
+  from: DesktopWindow,
+): Promise<void> {
   const target = targetIn(folder, type === 2 ? nameInAddress(item) : basename(item));
   log.info("%s do %s", item, target);
   try {
     // A slow server keeps nobody else's scans waiting.
-    if (type === 2) await download(item, target);
+    // A finding lies behind the login of its portal: without that, the portal's login page would be stored in its place.
+    if (type === 2) await download(item, target, { cookie: await from.cookiesFor(item) });
     else await storing(() => (isMoved ? move : copy)(item, target));
   } catch (error) {
     throw new Error(`${item} do ${target}: ${reasonOf(error)}`, { cause: error });
@@ -52,10 +59,10 @@ async function storeItem(item: string, folder: string, { type, move: isMoved }: 
 }
 
 /** Answers what went wrong, and goes on behind it. */
-async function storeAll(folder: string, upload: Upload): Promise<string[]> {
+async function storeAll(folder: string, upload: Upload, from: DesktopWindow): Promise<string[]> {
   const faults: string[] = [];
   for (const item of upload.type === 1 || upload.type === 2 ? upload.data : []) {
-    await storeItem(item, folder, upload).catch((error: Error) => {
+    await storeItem(item, folder, upload, from).catch((error: Error) => {
       log.error("%s", error.message);
       faults.push(error.message);
     });
@@ -96,7 +103,7 @@ export default function documents(): void {
     const title = "Kopírovanie súborov pacienta";
     try {
       const folder = await makeFolder(root, code);
-      const faults = await storeAll(folder, upload);
+      const faults = await storeAll(folder, upload, from);
       messages.send(from.name, "re:documents-upload", { code, data: await readInfo(folder) });
       if (faults.length) await dialogs.message(`Chyby: ${faults.join("; ")}`, title);
     } catch (error) {

@@ -49,9 +49,9 @@ export const writeWhole = (path: string, write: Write): Promise<void> =>
 export const replaceWhole = (path: string, write: Write): Promise<void> =>
   fill(path, write, (temporary) => rename(temporary, path));
 
-export const download = (url: string, path: string, { replaces = false } = {}): Promise<void> =>
+export const download = (url: string, path: string, { replaces = false, cookie = "" } = {}): Promise<void> =>
   (replaces ? replaceWhole : writeWhole)(path, async (temporary) => {
-    const response = await fetch(url);
+    const response = await fetch(url, cookie ? { headers: { cookie } } : {});
     if (!response.ok || !response.body) throw new Error(`server odpovedal ${response.status}`);
     await pipeline(Readable.fromWeb(response.body as never), createWriteStream(temporary));
   });
