@@ -68,19 +68,20 @@ SELECT r.p_, oc.value_id_props_id AS ockovanieKod, oc.value_id_value AS ockovani
 FROM oc JOIN _r r ON r.id_ = oc.r_
 GROUP BY r.p_, oc.value_id_props_id, oc.value_id_value;
 
--- `plati`: 1 valid, 0 no longer, 2 known from visits only.
+-- `plati`: 1 valid, 0 no longer, 2 known from visits only. Who changes his insurer has a diagnosis cancelled and entered
+-- anew, with the day on which it was found years ago: what was written last counts, unless it ends later.
 DROP TABLE IF EXISTS _ptd;
 CREATE TABLE _ptd AS
 WITH udalosti AS (
-    SELECT r.p_, td.value_id_props_id AS dg, coalesce(td.value_to_props_propvalue, '') = '' AS plati,
+    SELECT r.p_, r.time, td.value_id_props_id AS dg, coalesce(td.value_to_props_propvalue, '') = '' AS plati,
       coalesce(nullif(td.value_to_props_propvalue, ''), nullif(td.value_from_props_propvalue, ''), r.time) AS odo_dna
     FROM td JOIN _r r ON r.id_ = td.r_
     UNION
-    SELECT r.p_, xtd.value_id_props_id, 0, coalesce(nullif(xtd.value_from_props, ''), r.time)
+    SELECT r.p_, r.time, xtd.value_id_props_id, 0, coalesce(nullif(xtd.value_from_props, ''), r.time)
     FROM xtd JOIN _r r ON r.id_ = xtd.r_
   ),
   poradie AS (
-    SELECT *, row_number() OVER (PARTITION BY p_, dg ORDER BY odo_dna DESC, plati DESC) AS miesto FROM udalosti
+    SELECT *, row_number() OVER (PARTITION BY p_, dg ORDER BY max(odo_dna, time) DESC, plati DESC) AS miesto FROM udalosti
   )
 SELECT p_, dg, plati, odo_dna FROM poradie WHERE miesto = 1;
 -- Whose high blood pressure ended has it again when later visits say so.

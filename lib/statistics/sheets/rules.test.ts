@@ -142,14 +142,29 @@ add("Nádcha", { billTo: "24" }, ["2025-06-10", ours, pressure, diagnosis("J00",
 expectRow("Hypertonici", { "Naposledy 10": undefined, "Budúce 10": "2026-05-13" });
 
 // The permanent diagnosis was cancelled; what later visits say counts.
-const cancelled: DemoSection = { ...permanent("I10", "", local("2019-02-03")), code: "xtd" };
+const cancelling = (code: string): DemoSection => ({
+  ...permanent(code, "", local("2019-02-03")),
+  code: "xtd",
+});
 for (const [lastName, later] of [
   ["Vyliečený", "J00"],
   ["Znova tlak", "I11.9"],
 ] as const) {
-  add(lastName, {}, ["2020-01-10", ours, cancelled, pressure], ["2026-01-10", diagnosis(later, "")]);
+  add(lastName, {}, ["2020-01-10", ours, cancelling("I10"), pressure], ["2026-01-10", diagnosis(later, "")]);
   expectRow("Hypertonici", later === "J00" ? undefined : { "TD/VD": 2, "Budúce H0003": "2026-05-13" });
 }
+
+const found = permanent("I48.0", "", local("2015-02-03"));
+add(
+  "Prepoistený",
+  {},
+  ["2018-01-10", ours, found],
+  ["2024-01-10", cancelling("I48.0")],
+  ["2024-02-10", found],
+);
+expectRow("POCT-INR", { "Odo dňa": "2015-02-03", "Budúce H0007": "2026-05-13" });
+add("Prestal", {}, ["2018-01-10", ours, found], ["2024-01-10", cancelling("I48.0")]);
+expectRow("POCT-INR", undefined);
 
 add("Zrážanlivý", { billTo: "27" }, [
   "2026-01-31",
