@@ -154,4 +154,113 @@ it("gives the patient all papers of a visit that the insurer has answered", asyn
   expect(await scanned("pomocka", "Lekársky poukaz")).toEqual([barcodes("pp")]);
   expect(await textOf("docasnej", "Potvrdenie o dočasnej PN")).toContain("M17.9");
   expect(await textOf("rtg", "Sprievodný list k RTG")).toMatch(/diagnóza: M17.9 .*vyšetrená: Hrudnik/);
+  // Eight windows, each in its own time
+}, 300_000);
+
+/** Goes on to the field as the doctor does, past the searches that open on the way, and presses the keys there. */
+async function fill(field: string, ...keys: string[]): Promise<void> {
+  for (let step = 0; !(await doctor.caret()).startsWith(`${field}:`); step++) {
+    expect(step, field).toBeLessThan(60);
+    const isSearching = await doctor.page.locator(".search-bar.open").isVisible();
+    await doctor.press(isSearching ? "Escape" : "Tab").pause(isSearching ? 200 : 30);
+  }
+  for (const key of keys) {
+    await (/^(F2|ArrowDown|Enter)$/.test(key) ? doctor.press(key) : doctor.type(key)).pause(300);
+  }
+}
+const first = ["ArrowDown", "Enter"];
+const second = ["ArrowDown", "ArrowDown", "Enter"];
+type Paper = [words: string, title: string, says: RegExp];
+
+it.each<[who: string, patient: string, section: string, fields: string[][], papers: Paper[]]>([
+  [
+    "gun owner",
+    "Gaštan",
+    "zbrane",
+    [
+      ["EC", "F2"],
+      ["sposobily", ...second],
+      ["lieky", "perindopril"],
+    ],
+    [
+      [
+        "drzanie",
+        "Preukaz pre držanie zbrane",
+        /POSUDKU: \d{6}-\d{3} .*Emil Gaštan.* ~spôsobilý~ \/ nespôsobilý/,
+      ],
+      ["zbrojny", "Zbrojný preukaz", /číslo: \d{6}-\d{3} .*Emil Gaštan.* perindopril/],
+    ],
+  ],
+  [
+    "driver",
+    "Breza",
+    "vodica",
+    [
+      ["posudzovany", "AM, B a T"],
+      ["sposobily", "AM, B a T"],
+      ["EC", "F2"],
+      ["vodic_skupiny", "1"],
+    ],
+    [
+      ["vodica", "Doklad o spôsobilosti vodica", /Milan Breza .*AM, B a T/],
+      ["a4", "format A4", /číslo: \d{6}-\d{3} .*Milan Breza/],
+      ["motorovych", "Čestné vyhlásenie", /Milan Breza .*vodič skupiny: 1/],
+    ],
+  ],
+  [
+    "cook",
+    "Lopúchová",
+    "zdravotny preukaz",
+    [
+      ["druh_prace", "kucharka"],
+      ["doba_urcita", ...first],
+    ],
+    [["zdravotny", "Zdravotný preukaz", /Silvia Lopúchová .*Druh práce: kucharka/]],
+  ],
+  [
+    "new employee",
+    "Orech",
+    "posudok",
+    [
+      ["EC", "F2"],
+      ["profesia", "skladnik"],
+      ["zaver", ...first],
+    ],
+    [
+      [
+        "konkretnej",
+        "Posudok o zdravotnej",
+        /\d{6}-\d{3} .*Viktor Orech .*skladnik .* a\) Spôsobilý .*~b\) Spôsobilý/,
+      ],
+    ],
+  ],
+  [
+    "death",
+    "Javorina",
+    "umrtia",
+    [
+      ["umrtie_adresa", "B. Bystrica"],
+      ["pricina_III", ...second],
+      ["policia", ...first],
+      ["policia_utvar", "OO PZ"],
+    ],
+    [
+      ["umrtny", "Úmrtný list", /Roman Javorina .*B\. Bystrica/],
+      ["umrtna", "Úmrtná správa", /Roman Javorina .*OO PZ/],
+    ],
+  ],
+])("examines by keyboard and prints all papers: %s", async (_who, patient, section, fields, papers) => {
+  await doctor.open(patientCalled(patient), "session", { forcePrepareNewSession: true });
+  await doctor.press("F2").pause(600).type(section).pause(600).press("Enter").pause(500);
+  for (const [field = "", ...keys] of fields) await fill(field, ...keys);
+  for (const [words, title, says] of papers) {
+    const report = await print(words, title);
+    await report.evaluate(() => {
+      for (const struck of document.querySelectorAll("s, .struck"))
+        struck.textContent = `~${struck.textContent?.trim()}~`;
+    });
+    const text = (await report.locator("body").innerText()).replace(/\s+/g, " ");
+    expect(text).toMatch(says);
+    await report.close();
+  }
 });
