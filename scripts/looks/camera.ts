@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { openPractice, type PracticeWindow } from "../../test/practice.ts";
+import { openPractice } from "../../test/practice.ts";
 import { findFaults } from "./faults.ts";
 import { Place, type Scenes } from "./place.ts";
 
@@ -29,9 +29,7 @@ const fonts = [
   face("latin-ext", "U+0100-02BA, U+1E00-1E9F"),
 ].join("\n");
 
-async function prepare(page: Page, size: Size): Promise<void> {
-  // Three practices at once keep a small computer busy.
-  page.setDefaultTimeout(90_000);
+async function setSize(page: Page, size: Size): Promise<void> {
   await page.setViewportSize(sizes[size].viewport);
   if (sizes[size].deviceScaleFactor !== 1) {
     const session = await page.context().newCDPSession(page);
@@ -42,8 +40,16 @@ async function prepare(page: Page, size: Size): Promise<void> {
       mobile: false,
     });
   }
-  // The compiler wraps named functions of `findFaults` in this.
-  await page.addInitScript("globalThis.__name = (value) => value");
+}
+
+/** The compiler wraps named functions of `findFaults` in this. */
+const compilerHelp = "globalThis.__name = (value) => value";
+
+async function prepare(page: Page, size: Size): Promise<void> {
+  // Three practices at once keep a small computer busy.
+  page.setDefaultTimeout(90_000);
+  await setSize(page, size);
+  await page.addInitScript(compilerHelp);
   await page.addInitScript((css) => {
     addEventListener("DOMContentLoaded", () => {
       const style = document.createElement("style");
@@ -51,6 +57,13 @@ async function prepare(page: Page, size: Size): Promise<void> {
       document.head.append(style);
     });
   }, fonts);
+}
+
+/** A window that the first one has opened: it is there already. */
+async function prepareOpened(page: Page, size: Size): Promise<void> {
+  await setSize(page, size);
+  await page.evaluate(compilerHelp);
+  await page.addStyleTag({ content: fonts });
 }
 
 export interface Shot {
@@ -67,7 +80,7 @@ export async function photograph(
   target: string,
 ): Promise<{ [page: string]: Shot[] }> {
   const practice = await openPractice();
-  const take = async ({ page }: PracticeWindow, path: string): Promise<string[]> => {
+  const take = async (page: Page, path: string): Promise<string[]> => {
     await page.evaluate(() => document.fonts.ready);
     await page.waitForTimeout(400);
     await page.screenshot({ path, caret: "initial" });
@@ -78,13 +91,17 @@ export async function photograph(
     const shots: Shot[] = [];
     all[name] = shots;
     const window = await practice.openWindow("doktor", (page) => prepare(page, size));
-    const shoot = async (scene: string): Promise<void> => {
+    const shoot = async (scene: string, page = window.page): Promise<void> => {
       const path = join(target, name, `${scene}.${size}.png`);
-      shots.push({ scene, size, path, faults: await take(window, path) });
+      if (page !== window.page) await prepareOpened(page, size);
+      shots.push({ scene, size, path, faults: await take(page, path) });
     };
     mkdirSync(join(target, name), { recursive: true });
     try {
-      for await (const scene of scenes(new Place(practice, window))) await shoot(scene);
+      for await (const scene of scenes(new Place(practice, window))) {
+        if (typeof scene === "string") await shoot(scene);
+        else await shoot(...scene);
+      }
     } catch (error) {
       // One that can't be reached ends its page, not the others.
       await shoot("nedosiahnuté");

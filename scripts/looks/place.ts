@@ -2,9 +2,13 @@ import type { Page } from "playwright-core";
 import { content, type DemoSection } from "../../demo/records.ts";
 import type { Practice, PracticeWindow } from "../../test/practice.ts";
 
+/** The name of a state, and the window that shows it when it isn't the first one. */
+export type Scene = string | readonly [name: string, page: Page];
 /** Brings the window into one state after another, and names each: then its picture is taken. */
-export type Scenes = (place: Place) => AsyncGenerator<string>;
+export type Scenes = (place: Place) => AsyncGenerator<Scene>;
 
+/** Whose records these are. */
+export const doctor = "A90001020@P90001020101";
 export const recordStates = { open: 0, closed: 1, cancelled: 2 };
 
 /** One window in a practice of its own, so that nothing written for another picture stands in it. */
@@ -32,7 +36,7 @@ export class Place {
       "POST",
       `/patients/${this.patient(lastName)}/hrs`,
       {
-        ownerId: "A90001020@P90001020101",
+        ownerId: doctor,
         u: "doktor",
         time: new Date(Date.now() - 3_600_000).toISOString(),
         type: "examination",
@@ -66,6 +70,13 @@ export class Place {
   async escape(selector = "[role=dialog], [role=alertdialog]"): Promise<void> {
     await this.window.press("Escape");
     await this.page.locator(selector).waitFor({ state: "detached" });
+  }
+
+  /** The window that these keys or clicks open. */
+  async opened(act: () => PromiseLike<unknown>): Promise<Page> {
+    const opening = this.page.context().waitForEvent("page");
+    await act();
+    return opening;
   }
 
   async offline(): Promise<void> {

@@ -1,6 +1,7 @@
 import type { Scenes } from "../place.ts";
 import { calendar } from "./calendar.ts";
 import { card } from "./card.ts";
+import { dialogs } from "./dialogs.ts";
 import { forms } from "./forms.ts";
 import { history } from "./history.ts";
 import { login } from "./login.ts";
@@ -8,6 +9,7 @@ import { patient } from "./patient.ts";
 import { search } from "./search.ts";
 import { settings } from "./settings.ts";
 import { templates } from "./templates.ts";
+import { viewers } from "./viewers.ts";
 import { waitingRoom } from "./waiting-room.ts";
 
 export const pages: { [name: string]: Scenes } = {
@@ -21,4 +23,6 @@ export const pages: { [name: string]: Scenes } = {
   settings,
   templates,
   forms,
+  dialogs,
+  viewers,
 };
