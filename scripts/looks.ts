@@ -52,6 +52,11 @@ function writeSheet(page: string, shots: readonly Shot[]): void {
   );
 }
 
+// A closed month is handed over together with a page of the built interface.
+if (wanted.includes("viewers")) {
+  const { buildInterface } = await import(new URL("prepare.mjs", import.meta.url).href);
+  buildInterface();
+}
 mkdirSync(target, { recursive: true });
 if (!names.some(isSize))
   for (const name of wanted) rmSync(join(target, "now", name), { recursive: true, force: true });

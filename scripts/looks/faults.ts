@@ -55,7 +55,9 @@ export function findFaults(): string[] {
     const name = `${element.tagName.toLowerCase()}${[...element.classList].map((one) => `.${one}`).join("")}`;
     const tell = (what: string) => faults.add(`${what}: "${text.slice(0, 40)}" (${name})`);
 
-    const size = Number.parseFloat(style.fontSize);
+    // A drawing is as large as its place.
+    const scale = element instanceof SVGGraphicsElement ? (element.getScreenCTM()?.a ?? 1) : 1;
+    const size = Math.round(Number.parseFloat(style.fontSize) * scale * 10) / 10;
     // The name of an icon that is drawn.
     if (size === 0) continue;
     if (size < 12) tell(`${size} px`);

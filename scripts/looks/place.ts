@@ -72,6 +72,13 @@ export class Place {
     await this.page.locator(selector).waitFor({ state: "detached" });
   }
 
+  /** Another view of the calendar. */
+  async view(name: string, shown: string): Promise<void> {
+    await this.page.getByRole("button", { name: "Zobrazenie:" }).click();
+    await this.page.locator(".actions-dropdown").getByText(name, { exact: true }).click();
+    await this.shows(shown);
+  }
+
   /** The window that these keys or clicks open. */
   async opened(act: () => PromiseLike<unknown>): Promise<Page> {
     const opening = this.page.context().waitForEvent("page");

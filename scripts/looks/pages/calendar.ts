@@ -38,6 +38,18 @@ export const calendar: Scenes = async function* (place) {
   await page.evaluate(() => dispatchEvent(new Event("focus")));
   await page.locator(".cal-event", { hasText: "Slivka" }).first().waitFor();
   yield "objednaní pacienti";
+  await page.getByTitle("Zvoliť dátum").click();
+  await place.shows(".date-picker");
+  yield "výber dátumu";
+  await place.escape(".date-picker");
+  await place.view("Mesiac", ".cal-day");
+  yield "mesiac";
+  await place.view("Deň", ".cal-lane[data-date]");
+  yield "deň";
+  await place.offline();
+  yield "bez spojenia";
+  await place.online();
+  await place.view("Týždeň", ".cal-lane[data-date]");
   await page.locator('.cal-slot[data-time="10:00:00"]').scrollIntoViewIfNeeded();
   await page.locator(".cal-lane[data-date]").last().dblclick();
   await place.shows(".appointment-edit, [role=dialog]");

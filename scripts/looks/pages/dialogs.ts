@@ -61,7 +61,7 @@ export const dialogs: Scenes = async function* (place) {
     },
     { id: "c", text: "Recept sa nepodarilo odoslať: poisťovňa neodpovedá.", severity: 10 },
   ])
-    await window.dispatch("addMessage", message);
+    await window.dispatch("redAddUiMessage", message);
   await place.shows(".messages [role=option]");
   yield "správy";
   await page.locator(".messages [role=option]").first().focus();

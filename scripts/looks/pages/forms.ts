@@ -16,10 +16,16 @@ export const forms: Scenes = async function* (place) {
   await window.press("Control+s");
   await page.getByRole("dialog").waitFor();
   yield "export";
+  await page.getByLabel("Heslo", { exact: true }).fill("tajne");
+  await window.press("Tab").type("ine").press("Tab");
+  yield "export s chybou";
   await place.escape();
   await window.press("Control+Shift+s");
   await page.getByRole("dialog").waitFor();
   yield "import";
+  await page.getByLabel("Dáta", { exact: true }).fill("nič pre import");
+  await window.press("Control+Enter").pause(500);
+  yield "odmietnutý import";
   await place.escape();
   await place.go("template/new", ".document-form");
   await window.press("Tab", "Tab", "Tab", "Tab", "Tab").type("Text bez titulu").press("F8");

@@ -9,6 +9,11 @@ export const settings: Scenes = async function* (place) {
   await page.mouse.move(500, 400);
   await page.mouse.wheel(0, 1500);
   yield "nastavenia nižšie";
+  place.practice.line.cut();
+  await window.press("Control+Enter");
+  await page.getByText("Chyba pri ukladaní konfigurácie").waitFor();
+  yield "neuložené nastavenia";
+  await place.online();
   await window.press("Alt+Shift+n");
   await page.getByRole("dialog").waitFor();
   yield "klávesové skratky";

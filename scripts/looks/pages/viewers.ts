@@ -22,7 +22,9 @@ export const viewers: Scenes = async function* (place) {
   const grid = await place.opened(() => window.press("Tab", "Enter"));
   await grid.locator("#sheets:focus").waitFor();
   yield ["prehľady", grid];
-  await grid.locator("#sheets").selectOption({ index: 2 });
+  const sheets = await grid.locator("#sheets option").allInnerTexts();
+  const index = sheets.findIndex((sheet) => sheet.includes("Preventívky"));
+  await grid.locator("#sheets").selectOption({ index });
   await grid.locator(".grid:focus").waitFor();
   await new Keyboard(grid).press("ArrowDown", "ArrowDown");
   yield ["tabuľka", grid];

@@ -18,6 +18,8 @@ export const waitingRoom: Scenes = async function* (place) {
   }
   await window.press("Escape", "Home", "Shift+Tab").pause(300);
   yield "čakáreň";
+  await place.view("Zoznam", ".cal-list-head, .cal-empty");
+  yield "zoznam dňa";
   await place.offline();
   yield "bez spojenia";
   await place.online();
