@@ -37,15 +37,13 @@ async function emptyFolder(folder: string): Promise<void> {
 export class ArchiveClient {
   readonly #drive: Hyperdrive;
   readonly #folder: Drive;
-  readonly #leave: () => Promise<void>;
 
-  private constructor(drive: Hyperdrive, folder: Drive, leave: () => Promise<void>) {
+  private constructor(drive: Hyperdrive, folder: Drive) {
     this.#drive = drive;
     this.#folder = folder;
-    this.#leave = leave;
   }
 
-  /** Joins the network. A folder that holds another archive is emptied. */
+  /** Joins the network for as long as the server runs. A folder that holds another archive is emptied. */
   static async open(
     key: string | undefined,
     folder: string,
@@ -77,10 +75,7 @@ export class ArchiveClient {
     const swarm = new Swarm({ dht: new DHT({ host, bootstrap }) });
     swarm.on("connection", (connection) => store.replicate(connection));
     swarm.join(drive.discoveryKey);
-    return new ArchiveClient(drive, new Localdrive(folder, { atomic: true }), async () => {
-      await swarm.destroy();
-      await drive.close();
-    });
+    return new ArchiveClient(drive, new Localdrive(folder, { atomic: true }));
   }
 
   /** One file; only what is read is fetched. Waits until somebody has it. */
@@ -123,7 +118,7 @@ export class ArchiveClient {
       if (value.linkname) links.add(key);
     }
     // The copy of nothing would be an empty folder.
-    if (count === links.size) return;
+    if (count === links.size) return drive.close();
 
     const ignore = (path: string) => links.has(path) || isOwn(path.split("/")[1] ?? "");
     const mirror = drive.mirror(this.#folder, { progress: true, ignore });
@@ -147,9 +142,5 @@ export class ArchiveClient {
       all: downloadedBlocksEstimate,
       peers: this.#drive.core.peers.length,
     };
-  }
-
-  async close(): Promise<void> {
-    await this.#leave();
   }
 }

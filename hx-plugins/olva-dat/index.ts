@@ -83,7 +83,10 @@ const olvaDat: PluginFactory<Settings> = (config, toWindows, log) => {
       progress: ({ downloaded, all, peers }) =>
         log.info(`downloaded ${downloaded} of ${all} blocks, ${peers} peers connected`),
       async complete(bytes) {
-        if (!(await isWhole(folder, log))) return;
+        if (!(await isWhole(folder, log))) {
+          log.info("not all files are published as the index lists them");
+          return;
+        }
         log.info(`the code lists are complete, ${bytes} bytes received`);
         await markReady();
         if (isHeld) release();
