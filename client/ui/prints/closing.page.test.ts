@@ -27,7 +27,11 @@ const look = async (page: Page, name: string) => {
 /** The options are remembered, so later runs only confirm them. */
 async function runMonth(isFirst = false): Promise<Page> {
   const opening = doctor.page.context().waitForEvent("page");
-  await doctor.press("Control+p").type("uzatvorenie mesiaca").pause(1200).press("Enter").pause(1200);
+  await doctor.press("Control+p").type("uzatvorenie mesiaca");
+  await doctor.page.locator(".result", { hasText: "Uzatvorenie mesiaca" }).waitFor();
+  await doctor.press("Enter");
+  await doctor.page.locator(".editor-page h2", { hasText: "Uzatvorenie mesiaca" }).waitFor();
+  await doctor.press().pause(600);
   if (isFirst) {
     // Behind "neurčené" and the present month.
     await doctor
