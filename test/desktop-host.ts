@@ -5,17 +5,16 @@ import {
   chmodSync,
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
+import { temporaryFolder } from "../modules/shell/temporary.ts";
 import { serverFlags } from "./server.ts";
 
 const entry = join(import.meta.dirname, "../modules/desktop/main.ts");
@@ -64,12 +63,13 @@ async function until<Value>(what: string, look: () => Value | undefined | Promis
   throw new Error(`${what} did not come`);
 }
 
-export const newHome = (): string => mkdtempSync(join(tmpdir(), "olva-desktop-"));
+/** Another start may go on with it. What earlier tests have left goes with the next one. */
+export const newHome = (): Promise<string> => temporaryFolder("olva-desktop");
 
 /** `home` may be that of an earlier run. Without a `server` it looks for the one that was used last. */
 export async function startDesktop({
   env: more = {},
-  home = newHome(),
+  home: known,
   server,
   browserOptions = [],
 }: {
@@ -78,6 +78,7 @@ export async function startDesktop({
   server?: string;
   browserOptions?: string[];
 }): Promise<DesktopHost> {
+  const home = known ?? (await newHome());
   const [bin, asked, data] = ["bin", "dialogs", ".config/olva"].map((folder) => join(home, folder)) as [
     string,
     string,

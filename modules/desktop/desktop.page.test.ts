@@ -22,7 +22,7 @@ let screen: Screen;
 let printer: TestPrinter;
 let desktop: DesktopHost;
 let main: Page;
-const home = newHome();
+const home = await newHome();
 const start = (options: { server?: string }) =>
   startDesktop({
     ...options,

@@ -14,7 +14,7 @@ import { type ServerProcess, startServerProcess } from "../../test/server-proces
 
 declare const qzOpenDocById: MainWindow["qzOpenDocById"];
 
-const home = newHome();
+const home = await newHome();
 const [scans, root] = [join(home, "skener"), join(home, "pacienti")];
 /** Without a login it shows where to log in. */
 const laboratory = createServer(({ headers }, response) =>

@@ -24,7 +24,7 @@ const drawn = () =>
 /** From the command to the login page, beside a bare browser that opens the same address. */
 export async function benchDesktop(): Promise<{ [figure: string]: number }> {
   const [server, screen] = await Promise.all([startServerProcess(), startScreen()]);
-  const [home, bare] = [newHome(), newHome()];
+  const [home, bare] = [await newHome(), await newHome()];
   const data = join(home, ".config/olva");
   mkdirSync(data, { recursive: true });
   writeFileSync(join(data, "settings.json"), JSON.stringify({ server: `${server.url}/` }));
