@@ -22,7 +22,7 @@ defineForm({
             <td>${value("Zdravotná poisťovňa:", p.billTo)}</td>
           </tr>
           <tr>
-            <td>${value("Bydlisko:", html`${p.address}, ${p.city} ${p.postcode}`)}</td>
+            <td>${value("Bydlisko:", html`${p.address && `${p.address}, `}${p.city} ${p.postcode}`)}</td>
             <td>${value("Rodné číslo:", p.rc)}</td>
           </tr>
         </table>

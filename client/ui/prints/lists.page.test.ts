@@ -107,16 +107,13 @@ it("prints the care overview, the patients, and the day of two calendars to be s
 it("issues no number twice, and asks each time how many", async () => {
   const nurse = await practice.openWindow("sestra");
   const issue = async (window: PracticeWindow) => {
-    const page = await reportAfter(
-      () =>
-        find("posun ciselny", window)
-          .press("Enter")
-          .pause(900)
-          .press("Tab", "Tab")
-          .type("3")
-          .press("Control+p"),
-      window,
-    );
+    const page = await reportAfter(async () => {
+      await find("posun ciselny", window);
+      await window.page.locator(".result:first-child", { hasText: "Posuň číselný rad" }).waitFor();
+      await window.press("Enter");
+      await window.page.waitForFunction(() => document.activeElement?.closest(".editor-page"));
+      await window.press("Tab", "Tab").type("3").press("Control+p");
+    }, window);
     return (await textOf(page)).match(/\d{8}/g) ?? [];
   };
   const numbers = await Promise.all([issue(doctor), issue(nurse)]);
