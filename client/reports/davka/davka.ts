@@ -4,7 +4,7 @@
  */
 import type { ClaimsAction, ClaimsError, ClaimsViewData } from "../../../shared/types/claims-view.ts";
 import { getZpInfo } from "../runtime/format.ts";
-import { Grid, type GridColumn } from "../runtime/grid.ts";
+import { Grid, type GridCell, type GridColumn } from "../runtime/grid.ts";
 import { cleanMarkup, html, type Insertable, type Markup } from "../runtime/html.ts";
 import { uiCloseWindow, uiMsgPrint2Ui, uiOpenDocById } from "../runtime/main-window.ts";
 import { openPage } from "../runtime/page.ts";
@@ -64,7 +64,7 @@ function put(selector: string, content: Markup | false | undefined): void {
 
 function showGrid(
   columns: readonly GridColumn[],
-  rows: readonly string[][],
+  rows: readonly GridCell[][],
   infos: readonly Partial<RowInfo>[],
   open: (row: number) => void,
 ): void {
@@ -77,6 +77,8 @@ function drawGrid(grid: Grid): void {
   grid.draw();
   if (hadFocus) grid.element.focus();
 }
+
+const amount = (text: string): GridCell => ({ text, align: "right" });
 
 const openVisit = ({ sessionId, hasRep }: Partial<RowInfo> = {}): void => {
   if (sessionId) uiOpenDocById(sessionId, hasRep ? "rProper" : "history");
@@ -214,9 +216,7 @@ class BatchView {
     ];
     const rows = members.map((one) => [
       memberName(one, members),
-      String(one.rows.length),
-      String(one.errors.length),
-      one.sumaFa,
+      ...[String(one.rows.length), String(one.errors.length), one.sumaFa].map(amount),
     ]);
     const infos = members.map(({ errors }) => (errors.length ? { mark: "warning" as const } : {}));
     showGrid(columns, rows, infos, (row) => {

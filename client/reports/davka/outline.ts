@@ -16,7 +16,12 @@ export function setUpOutline(table: HTMLTableElement): HTMLElement | undefined {
   const rows = all
     .filter((row) => !row.classList.contains("header"))
     .map((row) => ({ row, level: levelOf(row) }));
-  for (const row of all) row.insertCell(0).className = "switch";
+  // Labels stand in the first columns, amounts behind them.
+  const labels = Math.max(0, ...rows.map(({ level }) => level)) + 1;
+  for (const row of all) {
+    for (const cell of [...row.cells].slice(labels)) cell.classList.add("amount");
+    row.insertCell(0).className = "switch";
+  }
   let depth = 0;
 
   function show(): void {

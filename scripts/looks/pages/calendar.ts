@@ -42,7 +42,7 @@ export const calendar: Scenes = async function* (place) {
   await place.shows(".date-picker");
   yield "výber dátumu";
   await place.escape(".date-picker");
-  await place.view("Mesiac", ".cal-day");
+  await place.view("Mesiac", ".cal-day .cal-event");
   yield "mesiac";
   await place.view("Deň", ".cal-lane[data-date]");
   yield "deň";

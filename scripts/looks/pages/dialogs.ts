@@ -64,8 +64,9 @@ export const dialogs: Scenes = async function* (place) {
     await window.dispatch("redAddUiMessage", message);
   await place.shows(".messages [role=option]");
   yield "správy";
-  await page.locator(".messages [role=option]").first().focus();
-  await window.press("Enter").pause(300);
+  await page.locator(".messages [role=option]", { hasText: "Laboratórium" }).focus();
+  await window.press("Enter");
+  await dialog.waitFor();
   yield "správa";
   await window.press("Escape").pause(100);
 
