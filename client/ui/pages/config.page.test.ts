@@ -130,6 +130,27 @@ it("are changed by the quick switch one by one", async () => {
   await doctor.press("Escape");
 });
 
+it("keep each value on the line of its label, however wide the window is", async () => {
+  await openSettings(doctor);
+  const torn = new Set<string>();
+  for (let width = 1000; width < 1400; width += 40) {
+    await doctor.page.setViewportSize({ width, height: 800 });
+    const names = await form(doctor).evaluate((place) =>
+      [...place.querySelectorAll("label:not(.section-label) + [data-name]")]
+        .filter((value) => {
+          const label = [...value.previousElementSibling!.getClientRects()].at(-1);
+          return label && value.getBoundingClientRect().top > label.top + label.height / 2;
+        })
+        .map((value) => value.getAttribute("data-name")!),
+    );
+    for (const name of names) torn.add(name);
+  }
+  expect([...torn]).toEqual([]);
+  await doctor.page.setViewportSize({ width: 1280, height: 800 });
+  await doctor.press("Escape");
+  await isLeft(doctor);
+});
+
 /** A picture, with what makes its file longer behind it. */
 async function picture(name: string, width: number, height: number, ballast = 0) {
   const address = await doctor.page.evaluate(
