@@ -166,6 +166,7 @@ export class EditorMultiCtl implements RecordEditor {
     on("compositionstart", () => this.input.compositionStart());
     on("compositionend", () => later(() => this.input.takeBack()));
     on("input", ({ isTrusted }) => {
+      this.#markWritten();
       if (isTrusted && !this.input.isRefusing) this.#handleInput(this.context.element);
     });
     on("paste", (event) => this.paste(event));
@@ -230,6 +231,7 @@ export class EditorMultiCtl implements RecordEditor {
     this.context.drop();
     this.closeOpenDropdown();
     this.elEdit.innerHTML = cleanHtml(html);
+    this.#markWritten();
     this._resetLastSectionId();
     for (const section of sectionsOf(this.elEdit)) {
       this.evaluation.evaluateFieldExpr(section, true);
@@ -336,6 +338,11 @@ export class EditorMultiCtl implements RecordEditor {
   }
 
   // What happens in the page
+
+  /** An empty record invites to write. Style sheets can't tell it, as a line break stays behind the typed text. */
+  #markWritten(): void {
+    this.elEdit.classList.toggle("written", Boolean(this.elEdit.querySelector("section > div")?.textContent));
+  }
 
   #handleInput(element: Element | undefined): void {
     const field = element && this.kinds.fieldOf(element);

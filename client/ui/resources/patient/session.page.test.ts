@@ -43,6 +43,17 @@ afterAll(async () => {
 });
 
 describe("what is typed", () => {
+  it("takes the place of the invitation to write", async () => {
+    const invitation = () =>
+      page.locator(".session section > div").evaluate((field) => getComputedStyle(field, "::before").content);
+    await window.open(nextPatient());
+    expect(await invitation()).toContain("Píšte");
+    await window.type("K");
+    expect(await invitation()).toBe("none");
+    await window.press("Backspace");
+    expect(await invitation()).toContain("Píšte");
+  });
+
   it("stays with its caret and its undo steps while the new record gets its id", async () => {
     const patient = nextPatient();
     await window.open(patient);
