@@ -337,9 +337,14 @@ export class DesktopWindow {
     return this.run("document.title");
   }
 
-  /** The address, as far as the page has come. */
-  address(): Promise<string> {
-    return this.run("location.href");
+  /** The address, as far as the page has come. The browser knows it also of a page that hangs. */
+  async address(): Promise<string> {
+    const { targetId } = this;
+    const { targetInfo } = await this.around.browser.call<{ targetInfo: { url: string } }>(
+      "Target.getTargetInfo",
+      { targetId },
+    );
+    return targetInfo.url;
   }
 
   private async setBounds(bounds: object): Promise<void> {

@@ -63,6 +63,14 @@ it("closes a window that has only just opened, and keeps nobody waiting for it",
   await expect(window.run("1")).rejects.toThrow();
 });
 
+it("knows where the user is when the page hangs", async () => {
+  const window = await windows.open("hanging", { page: "<title>Visí</title>" });
+  await window.run(`location.hash = "#/patient/session"`);
+  const hanging = window.run("alert()").catch(() => {});
+  expect(await window.address()).toBe("https://desktop.invalid/hanging#/patient/session");
+  await Promise.all([hanging, window.close()]);
+});
+
 it("lets a portal's script speak on its channels alone, and the portal's own pages on none", async () => {
   const heard = vi.fn();
   messages.on("ui-open-address", heard);

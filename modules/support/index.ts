@@ -32,7 +32,8 @@ const senderOf = (info: UserInfo | undefined) =>
     : { fromEmail: "???", fromCustomer: "neprihlásený" };
 
 async function placeOf(window: DesktopWindow | undefined): Promise<string> {
-  const address = (await window?.address()) ?? "";
+  // Addresses of portals may name a patient.
+  const address = window && !window.options.portal ? await window.address() : "";
   return new URL(address || "about:blank").hash.replace(/^#\/?/, "") || "index";
 }
 
