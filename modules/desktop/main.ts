@@ -1,11 +1,16 @@
 /** The desktop: the user interface in a window of its own, with this computer's printers, folders and devices. */
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { Browser } from "../shell/browser.ts";
 import { log, logInto } from "../shell/log.ts";
 import { dataFolder } from "../shell/settings.ts";
 import { takeSingleInstance } from "../shell/single-instance.ts";
 import { windows } from "../shell/windows.ts";
+
+const signals = ["SIGINT", "SIGTERM", "SIGHUP"];
+/** Behind the last window. A question that nobody answers ends with it. */
+const longestWork = 10 * 60_000;
 
 /** Chromium would keep passwords and patients' addresses, and send records away to be translated. */
 const preferences = {
@@ -32,24 +37,32 @@ async function closeAll(): Promise<void> {
 async function main(browserOptions: string[]): Promise<void> {
   const folder = dataFolder();
   const raise = () => void windows.find("main")?.focus();
-  if (!(await takeSingleInstance(folder, [], raise))) return;
+  const instance = await takeSingleInstance(folder, [], raise);
+  if (!instance) return;
   logInto(folder);
   const profile = join(folder, "browser");
   const isFirstStart = prepareProfile(profile);
   const browser = Browser.startVisible(profile, browserOptions);
   // The modules load while the browser starts, and hear their channels before the first page speaks.
-  const { closeUnseen, connectChannels, openMain, startMenu, startModules } = await import("./parts.ts");
+  const { closeUnseen, connectChannels, messages, openMain, startMenu, startModules } = await import(
+    "./parts.ts"
+  );
   connectChannels();
   startModules();
   startMenu();
   await windows.start(browser);
   const window = await openMain({ isMaximized: isFirstStart });
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => void closeAll());
+  for (const signal of signals) process.on(signal, () => void closeAll());
   await Promise.race([window.closed, browser.ended]);
   // A portal may hold something that was not sent yet.
   await closeAll().catch(() => {});
   await Promise.race([Promise.all(windows.all().map(({ closed }) => closed)), browser.ended]);
-  await Promise.all([browser.close(), closeUnseen()]);
+  await browser.close();
+  // Scans on their way into a folder, or the files of a closing, are not left half there. The next start need not wait.
+  instance.release();
+  for (const signal of signals) process.removeAllListeners(signal);
+  await Promise.race([messages.finish(), pause(longestWork)]);
+  await closeUnseen();
 }
 
 // The browser ends with this process, in the middle of a sentence: what goes wrong is written down.

@@ -1,4 +1,5 @@
 /** What the host loads while its browser starts. */
+export { messages } from "../shell/messages.ts";
 export { connectChannels } from "./channels.ts";
 export { startMenu } from "./menu.ts";
 export { startModules } from "./modules.ts";

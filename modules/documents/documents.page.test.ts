@@ -1,4 +1,6 @@
 /** Scans on their way into a patient's folder, in real windows. */
+
+import { once } from "node:events";
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -17,9 +19,12 @@ declare const qzOpenDocById: MainWindow["qzOpenDocById"];
 const home = await newHome();
 const [scans, root] = [join(home, "skener"), join(home, "pacienti")];
 /** Without a login it shows where to log in. */
-const laboratory = createServer(({ headers }, response) =>
-  response.end(headers.cookie === "login=doktor" ? "finding" : "<form>"),
-);
+const laboratory = createServer(({ headers, url }, response) => {
+  const answer = headers.cookie === "login=doktor" ? "finding" : "<form>";
+  if (url === "/slow.pdf") setTimeout(() => response.end(answer), 3000);
+  else response.end(answer);
+});
+const portal = () => `http://127.0.0.1:${(laboratory.address() as AddressInfo).port}/`;
 let server: ServerProcess;
 let screen: Screen;
 let desktop: DesktopHost;
@@ -72,9 +77,8 @@ it("takes three scans and a link, and one of them only once", async () => {
   await drop({ files: ["a.pdf", "b.pdf", "c.pdf"].map((name) => join(scans, name)) });
   await shown(3);
   expect([readdirSync(folder), readdirSync(scans)]).toEqual([["a.pdf", "b.pdf", "c.pdf"], []]);
-  const portal = `http://127.0.0.1:${(laboratory.address() as AddressInfo).port}/`;
-  await main.context().addCookies([{ url: portal, name: "login", value: "doktor", httpOnly: true }]);
-  await drop({ link: `${portal}vysledky/krv.pdf?id=1` });
+  await main.context().addCookies([{ url: portal(), name: "login", value: "doktor", httpOnly: true }]);
+  await drop({ link: `${portal()}vysledky/krv.pdf?id=1` });
   await shown(4);
   expect(readFileSync(join(folder, "krv.pdf"), "utf8")).toBe("finding");
   writeFileSync(join(scans, "b.pdf"), "another");
@@ -93,4 +97,16 @@ it("puts the folder's path where other programs find it, and opens the folder", 
   await expect.poll(copied).toBe(`${folder}/${today}-`);
   screen.run("xdotool", "key", "alt+shift+d");
   await expect.poll(desktop.opened).toContain(folder);
+});
+
+it("stores what is on its way when the window is closed", async () => {
+  const asked = once(laboratory, "request");
+  await drop({ link: `${portal()}slow.pdf` });
+  await asked;
+  const ended = once(desktop.process, "exit");
+  // The visit has only just been opened, and the browser may ask about it.
+  main.on("dialog", (dialog) => void dialog.accept());
+  await main.evaluate(() => window.close());
+  expect(await ended).toEqual([0, null]);
+  expect(readFileSync(join(folder, "slow.pdf"), "utf8")).toBe("finding");
 });

@@ -21,13 +21,19 @@ const late = (patience: number): Promise<null> =>
     setTimeout(resolve, patience, null).unref();
   });
 
+const running = new Set<Promise<unknown>>();
+
 /** What goes wrong in a module is written down, and the others go on. */
 async function attempt(channel: string, work: () => unknown): Promise<unknown> {
+  const done = (async () => work())();
+  running.add(done);
   try {
-    return await work();
+    return await done;
   } catch (error) {
     log.error("%s: %s", channel, error);
     return null;
+  } finally {
+    running.delete(done);
   }
 }
 
@@ -61,6 +67,11 @@ export const messages = {
     payload: PageMessages[Channel],
   ): void {
     windows.find(name)?.send(channel, payload);
+  },
+
+  /** Ends when all that pages have asked for is done, such as copying scans. */
+  async finish(): Promise<void> {
+    while (running.size) await Promise.allSettled(running);
   },
 
   /** What a page has said goes to whoever hears the channel. */
