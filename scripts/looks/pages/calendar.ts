@@ -26,7 +26,7 @@ export const calendar: Scenes = async function* (place) {
     start.setMinutes(start.getMinutes() + place * 25);
     start.setDate(start.getDate() + (place % 4));
     const end = new Date(start.getTime() + 20 * 60_000);
-    const shown = { title: `${name} - ${typeText}`, patient: name, type, typeText };
+    const shown = { title: `${name} - ${typeText}`, patient: name, type, typeText, cal: "ordinacia" };
     const ref = { source: "calendar", objId: `o${place}`, patientId: practice.patients[place]!.id };
     await practice.call("POST", "/appointments/calendar", {
       ...shown,
