@@ -45,8 +45,9 @@ const textOf = (cell: GridCell | undefined): string => (typeof cell === "object"
 /** In letters, so that the columns grow with the type. */
 function widthsOf({ columns, rows }: GridContent): number[] {
   const canvas = document.createElement("canvas").getContext("2d");
-  const { font, fontSize } = getComputedStyle(document.body);
-  if (canvas) canvas.font = font;
+  // The short form `font` is empty as soon as figures are to have one width.
+  const { fontWeight, fontSize, fontFamily } = getComputedStyle(document.body);
+  if (canvas) canvas.font = `${fontWeight} ${fontSize} ${fontFamily}`;
   const measure = (text: string) => canvas?.measureText(text).width ?? text.length * 8;
   const longest = columns.map(({ title, number = "" }) => `${number} ${title}`);
   const widths = longest.map((title) => measure(title) * 1.1);
