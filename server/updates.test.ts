@@ -34,6 +34,9 @@ const setup = (ver: string, content: string): OfferedFile => ({
 
 it("workstations find whole files, or the old ones, whatever the service does", async () => {
   const folder = join(root, "channel");
+  // From an earlier try.
+  rmSync(folder, { recursive: true, force: true });
+  await service.deeds.behave();
   const updater = QzUpdater.for("demo", update.server, folder);
   updater.setInfo({ i: "12345", z: "demo", m: "1.0.0", h: 1, p: "linux", r: "6" }, update.key);
   const sync = () => updater.updateChannel(["win"], ["win"], true);
@@ -87,6 +90,7 @@ it("workstations find whole files, or the old ones, whatever the service does", 
 
 it("the server tells windows what the channel has, and gives them its files", async () => {
   const content = "installer";
+  await service.deeds.behave();
   await service.deeds.offer([setup("2.0.0", content)]);
   const upgrade = join(root, "upgrade");
   mkdirSync(join(upgrade, "demo"), { recursive: true });

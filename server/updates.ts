@@ -1,5 +1,6 @@
 /** A local copy of the maker's update channel, from which workstations take what is new. */
 import { createCipheriv, createHash, randomBytes } from "node:crypto";
+import { once } from "node:events";
 import { createReadStream, createWriteStream, existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, unlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -191,7 +192,10 @@ export class QzUpdater {
         const answer = await fetch(url!);
         if (!answer.ok || !answer.body) throw new Error(`${url} answers ${answer.status}`);
         const body = answer.body as unknown as AsyncIterable<Uint8Array>;
-        await pipeline(body, createWriteStream(join(this.#folder, half)));
+        // Opened before anything comes: a connection that breaks at once would let it be made after its removal.
+        const file = createWriteStream(join(this.#folder, half));
+        await once(file, "open");
+        await pipeline(body, file);
         if (md5 && (await this.#digest(half, "md5")) !== md5.toLowerCase())
           throw new Error(`${url} is not the file that the channel lists`);
       }

@@ -99,6 +99,8 @@ it(
         keyDocumentUrl: `${address}key.json`,
         rsyncPassword: "tajne heslo",
         network: network.network,
+        // A busy computer needs longer than a practice would wait for news.
+        timeout: 120,
       };
       server = await startServerProcess({
         plugins: { "olva-dat": settings },
@@ -217,7 +219,7 @@ it("follows an archive while the server runs, and announces what is new once", a
     await expect.poll(places).toContain(`Obec ${code}`);
   }
   await expect.poll(() => told).toEqual(["Nové číselníky"]);
-  expect(content()).toContain("_ready");
+  await expect.poll(content).toContain("_ready");
   await own.stop();
 });
 

@@ -64,7 +64,8 @@ class Practice {
 
   constructor(way: Way, name: string) {
     this.#way = way;
-    this.folder = join(root, `${way.way}, ${name}`, "lab");
+    // A test that is tried again begins anew.
+    this.folder = join(mkdtempSync(join(root, `${way.way}, ${name}-`)), "lab");
   }
 
   async fetch(changes: Partial<LabServiceDef> = {}, patience = 60_000) {

@@ -1,3 +1,4 @@
+import { writeFile } from "node:fs/promises";
 import SftpClient from "ssh2-sftp-client";
 import type { LabServiceDef } from "../services.ts";
 import { HostKey } from "./host-key.ts";
@@ -42,8 +43,11 @@ export async function connectSftp(
       }
       return entries;
     },
-    // Parallel reads refuse links.
-    get: (path, target, isLink) => (isLink ? client.get(path, target) : client.fastGet(path, target)),
+    // Parallel reads refuse links. A stream into the file may not have written all when the client is done with it.
+    get: async (path, target, isLink) =>
+      isLink
+        ? writeFile(target, (await client.get(path)) as unknown as Uint8Array)
+        : client.fastGet(path, target),
     remove: (path) => client.delete(path),
     close: () => client.end(),
   };
