@@ -216,11 +216,10 @@ describe("a stored appointment", () => {
       });
     await shows(doctor, ["9:30 Slivka Tobias - Kontrola"], 1);
 
-    // What the page still fetches would already lack it.
-    await doctor.settled();
-    await practice.call("DELETE", `/appointments/${id}`);
     await choose(doctor, "09:30", "Presunúť termín", 1);
     await doctor.page.getByText(/Presunúť termín: Slivka Tobias, .* 09:30/).waitFor();
+    // Not before: the page may hear of it, and then has nothing left to choose.
+    await practice.call("DELETE", `/appointments/${id}`);
     await doubleClick(doctor, "08:10");
     await doctor.page.getByText("Termín sa neuložil: medzitým ho niekto zmazal.").waitFor();
     await shows(doctor, [], 1);
