@@ -2,8 +2,9 @@
 import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
 
-const root = new URL("..", import.meta.url).pathname;
+export const root = fileURLToPath(new URL("..", import.meta.url));
 const isRoot = process.getuid?.() === 0;
 
 const say = (text) => console.log(`· ${text}`);
@@ -107,6 +108,7 @@ export const installTestPrograms = () => {
     faketime: "faketime",
     proftpd: ["proftpd-core", "proftpd-mod-crypto"],
     lftp: "lftp",
+    rsync: "rsync",
     ssh: "openssh-client",
     // Boxes with and without a check mark
     "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf": "fonts-dejavu-core",

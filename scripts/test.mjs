@@ -1,13 +1,12 @@
 // npm test: everything that must hold before a change lands. Plain Node, since it installs the packages first.
 import { spawn } from "node:child_process";
 import { readFileSync, rmSync } from "node:fs";
-import { buildInterface, installChromium, installPackages, installTestPrograms } from "./prepare.mjs";
+import { buildInterface, installChromium, installPackages, installTestPrograms, root } from "./prepare.mjs";
 
 installPackages();
 installChromium();
 installTestPrograms();
 
-const root = new URL("..", import.meta.url).pathname;
 const bin = (name) => `${root}node_modules/.bin/${name}`;
 
 const run = (name, command, args, options = {}) =>
