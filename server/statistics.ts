@@ -1,9 +1,9 @@
-import { type ChildProcess, fork } from "node:child_process";
-import type { Socket } from "node:net";
+import type { ChildProcess } from "node:child_process";
 import { join } from "node:path";
 import type { Statistics } from "../common/models/dashboard/statistics.ts";
 import type { ServerApp } from "../lib/application.ts";
 import { attachLogToChildProcess } from "../lib/child-process-log.ts";
+import { forkBeside } from "../lib/fork-program.ts";
 import { createLogger } from "../lib/logger.ts";
 import type { Notifier } from "../lib/notifier.ts";
 import { withSettings } from "./backup/settings.ts";
@@ -74,14 +74,11 @@ export class StatisticsProcess implements Statistics {
   }
 
   #start(): ChildProcess {
-    const child = fork(join(import.meta.dirname, "forks/statistics.ts"), {
-      execArgv: process.execArgv.filter((flag) => !/^--(debug|inspect)/.test(flag)),
+    const child = forkBeside(join(import.meta.dirname, "forks/statistics.ts"), [], log, {
       env: withSettings(this.#app),
       serialization: "advanced",
-      stdio: ["ignore", "ignore", "pipe", "ipc"],
     });
     attachLogToChildProcess(child, log);
-    child.stderr?.on("data", (text) => log.error(String(text).trim()));
     child.on("message", (message: Partial<JobMessage>) => this.#hear(message));
     const gone = (why: unknown) => {
       if (this.#child !== child) return;
@@ -92,7 +89,6 @@ export class StatisticsProcess implements Statistics {
     };
     child.once("error", gone);
     child.once("exit", (code, signal) => gone(code ?? signal));
-    for (const link of [child, child.channel, child.stderr as Socket | null]) link?.unref();
     return child;
   }
 

@@ -1,8 +1,8 @@
 /** The processes that fetch and import, so that the data server itself only waits for them. */
-import { fork } from "node:child_process";
 import { constants, setPriority } from "node:os";
 import { join } from "node:path";
 import { attachLogToChildProcess } from "../../lib/child-process-log.ts";
+import { forkProgram } from "../../lib/fork-program.ts";
 import type { Logger } from "../../lib/logger.ts";
 
 /** Runs one of the programs beside this file with its order. Gives the exit code once it has ended. */
@@ -11,9 +11,7 @@ export function runChild(
   order: object,
   log: Logger,
 ): Promise<number | NodeJS.Signals | null> {
-  const child = fork(join(import.meta.dirname, program), {
-    execArgv: process.execArgv.filter((flag) => !/^--(debug|inspect)/.test(flag)),
-  });
+  const child = forkProgram(join(import.meta.dirname, program));
   attachLogToChildProcess(child, log);
   return new Promise((resolve, reject) => {
     child.once("error", reject);

@@ -1,7 +1,6 @@
-import { fork } from "node:child_process";
-import type { Socket } from "node:net";
 import { join } from "node:path";
 import type { ServerApp } from "../../lib/application.ts";
+import { forkBeside } from "../../lib/fork-program.ts";
 import { createLogger } from "../../lib/logger.ts";
 import type { ToolMessage } from "./run.ts";
 import { withSettings } from "./settings.ts";
@@ -17,16 +16,11 @@ export const busy = "busy";
 
 /** Starts the backup tool, which goes on when this server ends. */
 export function forkTool(app: ServerApp, words: string[]): RunningTool {
-  const child = fork(join(import.meta.dirname, "../forks/backup.ts"), words, {
-    execArgv: process.execArgv.filter((flag) => !/^--(debug|inspect)/.test(flag)),
+  const child = forkBeside(join(import.meta.dirname, "../forks/backup.ts"), words, createLogger("backup"), {
     env: withSettings(app),
     // A key that ends the server in its terminal would reach the tool, too.
     detached: true,
-    // It has a log of its own; here comes only what it could not write there.
-    stdio: ["ignore", "ignore", "pipe", "ipc"],
   });
-  child.stderr?.on("data", (text) => createLogger("backup").error(String(text).trim()));
-  for (const link of [child, child.channel, child.stderr as Socket | null]) link?.unref();
 
   let outcome: number | typeof busy | undefined;
   return {

@@ -2,12 +2,12 @@
  * Needs the configuration `pouchdb` and, to do anything, `forkDbServer`.
  * Provides `localPouchDbServer` and `qzSources`, with the databases served by a process of their own.
  */
-import { fork } from "node:child_process";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { ServerApp } from "../../lib/application.ts";
 import { useDatabases } from "../../lib/db/client.ts";
 import { remoteDatabases } from "../../lib/db/pouch.ts";
+import { forkProgram } from "../../lib/fork-program.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { Sources } from "../../lib/sources/index.ts";
 import { foreignRemote, mayDrop } from "../databases.ts";
@@ -43,9 +43,7 @@ export default async function (app: ServerApp): Promise<void> {
 /** Gives the address at which the child serves. */
 function startChild(options: string[]): Promise<string> {
   const log = createLogger("dbfork");
-  const child = fork(join(import.meta.dirname, "../forks/dbserver.ts"), options, {
-    execArgv: process.execArgv.filter((flag) => !/^--(debug|inspect)/.test(flag)),
-  });
+  const child = forkProgram(join(import.meta.dirname, "../forks/dbserver.ts"), options);
   process.on("exit", () => {
     log.info("main process exiting, stopping fork");
     child.kill();
