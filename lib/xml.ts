@@ -59,11 +59,10 @@ function toTree(element: Element): XmlTree {
   const children = Array.from(element.childNodes)
     .filter((node) => node.nodeType === node.ELEMENT_NODE)
     .map((node) => toTree(node as Element));
-  const text = element.textContent ?? "";
   return {
     name: element.tagName,
     ...(attributes.length > 0 && { attributes: Object.fromEntries(attributes) }),
-    ...(children.length > 0 ? { children } : text && { text }),
+    ...(children.length > 0 ? { children } : element.textContent && { text: element.textContent }),
   };
 }
 

@@ -6,6 +6,7 @@ import { mkdir, readdir, readFile, rename, rm, unlink, writeFile } from "node:fs
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { createLogger } from "../lib/logger.ts";
+import { receive } from "../lib/receive.ts";
 import type { UpdateEntry, UpdateManifest } from "../shared/types/updates.ts";
 
 /** What the update service is told of this installation. */
@@ -189,13 +190,10 @@ export class QzUpdater {
     try {
       if (isData) await writeFile(join(this.#folder, half), JSON.stringify(more.data));
       else {
-        const answer = await fetch(url!);
-        if (!answer.ok || !answer.body) throw new Error(`${url} answers ${answer.status}`);
-        const body = answer.body as unknown as AsyncIterable<Uint8Array>;
         // Opened before anything comes: a connection that breaks at once would let it be made after its removal.
         const file = createWriteStream(join(this.#folder, half));
         await once(file, "open");
-        await pipeline(body, file);
+        await pipeline(receive(url!), file);
         if (md5 && (await this.#digest(half, "md5")) !== md5.toLowerCase())
           throw new Error(`${url} is not the file that the channel lists`);
       }

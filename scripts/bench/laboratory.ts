@@ -6,11 +6,10 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { json } from "node:stream/consumers";
-import { installDemo } from "../../demo/install.ts";
 import { messageOf } from "../../demo/services/laboratorium/message.ts";
-import { openStorage } from "../../lib/db/server.ts";
 import type { Patient } from "../../shared/types/record.ts";
 import { serverFlags, startServer } from "../../test/server.ts";
+import { installPractice } from "./install.ts";
 import { withOtherWindow } from "./other-window.ts";
 import { practice } from "./practice.ts";
 import { seconds, untilQuiet } from "./tools.ts";
@@ -69,12 +68,8 @@ export async function benchLaboratory(): Promise<{
 }> {
   const home = mkdtempSync(join(tmpdir(), "olva-bench-"));
   const root = join(home, "data");
-  installDemo(root, { password: "heslo" });
-  const Storage = await openStorage({ folder: join(root, "pouchdb") });
-  const db = new Storage("ambdata");
   const docs = [...practice({ patients: FILES, records: 10 * FILES })];
-  await db.bulkDocs(docs);
-  await db.close();
+  await installPractice(root, docs);
   const patients = docs.filter(({ loopbackModel }) => loopbackModel === "patient") as Patient[];
   const deliver = (day: string): string => {
     const folder = join(home, day, "lab");

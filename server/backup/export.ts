@@ -10,11 +10,12 @@ import { pagesOf } from "../../lib/db/pages.ts";
 import { createStorage, type Database, type PouchConstructor, type StorageKind } from "../../lib/db/pouch.ts";
 import type { ModelSource, StoredDoc } from "../../lib/db/types.ts";
 import { quickViewBuilder } from "../../lib/db/view-builder.ts";
+import { filesBelow } from "../../lib/files-below.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { BackupQuick } from "./copy.ts";
 import { ExitError } from "./exit-error.ts";
 import { placeOf } from "./export-tree.ts";
-import { FILES_AT_A_TIME, filesBelow } from "./files.ts";
+import { FILES_AT_A_TIME } from "./files.ts";
 import { databaseFolder, exportFolder, isMarked, kindIn, mark, nativeMarker } from "./folders.ts";
 
 const DOCS_AT_A_TIME = 200;

@@ -1,25 +1,10 @@
 /** What is done with all files of a folder, of which an export has hundreds of thousands. */
 import { execFile } from "node:child_process";
-import { open, readdir } from "node:fs/promises";
-import { join } from "node:path";
+import { open } from "node:fs/promises";
 import { promisify } from "node:util";
+import { filesBelow } from "../../lib/files-below.ts";
 
 export const FILES_AT_A_TIME = 50;
-
-/** All files below a folder. Node's own recursive listing takes ten times as long for such deep trees. */
-export async function filesBelow(folder: string): Promise<string[]> {
-  const files: string[] = [];
-  const open = [folder];
-  while (open.length > 0) {
-    await Promise.all(
-      open.splice(-FILES_AT_A_TIME).map(async (path) => {
-        for (const entry of await readdir(path, { withFileTypes: true }))
-          (entry.isDirectory() ? open : files).push(join(path, entry.name));
-      }),
-    );
-  }
-  return files;
-}
 
 async function flushFile(path: string): Promise<void> {
   // Windows flushes only what may be written.

@@ -1,9 +1,10 @@
 import { createReadStream, createWriteStream } from "node:fs";
-import { copyFile, mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { Readable, Writable } from "node:stream";
 import { configure, ZipWriter } from "@zip.js/zip.js";
 import type { ServerApp } from "../../../lib/application.ts";
+import { filesBelow } from "../../../lib/files-below.ts";
 
 declare module "../../../lib/application.ts" {
   interface Settings {
@@ -46,11 +47,6 @@ export async function makeUzavierkaBundle(
   await copyPages(app, folder);
   await writeThrough(join(folder, "_post-proc.json"), JSON.stringify(script, null, 2));
   return { bundlePath: folder };
-}
-
-async function filesBelow(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
-  return entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
 }
 
 /** Each byte as one sign: insurers' files are not all in the same encoding. */

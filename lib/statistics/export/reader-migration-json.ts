@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
-import { filesBelow } from "../files-below.ts";
+import { basename } from "node:path";
+import { filesBelow } from "../../files-below.ts";
 import type { Exported, Reader, Writer } from "./types.ts";
 
 interface MigratedPatient extends Exported {
@@ -16,8 +17,8 @@ export class ReaderMigrationJson implements Reader {
   }
 
   async open(): Promise<void> {
-    for await (const { name, path } of filesBelow(this.#folder))
-      if (/^[^_].*\.json$/i.test(name)) this.#files.push(path);
+    const files = await filesBelow(this.#folder);
+    this.#files = files.filter((path) => /^[^_].*\.json$/i.test(basename(path)));
   }
 
   async run(writer: Writer): Promise<void> {

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
-import { join } from "node:path";
-import { filesBelow } from "../files-below.ts";
+import { basename, join } from "node:path";
+import { filesBelow } from "../../files-below.ts";
 import { Log, type StatisticsLog } from "../log.ts";
 import { exportedPatient, exportedRecord, kindOf } from "./documents.ts";
 import type { Reader, Writer } from "./types.ts";
@@ -28,10 +28,10 @@ export class ReaderNativeBackup implements Reader {
   async run(writer: Writer): Promise<void> {
     for (const patient of await foldersIn(this.#folder)) {
       for (const folder of await foldersIn(patient)) {
-        for await (const file of filesBelow(folder)) {
-          if (!/\.json$/i.test(file.name)) continue;
-          const document = JSON.parse(await readFile(file.path, "utf8"));
-          if (/^pacient\.json$/i.test(file.name)) await writer.patient(exportedPatient(document));
+        for (const path of await filesBelow(folder)) {
+          if (!/\.json$/i.test(path)) continue;
+          const document = JSON.parse(await readFile(path, "utf8"));
+          if (/^pacient\.json$/i.test(basename(path))) await writer.patient(exportedPatient(document));
           // Beside the records lie the patient's appointments and whatever else names him.
           else if (kindOf(document, this.#log) === "hr") await writer.hr(exportedRecord(document));
         }

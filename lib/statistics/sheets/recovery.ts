@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { localIso } from "../../../shared/time-helper.ts";
+import { filesBelow } from "../../files-below.ts";
 import { elementAt, parseXml, type XmlTree } from "../../xml.ts";
-import { filesBelow } from "../files-below.ts";
 import { field, type Report } from "../sheet.ts";
 
 interface Waiting {
@@ -40,7 +40,7 @@ export const recovery: Report = async ({ olvaPath, log }) => {
     { created: string; count: number; patients: Set<unknown>; error: string; action: string }
   >();
   try {
-    for await (const { path } of filesBelow(olvaPath("ez-recovery"))) {
+    for (const path of await filesBelow(olvaPath("ez-recovery"))) {
       try {
         const {
           action = "",
