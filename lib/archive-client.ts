@@ -6,7 +6,7 @@ import { once } from "node:events";
 import { mkdir, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type Hyperdrive from "hyperdrive";
-import type { Drive, Mirror } from "hyperdrive";
+import type { Blob, Drive } from "hyperdrive";
 
 /** Where the network is entered, if not by its public nodes. */
 export interface ArchiveNetwork {
@@ -110,19 +110,25 @@ export class ArchiveClient {
 
   async #copyNow({ changing, progress, complete }: CopyListener): Promise<void> {
     const drive = this.#drive.checkout(this.#drive.version);
-    const links = new Set<string>();
-    let count = 0;
+    const refused = new Set<string>();
+    const blobs: Blob[] = [];
+    let all = 0;
     for await (const { key, value } of drive.entries()) {
-      count++;
-      // One could lead what follows out of the folder.
-      if (value.linkname) links.add(key);
+      // Either could lead out of the folder: a link what follows, and "\" on Windows the file itself.
+      if (value.linkname || key.includes("\\")) refused.add(key);
+      else if (value.blob) {
+        blobs.push(value.blob);
+        if (!(await drive.has(key))) all += value.blob.blockLength;
+      }
     }
     // The copy of nothing would be an empty folder.
-    if (count === links.size) return drive.close();
+    if (blobs.length === 0) return drive.close();
 
-    const ignore = (path: string) => links.has(path) || isOwn(path.split("/")[1] ?? "");
+    const ignore = (path: string) => refused.has(path) || isOwn(path.split("/")[1] ?? "");
     const mirror = drive.mirror(this.#folder, { progress: true, ignore });
-    const timer = setInterval(() => progress(this.#progressOf(mirror)), PROGRESS_EVERY).unref();
+    const tell = () =>
+      progress({ downloaded: mirror.downloadedBlocks, all, peers: this.#drive.core.peers.length });
+    const timer = setInterval(tell, PROGRESS_EVERY).unref();
     try {
       let isChanging = false;
       for await (const _ of mirror) {
@@ -134,13 +140,16 @@ export class ArchiveClient {
       await drive.close();
     }
     await complete(mirror.downloadedBytes);
+    if (!blobs.some(({ blockMap }) => blockMap)) await this.#forgetAllBut(blobs);
   }
 
-  #progressOf({ downloadedBlocks, downloadedBlocksEstimate }: Mirror) {
-    return {
-      downloaded: downloadedBlocks,
-      all: downloadedBlocksEstimate,
-      peers: this.#drive.core.peers.length,
-    };
+  /** Former publications would fill the disk in the course of years. */
+  async #forgetAllBut(blobs: Blob[]): Promise<void> {
+    const { core } = await this.#drive.getBlobs();
+    let end = 0;
+    for (const { blockOffset, blockLength } of blobs.sort((a, b) => a.blockOffset - b.blockOffset)) {
+      await core.clear(end, blockOffset);
+      end = Math.max(end, blockOffset + blockLength);
+    }
   }
 }

@@ -45,10 +45,17 @@ declare module "hyperdrive" {
 
   export interface Drive {}
 
+  /** Where the content of a file lies. */
+  export interface Blob {
+    blockOffset: number;
+    blockLength: number;
+    /** The blocks lie scattered, and only their list lies there. */
+    blockMap?: boolean;
+  }
+
   export interface Mirror extends AsyncIterable<{ op: "add" | "change" | "remove"; key: string }> {
     downloadedBytes: number;
     downloadedBlocks: number;
-    downloadedBlocksEstimate: number;
     done(): Promise<void>;
   }
 
@@ -62,7 +69,10 @@ declare module "hyperdrive" {
     close(): Promise<void>;
     update(options?: { wait?: boolean }): Promise<boolean>;
     checkout(version: number): Hyperdrive;
-    entries(): AsyncIterable<{ key: string; value: { linkname: string | null } }>;
+    entries(): AsyncIterable<{ key: string; value: { linkname: string | null; blob: Blob | null } }>;
+    /** If the whole file is on this computer. */
+    has(path: string): Promise<boolean>;
+    getBlobs(): Promise<{ core: { clear(start: number, end: number): Promise<void> } }>;
     get(path: string): Promise<Uint8Array | null>;
     mirror(target: Drive, options?: { progress?: boolean; ignore?: (path: string) => boolean }): Mirror;
   }
