@@ -1,6 +1,6 @@
 /** The code lists by plain downloads: a list of MD5 sums says which files are missing or old. */
 import { createHash } from "node:crypto";
-import { createReadStream, createWriteStream } from "node:fs";
+import { createReadStream, createWriteStream, type Dirent } from "node:fs";
 import { mkdir, readdir, rename, rm, writeFile } from "node:fs/promises";
 import { availableParallelism } from "node:os";
 import { dirname, join } from "node:path";
@@ -43,11 +43,10 @@ async function fetchFile({ path, name, sum }: ListedFile, base: string, patience
   await rename(half, path);
 }
 
-async function removeOthers(folder: string, files: readonly ListedFile[]): Promise<void> {
-  const known = new Set([join(folder, indexName), ...files.map(({ path }) => path)]);
+async function remove(folder: string, which: (entry: Dirent, path: string) => boolean): Promise<void> {
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     const path = join(entry.parentPath, entry.name);
-    if (!entry.isDirectory() && !known.has(path)) await rm(path);
+    if (!entry.isDirectory() && which(entry, path)) await rm(path);
   }
 }
 
@@ -62,13 +61,20 @@ export async function get(
   const files = listedFiles(folder, index, log);
   // An error page lists nothing either, and the whole folder would go.
   if (files.length === 0) throw new Error("the index lists no files");
+  // A link could lead what comes out of the folder.
+  await remove(folder, (entry) => entry.isSymbolicLink());
+
   const queue = new PQueue({ concurrency: availableParallelism() });
+  const failures: unknown[] = [];
   const fetchOld = async (file: ListedFile) => {
-    if (!(await isCurrent(file, log))) await fetchFile(file, base, patience);
+    // On a dead line, each further file would take the whole patience.
+    if (failures.length > 0 || (await isCurrent(file, log))) return;
+    await fetchFile(file, base, patience).catch((error) => failures.push(error));
   };
-  const results = await Promise.allSettled(files.map((file) => queue.add(() => fetchOld(file))));
-  const failed = results.find((result) => result.status === "rejected");
-  if (failed) throw failed.reason;
+  await queue.addAll(files.map((file) => () => fetchOld(file)));
+  if (failures.length > 0) throw failures[0];
+
   await writeFile(join(folder, indexName), index);
-  await removeOthers(folder, files);
+  const known = new Set([join(folder, indexName), ...files.map(({ path }) => path)]);
+  await remove(folder, (_, path) => !known.has(path));
 }

@@ -2,8 +2,8 @@
  * Brings the code lists up to date at every start of the server, which waits for it. `_ready` marks a whole folder:
  * only such a one is imported.
  */
-import { existsSync } from "node:fs";
-import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { existsSync, mkdirSync, renameSync } from "node:fs";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { ArchiveClient, type ArchiveNetwork } from "../../lib/archive-client.ts";
 import { type DatKeyDocument, fetchKeyDocument } from "../../lib/key-document.ts";
@@ -38,12 +38,14 @@ const ready = "_ready";
 /** In the place of `_ready` while a folder that was whole is brought up to date: the server has code lists. */
 const former = "_former";
 
-/** Publishing takes a while, and others see each file come. */
-async function isWhole(folder: string, log: Logger): Promise<boolean> {
-  const index = await readFile(join(folder, indexName), "utf8").catch(() => "");
-  const files = listedFiles(folder, index, log);
-  for (const { path, sum } of files) if ((await sumOf(path).catch(() => "")) !== sum) return false;
-  return files.length > 0;
+/** What is not as the index lists it. Publishing takes a while, and others see each file come. */
+async function wrongFiles(folder: string, log: Logger): Promise<string[]> {
+  const index = join(folder, indexName);
+  const files = listedFiles(folder, await readFile(index, "utf8").catch(() => ""), log);
+  if (files.length === 0) return [index];
+  const wrong: string[] = [];
+  for (const { path, sum } of files) if ((await sumOf(path).catch(() => "")) !== sum) wrong.push(path);
+  return wrong;
 }
 
 const olvaDat: PluginFactory<Settings> = (config, toWindows, log) => {
@@ -71,6 +73,10 @@ const olvaDat: PluginFactory<Settings> = (config, toWindows, log) => {
     announcement = setTimeout(tell, delayToAnounce * 1000).unref();
   };
 
+  const releaseLater = () => {
+    if (waitOnBoot) setTimeout(release, (timeout || 30) * 1000).unref();
+  };
+
   const markReady = async () => {
     await writeFile(join(folder, ready), "");
     await rm(join(folder, former), { force: true });
@@ -83,8 +89,11 @@ const olvaDat: PluginFactory<Settings> = (config, toWindows, log) => {
       progress: ({ downloaded, all, peers }) =>
         log.info(`downloaded ${downloaded} of ${all} blocks, ${peers} peers connected`),
       async complete(bytes) {
-        if (!(await isWhole(folder, log))) {
-          log.info("not all files are published as the index lists them");
+        const wrong = await wrongFiles(folder, log);
+        if (wrong.length > 0) {
+          log.warn({ wrong }, "not all files are published as the index lists them");
+          // Nobody knows when they will be.
+          releaseLater();
           return;
         }
         log.info(`the code lists are complete, ${bytes} bytes received`);
@@ -95,12 +104,18 @@ const olvaDat: PluginFactory<Settings> = (config, toWindows, log) => {
     });
   }
 
+  async function followSource(url: string | undefined): Promise<void> {
+    await rsync(folder, url, rsyncPassword, patience);
+    const wrong = await wrongFiles(folder, log);
+    // It compares sizes and times alone: only what is gone comes anew.
+    for (const path of wrong) await rm(path, { force: true });
+    if (wrong.length > 0) throw new Error(`not as the index lists them: ${wrong.join(", ")}`);
+  }
+
   async function fetchAll(work: Promise<void>, success: string, failure: string): Promise<void> {
     try {
       await work;
     } catch (error) {
-      // It may have come with what was published.
-      await rm(join(folder, ready), { force: true });
       throw new Error(failure, { cause: error });
     }
     await markReady();
@@ -109,12 +124,7 @@ const olvaDat: PluginFactory<Settings> = (config, toWindows, log) => {
 
   const ways: { [type: string]: (key: DatKeyDocument) => Promise<void> } = {
     dat: ({ datHash }) => followArchive(datHash),
-    rsync: ({ rsyncUrl }) =>
-      fetchAll(
-        rsync(folder, rsyncUrl, rsyncPassword, patience),
-        "rsync finished",
-        "rsync finished with error",
-      ),
+    rsync: ({ rsyncUrl }) => fetchAll(followSource(rsyncUrl), "rsync finished", "rsync finished with error"),
     get: (key) =>
       fetchAll(
         get(folder, key.getUrl, log, patience),
@@ -124,12 +134,13 @@ const olvaDat: PluginFactory<Settings> = (config, toWindows, log) => {
   };
 
   async function transfer(): Promise<void> {
+    mkdirSync(folder, { recursive: true });
+    // At once: when the start isn't held, the import comes while files change.
+    if (existsSync(join(folder, ready))) renameSync(join(folder, ready), join(folder, former));
     const key: DatKeyDocument | undefined =
       hashKey || getUrl
         ? { datHash: hashKey, getUrl }
         : await fetchKeyDocument(keyDocumentUrl, log, "", patience);
-    await mkdir(folder, { recursive: true });
-    if (existsSync(join(folder, ready))) await rename(join(folder, ready), join(folder, former));
     if (!key) {
       log.error("we were not able to determine DAT hashkey, skipping DAT download");
       return;
@@ -138,7 +149,7 @@ const olvaDat: PluginFactory<Settings> = (config, toWindows, log) => {
     const way = Object.hasOwn(ways, type) && ways[type];
     if (!way) throw new Error(`there is no way '${type}' of a download`);
     if (type === "dat") {
-      if (existsSync(join(folder, former))) setTimeout(release, (timeout || 30) * 1000).unref();
+      if (existsSync(join(folder, former))) releaseLater();
       else log.info("this is first time DAT pull, we will not timeout...");
     }
     await way(key);

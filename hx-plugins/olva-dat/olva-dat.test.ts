@@ -1,17 +1,21 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
+import { availableParallelism, tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
@@ -177,9 +181,46 @@ it("writes nothing outside of its folder", async () => {
   const index = readFileSync(join(published, "index.md5"), "utf8");
   const sum = index.slice(0, 32);
   writeFileSync(join(published, "index.md5"), `${index}${sum} ../stolen\n${sum} /${top}/stolen\n`);
+  const other = mkdtempSync(join(top, "other-"));
+  mkdirSync(folder);
+  symlinkSync(other, join(folder, "pouchdb"));
   await start({ getUrl: address, forceType: "get" });
   expect(asked.filter((path) => path.includes("stolen"))).toEqual([]);
+  expect(readdirSync(other)).toEqual([]);
   expect(content()).toContain("_ready");
+  expect(places()).toContain("Obec 1");
+});
+
+it("waits once for a server that falls silent, however many files are missing", async () => {
+  publish("1");
+  const names = Array.from({ length: 10 * availableParallelism() }, (_, place) => `/file-${place}`);
+  for (const name of names) silent.add(name);
+  writeFileSync(join(published, "index.md5"), names.map((name) => `0 .${name}\n`).join(""));
+  await start({ getUrl: address, forceType: "get" });
+  expect(asked.length).toBeLessThan(names.length / 2);
+});
+
+it("takes from rsync only what is whole, and what is damaged here anew", async () => {
+  publish("1");
+  keyDocument({ useType: "rsync", rsyncUrl: `rsync://lipa@127.0.0.1:${rsyncPort}/data/` });
+  const settings = { keyDocumentUrl: `${address}key.json`, rsyncPassword: "tajne heslo", patience: 30_000 };
+  await start(settings);
+  expect(content()).toContain("_ready");
+
+  const path = join(folder, "pouchdb/psc.str");
+  const { size, atime, mtime } = statSync(path);
+  writeFileSync(path, "\0".repeat(size));
+  utimesSync(path, atime, mtime);
+  await start(settings);
+  expect(content()).toContain("_former");
+  await start(settings);
+  expect(content()).toContain("_ready");
+  expect(places()).toContain("Obec 1");
+
+  // The maker is still at it: a start with this folder would end the server.
+  appendFileSync(join(published, "index.md5"), "0 pouchdb/later.str\n");
+  await start(settings);
+  expect(content()).toContain("_former");
 });
 
 it.each([
@@ -241,6 +282,35 @@ it("waits for the first code lists, and later only for a while", async () => {
     expect(await start({ ...settings, hashKey: sign.repeat(64) })).toBeTypeOf("function");
     expect(content()).toEqual(["_former"]);
   }
+});
+
+it("starts with what it has when the publication stays unfinished", async () => {
+  const own = await network.newArchive();
+  publish("1");
+  appendFileSync(join(published, "index.md5"), "0 pouchdb/later.str\n");
+  await own.publish(published);
+  expect(await start({ hashKey: own.key, network: network.network, timeout: 0.5 })).toBeTypeOf("function");
+  expect(content()).not.toContain("_ready");
+  await own.stop();
+});
+
+it("holds nothing when told so, and announces only what comes after the first code lists", async () => {
+  const own = await network.newArchive();
+  publish("1");
+  await own.publish(published);
+  mkdirSync(folder);
+  writeFileSync(join(folder, "_ready"), "");
+  const settings = { hashKey: own.key, network: network.network, timeout: 0.01, waitOnBoot: false };
+  expect(start(settings)).toBeTypeOf("function");
+  // The import comes now.
+  expect(content()).toEqual(["_former"]);
+  await expect.poll(content).toContain("_ready");
+  await wait(100);
+  expect(told).toEqual([]);
+  publish("2");
+  await own.publish(published);
+  await expect.poll(() => told).toEqual(["Nové číselníky"]);
+  await own.stop();
 });
 
 it("reads a leaflet from an archive of which nothing else comes", async () => {

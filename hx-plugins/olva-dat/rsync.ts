@@ -16,8 +16,9 @@ export async function rsync(
   if (!url?.startsWith("rsync://")) throw new Error(`rsyncUrl '${url}' doesn't begin with rsync://`);
   const seconds = Math.ceil(patience / 1000);
   const limits = [`--timeout=${seconds}`, `--contimeout=${seconds}`];
-  // Without a password, even an empty one, it would ask for it. On Windows a path looks like the name of a host.
-  const child = spawn(program, ["-av", "--delete", ...limits, "--", url, "./"], {
+  // The marks of the folder are ours. Without a password, even an empty one, it would ask for it. On Windows a path
+  // looks like the name of a host.
+  const child = spawn(program, ["-av", "--delete", "--exclude=/_*", ...limits, "--", url, "./"], {
     cwd: folder,
     env: { ...process.env, RSYNC_PASSWORD: password },
     stdio: ["ignore", "ignore", "pipe"],

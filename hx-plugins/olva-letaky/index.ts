@@ -21,9 +21,9 @@ const olvaLetaky: PluginFactory<Settings> = (config, _response, log) => {
 
   async function open(): Promise<ArchiveClient | undefined> {
     const key = hashKey ?? (await fetchKeyDocument(keyDocumentUrl, log, "LETAKY: "))?.letakyDatHash;
-    return key
-      ? ArchiveClient.open(key, targetFolder(config, config.targetFolder, "olva-letaky"), network)
-      : undefined;
+    if (!key) return undefined;
+    log.info(`LETAKY: ${key}`);
+    return ArchiveClient.open(key, targetFolder(config, config.targetFolder, "olva-letaky"), network);
   }
   const opened = open().catch(fail);
 

@@ -21,13 +21,17 @@ export function inside(folder: string, path: string): string | undefined {
     : undefined;
 }
 
-/** What the list names, each file once; nobody may write or read outside of the folder by it. */
+/**
+ * What the list names, each file once; nobody may write or read outside of the folder by it. Lists made of the whole
+ * folder name themselves, and marks such as `_ready`.
+ */
 export function listedFiles(folder: string, index: string, log: Logger): ListedFile[] {
   const files = new Map<string, ListedFile>();
   for (const line of index.split("\n")) {
     const [sum, name] = line.trim().split(/\s+/);
     if (!sum || !name) continue;
     const path = inside(folder, name);
+    if (path && /^_|^index\.md5$/.test(relative(folder, path))) continue;
     if (path) files.set(path, { sum: sum.toLowerCase(), name, path });
     else log.warn("the index names '%s', which lies outside of the bundles", name);
   }
