@@ -51,13 +51,12 @@ const ofPatient = (
 
 function fillRequest(portal: Portal, { p, s }: PrintData): void {
   const id = `${portal}-ziadanka`;
-  const { dispatch } = Store.instance;
-  dispatch(redAddUiMessage({ id, text: true }));
+  Store.instance.dispatch(redAddUiMessage({ id, text: true }));
   const record = new HrHelper(s);
   const diagnoses = record.getSectionsByType("vd") || [];
   if (!diagnoses.length) {
     const text = `Chyba diagnoza pre žiadanku ${siteOf(portal)}`;
-    dispatch(redAddUiMessage({ id, severity: 5, text }));
+    Store.instance.dispatch(redAddUiMessage({ id, severity: 5, text }));
     return;
   }
   const [request] = record.getSectionsByType("z-lab") || [];

@@ -15,7 +15,7 @@ vi.mock("../libs/environment.ts", async (original) => ({
   desktop: () => ({ send }),
 }));
 const dispatch = vi.fn();
-vi.spyOn(Store, "instance", "get").mockReturnValue({ dispatch, getState: () => ({}) } as never);
+Store.configure({ store: { dispatch, getState: () => ({}) } as never });
 afterEach(() => vi.clearAllMocks());
 
 const u = { ci: "A1@P1", ispzsInstallId: "1234567", identity: { config: { alphalab: { enable: 1 } } } };
