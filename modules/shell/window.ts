@@ -80,6 +80,12 @@ function defer<Value>(): Deferred<Value> {
 
 /** Pages of the host's own have an address that no server answers. */
 export const ownAddress = (name: string): string => `https://desktop.invalid/${name}`;
+/**
+ * The empty page with which a window begins. It comes from no server, or a busy computer shows the browser's own page
+ * about that. The browser remembers by it where the user has put the window, but only when there is no dot in it.
+ */
+export const emptyPage = (name: string): string =>
+  `data:text/html,${encodeURIComponent(`<title>Olva</title><${name}>`)}`;
 const binding = "olvaBridge";
 const world = "olva";
 const bridge = readFileSync(join(import.meta.dirname, "bridge.js"), "utf8");
@@ -102,6 +108,7 @@ export class DesktopWindow {
   private readonly ready = defer<void>();
   private readonly gone = defer<void>();
   private scriptId: string | undefined;
+  private hasBegun = false;
 
   constructor(
     name: string,
@@ -122,8 +129,15 @@ export class DesktopWindow {
     if (onLoad) this.onLoad(() => onLoad(this));
   }
 
-  private ask<Result>(method: string, params: object = {}): Promise<Result> {
-    return this.around.browser.call<Result>(method, params, this.sessionId);
+  private async ask<Result>(method: string, params: object = {}): Promise<Result> {
+    for (const end = Date.now() + 10_000; ; await pause(50)) {
+      try {
+        return await this.around.browser.call<Result>(method, params, this.sessionId);
+      } catch (error) {
+        // For a moment a window whose page has just changed can't be asked.
+        if (!/active page/.test((error as Error).message) || Date.now() > end) throw error;
+      }
+    }
   }
 
   private get origin(): string {
@@ -136,7 +150,6 @@ export class DesktopWindow {
     const staysHere = !portal || portal.staysOnHost;
     const patterns = [
       { urlPattern: `*${questionPath}*` },
-      { urlPattern: ownAddress(this.name), resourceType: "Document" },
       ...(staysHere ? [{ urlPattern: "*", resourceType: "Document" }] : []),
     ];
     await Promise.all([
@@ -144,13 +157,23 @@ export class DesktopWindow {
       this.ask("Runtime.enable"),
       this.ask("Runtime.addBinding", { name: binding, ...(portal && { executionContextName: world }) }),
       this.ask("Fetch.enable", { patterns }),
-      this.installBridge(),
-      script && this.addScript(script),
       this.ask("Runtime.runIfWaitingForDebugger"),
     ]);
-    if (size) await this.setBounds({ ...place, width: size[0], height: size[1] });
+    if (size) {
+      // As the user may have left it.
+      await this.setBounds({ windowState: "normal" });
+      await this.setBounds({ ...place, width: size[0], height: size[1] });
+    }
     if (isMaximized) await this.setBounds({ windowState: "maximized" });
+    // The empty page needs no scripts.
+    await Promise.all([this.installBridge(), script && this.addScript(script)]);
     await this.load();
+  }
+
+  /** No way back leads to the empty page. */
+  private begin(): void {
+    this.hasBegun = true;
+    this.ask("Page.resetNavigationHistory").catch(() => {});
   }
 
   private async addScript(source: string): Promise<string> {
@@ -216,9 +239,14 @@ export class DesktopWindow {
     } else if (method === "Page.loadEventFired") {
       for (const listener of this.loadListeners) listener();
     } else if (method === "Page.frameNavigated") {
-      const { id, unreachableUrl } = params["frame"] as { id: string; unreachableUrl?: string };
-      if (id === this.targetId && unreachableUrl?.startsWith(this.origin))
-        for (const listener of this.failureListeners) listener();
+      const { id, url, unreachableUrl } = params["frame"] as {
+        id: string;
+        url: string;
+        unreachableUrl?: string;
+      };
+      if (id !== this.targetId) return;
+      if (unreachableUrl?.startsWith(this.origin)) for (const listener of this.failureListeners) listener();
+      if (!this.hasBegun && url !== emptyPage(this.name)) this.begin();
     }
   }
 
@@ -256,9 +284,7 @@ export class DesktopWindow {
         body: Buffer.from(body).toString("base64"),
       });
     const { origin, pathname } = new URL(request.url);
-    const { page, portal, url } = this.options;
-    // The window was opened with this address, and its own page is on the way.
-    if (url !== undefined && request.url === ownAddress(this.name)) return;
+    const { page, portal } = this.options;
     if (origin === this.origin && pathname.startsWith(questionPath)) {
       const id = pathname.slice(questionPath.length);
       const value = await this.answerFor(id).promise;
@@ -434,14 +460,7 @@ export class DesktopWindow {
 
   /** Asks the page, which asks its user when something would be lost; so it may stay open. */
   async close(): Promise<void> {
-    for (const end = Date.now() + 10_000; ; await pause(50)) {
-      try {
-        return await Promise.race([this.ask<void>("Page.close"), this.closed]);
-      } catch (error) {
-        // For a moment a window that has just opened can't be asked yet.
-        if (!/active page/.test((error as Error).message) || Date.now() > end) throw error;
-      }
-    }
+    await Promise.race([this.ask("Page.close"), this.closed]);
   }
 
   isSession(sessionId: string): boolean {

@@ -10,6 +10,7 @@ import { Browser } from "./browser.ts";
 import { messageBox } from "./message-box.ts";
 import { messages } from "./messages.ts";
 import * as system from "./system.ts";
+import type { DesktopWindow } from "./window.ts";
 import { windows } from "./windows.ts";
 
 const profile = mkdtempSync(join(tmpdir(), "olva-windows-"));
@@ -61,6 +62,22 @@ it("closes a window that has only just opened, and keeps nobody waiting for it",
   const answer = window.run("new Promise(() => {})");
   await Promise.all([expect(answer).rejects.toThrow("Okno sa zatvorilo."), window.close()]);
   await expect(window.run("1")).rejects.toThrow();
+});
+
+it("opens a window where the user has left it, and leads back to no empty page", async () => {
+  const open = () => windows.open("moved", { page: "<title>Posunuté</title>" });
+  const sizeOf = (window: DesktopWindow) => window.run("[outerWidth, outerHeight]");
+  const first = await open();
+  await expect.poll(activeWindow).toBe("Posunuté");
+  screen.run("xdotool", "getactivewindow", "windowsize", "640", "480");
+  await expect.poll(() => sizeOf(first)).toEqual([640, 480]);
+  await Promise.all([first.closed, first.close()]);
+  const second = await open();
+  expect(await sizeOf(second)).toEqual([640, 480]);
+  await second.run("history.back()");
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(await second.title()).toBe("Posunuté");
+  await second.close();
 });
 
 it("knows where the user is when the page hangs", async () => {

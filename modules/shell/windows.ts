@@ -2,14 +2,14 @@
 import type { Browser } from "./browser.ts";
 import { log } from "./log.ts";
 import { openAddress } from "./system.ts";
-import { DesktopWindow, ownAddress, type Surroundings, type WindowOptions, type Wish } from "./window.ts";
+import { DesktopWindow, emptyPage, type Surroundings, type WindowOptions, type Wish } from "./window.ts";
 
 const patience = 15_000;
 
 /** Ready-made options, by name. */
 export const templates = {
   /** Somebody else's site. */
-  externalWeb: { size: [1100, 760] },
+  externalWeb: { portal: { channels: [] } },
 } as const satisfies { [name: string]: WindowOptions };
 
 interface Attached {
@@ -97,8 +97,7 @@ async function expectTarget(address: string): Promise<{ sessionId: string; targe
 
 async function openNew(name: string, options: WindowOptions): Promise<DesktopWindow> {
   if (!browser) throw new Error("no browser was started");
-  // Also the place where the user has put the window is remembered by this address.
-  const address = ownAddress(name);
+  const address = emptyPage(name);
   const target = expectTarget(address);
   browser.openWindow(address);
   const window = new DesktopWindow(name, options, await target, {
