@@ -109,9 +109,9 @@ function* workRemoteDialog({ payload: { obdobie } }: { payload: { obdobie: strin
   yield* call(openDialog, dialog, { title: obdobie, contentType: "mesačné dávky" });
 }
 
+/** Without the busy sign, which would hold back the keys: the doctor writes on in the next field. */
 export function* workSagaSequenceChangeVars({ payload }: ReturnType<typeof sagaSequenceChangeVars>) {
   const { sequenceName, pattern, sequenceResult, field } = payload;
-  Busy.instance.on(false);
   try {
     const answer = yield* call(hxPatchSequenceChangeVars, sequenceName, pattern, sequenceResult);
     if (hasErr(answer)) throw answer.err;
@@ -123,8 +123,6 @@ export function* workSagaSequenceChangeVars({ payload }: ReturnType<typeof sagaS
     });
   } catch (error) {
     yield* call(handleErrorFromSaga, "sequence", error);
-  } finally {
-    Busy.instance.off();
   }
 }
 

@@ -208,17 +208,21 @@ class EditorRequests {
   changeSequence({ field, value }: { field: SequenceField; value: { value: string; props?: object } }): void {
     const place = field.node && this.editor.placeOf(field.node as unknown as HTMLElement);
     const { name, pattern } = (value.props ?? {}) as { name?: string; pattern?: string };
+    const typed = htmlToText(value.value);
     dispatch(
       sagaSequenceChangeVars({
         sequenceName: field._prefix || name || "",
         pattern: field._pattern || pattern || "",
-        sequenceResult: htmlToText(value.value),
+        sequenceResult: typed,
         field: {
           setValue: (result, isDefault) => {
             const node = place?.find();
-            if (!node) return;
+            // He may have written another one since, or be in the same field of another section.
+            if (!node || node.textContent?.trim() !== typed.trim()) return;
+            const { node: current } = field;
             field.node = node;
             field.setValue(textToValue(result), isDefault);
+            field.node = current;
           },
         },
       }),

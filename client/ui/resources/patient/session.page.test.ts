@@ -148,6 +148,28 @@ describe("what is typed", () => {
     await page.unrouteAll({ behavior: "wait" });
   });
 
+  it("goes on behind a number of a sequence, while the server completes that", async () => {
+    const patient = nextPatient();
+    await window.open(patient);
+    let answer = (): void => {};
+    await page.route("**/api/sequences?*", async (route) => {
+      await new Promise<void>((resolve) => {
+        answer = resolve;
+      });
+      await route.continue();
+    });
+    const asked = page.waitForRequest("**/api/sequences?*");
+    await window.type("pn.").pause(300).type("A78").press("F1");
+    await asked;
+    await window.type("Odporucam pokoj");
+    answer();
+    await expect
+      .poll(() => window.lines())
+      .toEqual([expect.stringMatching(/^pn: A000078, /), "t: Odporucam pokoj"]);
+    expect(await window.caret()).toBe("t:Odporucam pokoj");
+    await page.unrouteAll({ behavior: "wait" });
+  });
+
   it("is saved and left before the record is changed from outside", async () => {
     const patient = nextPatient();
     await window.open(patient);
