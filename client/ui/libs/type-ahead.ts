@@ -10,6 +10,7 @@ import { getSessionView } from "./session-view.ts";
 interface KeptKey {
   key: KeyboardEventInit;
   sign?: string;
+  isCommand?: boolean;
 }
 
 /** So long an editor may take to appear after the opening has ended. */
@@ -19,10 +20,20 @@ const patience = 2000;
  * The editor puts off to later turns what follows from a key. A sign like that behind "r." may even lead to the search
  * bar: it needs the time that a fast hand takes.
  */
-const pauseAfter = (key: KeptKey | undefined): number => (/^[\p{L}\d ]$/u.test(key?.sign ?? " ") ? 0 : 30);
+const pauseAfter = (key: KeptKey | undefined): number =>
+  !key?.isCommand && /^[\p{L}\d ]$/u.test(key?.sign ?? " ") ? 0 : 30;
 
 const isWriting = (event: KeyboardEvent): boolean =>
   event.getModifierState("AltGraph") || !(event.ctrlKey || event.altKey || event.metaKey);
+
+/**
+ * Keys that the program itself answers: F1 for a new line, Alt+H for the search. Those that the browser carries out, as
+ * arrows do, can't be given back; what removes something waits for a doctor who sees it.
+ */
+const browsersKeys = /^(Arrow(Left|Right)|Home|Page(Up|Down)|Delete|Backspace|Enter|Tab|[acvx])$/i;
+const isCommand = (event: KeyboardEvent): boolean =>
+  /^(F([1-9]|10)|Escape)$/.test(event.key) ||
+  !(isWriting(event) || event.metaKey || isModifierKey(event) || browsersKeys.test(event.key));
 
 /** Where signs can be written now; a sign may have led from the text into the search bar. */
 function focusedText(): HTMLElement | undefined {
@@ -65,6 +76,8 @@ export class TypeAhead {
   private isCut = false;
   /** Whom the doctor asked for is still being looked for. */
   private isSought = false;
+  /** A command was given: what follows is meant for where it leads. */
+  private hasCommanded = false;
 
   private constructor() {
     if (typeof document === "undefined") return;
@@ -110,16 +123,23 @@ export class TypeAhead {
     if (TypeAhead.current === this) TypeAhead.current = undefined;
   }
 
-  /** Gives all to the editor, while `isStillOpen` says that the record in it is the one that was asked for. */
-  async release(isStillOpen: () => boolean): Promise<void> {
+  /**
+   * Gives all to the editor, while `isStillOpen` says that the record in it is the one that was asked for. Without an
+   * editor only commands are carried out, and what was typed behind them.
+   */
+  async release(isStillOpen: () => boolean, hasEditor = true): Promise<void> {
     this.isOpened = true;
     let deadline = Date.now() + patience;
     while (TypeAhead.current === this && isStillOpen() && Date.now() < deadline) {
+      // Letters behind F6 are no answer to its question.
+      if (dialogActive() && this.hasCommanded) break;
       if (dialogActive()) deadline = Date.now() + patience;
-      const target = dialogActive() || this.isElsewhere ? undefined : focusedText();
+      const target = dialogActive() || this.isElsewhere ? undefined : this.placeOfNext(hasEditor);
       const key = target && this.keys.shift();
       if (target && !key) break;
+      if (!hasEditor && !this.hasCommanded && key?.sign !== undefined) break;
       if (target && key) {
+        this.hasCommanded ||= key.isCommand === true;
         this.isGiving = true;
         press(target, key);
         deadline = Date.now() + patience;
@@ -127,6 +147,10 @@ export class TypeAhead {
       await new Promise((resolve) => setTimeout(resolve, pauseAfter(key)));
     }
     this.drop();
+  }
+
+  private placeOfNext(hasEditor: boolean): HTMLElement | undefined {
+    return focusedText() ?? (hasEditor || this.hasCommanded ? undefined : document.body);
   }
 
   /** The doctor writes into another field by now, which gets its keys itself. */
@@ -141,7 +165,10 @@ export class TypeAhead {
   }
 
   private takes(event: KeyboardEvent): boolean {
-    if (this.isCut || !this.hears(event) || !isWriting(event)) return false;
+    if (this.isCut || !this.hears(event)) return false;
+    // Nothing works yet that would hold a command back.
+    if (isCommand(event)) return !this.isSought;
+    if (!isWriting(event)) return false;
     // The key that opened the patient may be held down a moment longer.
     if (event.key === "Enter" || event.key === "Tab") return this.keys.length > 0;
     return event.key.length === 1 || event.key === "Dead" || event.key === "Backspace";
@@ -150,16 +177,17 @@ export class TypeAhead {
   private onKeydown(event: KeyboardEvent): void {
     if (!this.takes(event)) {
       if (this.keys.length === 0 || !this.hears(event) || isModifierKey(event)) return;
-      // Arrows and commands can't be given back. What follows them was meant for another place than the end of the text.
+      // Arrows can't be given back. What follows them was meant for another place than the end of the text.
       this.isCut = true;
       event.preventDefault();
       event.stopImmediatePropagation();
       return;
     }
     event.stopImmediatePropagation();
-    const { key, code, shiftKey } = event;
+    const { key, code, shiftKey, ctrlKey, altKey } = event;
     this.pressed = { key, code, shiftKey };
-    if (key === "Backspace") this.keys.pop();
+    if (isCommand(event)) this.keys.push({ key: { key, code, shiftKey, ctrlKey, altKey }, isCommand: true });
+    else if (key === "Backspace") this.isCut = this.keys.pop()?.isCommand === true;
     else if (key === "Tab") this.keys.push({ key: this.pressed });
     // The others write their sign with the press that follows: a dead key's accent stands in it.
     else return;

@@ -290,14 +290,14 @@ export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGener
 /** The same for whoever asked for it: he gets what he has typed meanwhile, once he can write there. */
 export function* workOpenPatient(request: SwitchPatient): SagaGenerator<void> {
   let isOpen = (): boolean => false;
+  let hasEditor = false;
   try {
     yield* call(workSagaSwitchCurrentPatient, request);
     const patientId = selCurrentPatientId(yield* state());
-    if (patientId && selSeesSessionEditor(yield* state())) {
-      isOpen = () => selCurrentPatientId(Store.instance.getState()) === patientId;
-    }
+    hasEditor = selSeesSessionEditor(yield* state());
+    if (patientId) isOpen = () => selCurrentPatientId(Store.instance.getState()) === patientId;
   } finally {
-    void request.typed?.release(isOpen);
+    void request.typed?.release(isOpen, hasEditor);
   }
 }
 

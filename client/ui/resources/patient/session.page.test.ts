@@ -148,6 +148,33 @@ describe("what is typed", () => {
     await page.unrouteAll({ behavior: "wait" });
   });
 
+  it("keeps its order with commands while the patient still opens, and a next search stays out of the record", async () => {
+    await page.route("**/api/patients/*", async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      await route.continue();
+    });
+    const ask = async ({ code, lastName }: Practice["patients"][number]) => {
+      await window.press("Alt+h").pause(300).type(`${code} `);
+      await page.locator(".result", { hasText: lastName! }).first().waitFor();
+      await page.keyboard.press("Enter");
+    };
+    const [first, second] = [practice.patients[lastPatient++]!, practice.patients[lastPatient++]!];
+    await ask(first);
+    await page.keyboard.type("Kasel");
+    await page.keyboard.press("F1");
+    await page.keyboard.type("to.Sucho");
+    await expect.poll(() => window.lines()).toEqual(["t: Kasel", "to: Sucho"]);
+
+    await ask(second);
+    await page.keyboard.press("Alt+h");
+    await page.keyboard.type("novak");
+    await expect.poll(() => page.locator(".editor-single-line").first().textContent()).toBe("novak");
+    await window.press("Escape");
+    await window.inEditor();
+    expect(await window.lines()).toEqual(["t:"]);
+    await page.unrouteAll({ behavior: "wait" });
+  });
+
   it("goes on behind a number of a sequence, while the server completes that", async () => {
     const patient = nextPatient();
     await window.open(patient);
