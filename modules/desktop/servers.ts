@@ -22,18 +22,21 @@ async function isDataServer(address: string): Promise<boolean> {
   }
 }
 
-let wanted = "";
+let choices = 0;
 
-/** The window shows the server as soon as it answers, unless the user has chosen another one by then. */
+/**
+ * The window shows the server as soon as it answers, unless the user has chosen one by then: also the same, which would
+ * open twice, and take away what he types into the first page.
+ */
 async function showWhenUp(window: DesktopWindow, address: string): Promise<void> {
-  wanted = address;
+  const own = ++choices;
   let isGone = false;
   void window.closed.then(() => {
     isGone = true;
   });
-  while (wanted === address && !isGone) {
+  while (choices === own && !isGone) {
     if (await isDataServer(address)) {
-      if (wanted !== address || isGone) return;
+      if (choices !== own || isGone) return;
       changeSettings({ server: address });
       await window.show({ url: address });
       return;
