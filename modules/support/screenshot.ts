@@ -1,8 +1,8 @@
-import { mkdtemp, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { log } from "../shell/log.ts";
+import { temporaryFolder } from "../shell/temporary.ts";
 import type { DesktopWindow } from "../shell/window.ts";
 
 /** The page needs a moment until nothing personal is legible. */
@@ -19,16 +19,19 @@ export async function capture(window: DesktopWindow | undefined): Promise<string
   const late = wait(patience, undefined, { ref: false }).then(() => {
     throw new Error("the window gives no picture");
   });
-  const take = async (): Promise<string | false> => {
+  const take = async (): Promise<Uint8Array | false> => {
     if (!(await window.call("qzDoingScreenshot", true))) return false;
     await wait(hiding);
-    const path = join(await mkdtemp(join(tmpdir(), "olva-support-")), "obrazovka.jpg");
-    await writeFile(path, await window.screenshot());
-    log.info("screen capture saved to %s", path);
-    return path;
+    return window.screenshot();
   };
   try {
-    return await Promise.race([take(), late]);
+    // One that comes late may show the data again: it is not kept.
+    const picture = await Promise.race([take(), late]);
+    if (!picture) return false;
+    const path = join(await temporaryFolder("olva-support"), "obrazovka.jpg");
+    await writeFile(path, picture);
+    log.info("screen capture saved to %s", path);
+    return path;
   } catch (error) {
     log.error("screen capture: %s", error);
     return false;
