@@ -7,6 +7,7 @@ import { BlobReader, configure, ZipReader } from "@zip.js/zip.js";
 import type { PostProcJob, PostProcScript } from "../../shared/types/closing-bundle.ts";
 import { below } from "../shell/below.ts";
 import { Browser } from "../shell/browser.ts";
+import { download } from "../shell/files.ts";
 import { pageToPdf } from "../shell/pdf.ts";
 import { temporaryFolder } from "../shell/temporary.ts";
 
@@ -58,12 +59,8 @@ export class Processor {
 
   async downloadData(url: string): Promise<string> {
     const zip = join(await this.temporaryFolder(), "bundle.zip");
-    return about("Stiahnutie výsledkov", async () => {
-      const response = await fetch(url);
-      if (!response.ok || !response.body) throw new Error(`server odpovedal ${response.status}`);
-      await response.body.pipeTo(Writable.toWeb(createWriteStream(zip)));
-      return zip;
-    });
+    await about("Stiahnutie výsledkov", () => download(url, zip));
+    return zip;
   }
 
   async prepareData(zip: string): Promise<true> {
