@@ -9,7 +9,7 @@ import { ArchiveClient, type ArchiveNetwork } from "../../lib/archive-client.ts"
 import { type DatKeyDocument, fetchKeyDocument } from "../../lib/key-document.ts";
 import type { Logger } from "../../lib/logger.ts";
 import { forUI } from "../../lib/progress.ts";
-import { indexName, listedFiles } from "../../lib/sources/bundle-index.ts";
+import { bundleTurns, indexName, listedFiles } from "../../lib/sources/bundle-index.ts";
 import { targetFolder } from "../../lib/target-folder.ts";
 import type { PluginFactory } from "../../server/hxplugins/types.ts";
 import { get, sumOf } from "./get.ts";
@@ -77,6 +77,9 @@ const olvaDat: PluginFactory<Settings> = (config, toWindows, log) => {
     if (waitOnBoot) setTimeout(release, (timeout || 30) * 1000).unref();
   };
 
+  const markFormer = () => {
+    if (existsSync(join(folder, ready))) renameSync(join(folder, ready), join(folder, former));
+  };
   const markReady = async () => {
     await writeFile(join(folder, ready), "");
     await rm(join(folder, former), { force: true });
@@ -85,7 +88,7 @@ const olvaDat: PluginFactory<Settings> = (config, toWindows, log) => {
   async function followArchive(key: string | undefined): Promise<void> {
     const archive = await ArchiveClient.open(key, folder, network);
     await archive.copy({
-      changing: () => rm(join(folder, ready), { force: true }),
+      changing: () => bundleTurns.run(folder, markFormer),
       progress: ({ downloaded, all, peers }) =>
         log.info(`downloaded ${downloaded} of ${all} blocks, ${peers} peers connected`),
       async complete(bytes) {
@@ -136,7 +139,7 @@ const olvaDat: PluginFactory<Settings> = (config, toWindows, log) => {
   async function transfer(): Promise<void> {
     mkdirSync(folder, { recursive: true });
     // At once: when the start isn't held, the import comes while files change.
-    if (existsSync(join(folder, ready))) renameSync(join(folder, ready), join(folder, former));
+    markFormer();
     const key: DatKeyDocument | undefined =
       hashKey || getUrl
         ? { datHash: hashKey, getUrl }

@@ -20,6 +20,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { createLogger } from "../../lib/logger.ts";
+import { bundleTurns } from "../../lib/sources/bundle-index.ts";
 import { makeBundles } from "../../scripts/make-bundles.ts";
 import { Response } from "../../server/hxplugins/response.ts";
 import type { PluginConfig } from "../../server/hxplugins/types.ts";
@@ -261,6 +262,18 @@ it("follows an archive while the server runs, and announces what is new once", a
   }
   await expect.poll(() => told).toEqual(["Nové číselníky"]);
   await expect.poll(content).toContain("_ready");
+
+  // The server imports them at this moment.
+  publish("4");
+  appendFileSync(join(published, "index.md5"), "0 pouchdb/later.str\n");
+  await bundleTurns.run(folder, async () => {
+    await own.publish(published);
+    await wait(500);
+    expect(places()).toContain("Obec 3");
+  });
+  await expect.poll(places).toContain("Obec 4");
+  // If it ends now, the next start waits no longer than usual for the rest.
+  expect(content()).toContain("_former");
   await own.stop();
 });
 

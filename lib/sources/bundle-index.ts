@@ -1,8 +1,12 @@
 import { relative, resolve, sep } from "node:path";
 import type { Logger } from "../logger.ts";
+import { OneAfterAnother } from "../one-after-another.ts";
 
 /** The file that lists those of a bundle folder. */
 export const indexName = "index.md5";
+
+/** By bundle folder: its files don't change while they are imported. */
+export const bundleTurns = new OneAfterAnother();
 
 export interface ListedFile {
   /** MD5, as hexadecimal digits. */

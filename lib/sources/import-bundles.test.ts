@@ -7,6 +7,7 @@ import { makeBundles } from "../../scripts/make-bundles.ts";
 import { startRestApp, type TestRestApp } from "../../test/rest-app.ts";
 import { openDatabase, pAllDocs } from "../db/client.ts";
 import { sevenZipPath } from "../seven-zip.ts";
+import { bundleTurns } from "./bundle-index.ts";
 import { importOlvaBundles } from "./import-bundles.ts";
 import { Sources } from "./index.ts";
 
@@ -69,6 +70,15 @@ it("imports what is new, and the search follows", async () => {
     ["stat", undefined],
   ]);
   expect(told).not.toContain("chyba aktualizácie číselníkov ... reštartujete alebo kontaktujte podporu");
+});
+
+it("keeps others from changing its folder meanwhile", async () => {
+  makeBundles({ smer: rows("1") }, folder);
+  const order: string[] = [];
+  const importing = run().then(() => order.push("imported"));
+  await bundleTurns.run(folder, () => order.push("changed"));
+  await importing;
+  expect(order).toEqual(["imported", "changed"]);
 });
 
 it("imports nothing from a folder whose download has not ended", async () => {

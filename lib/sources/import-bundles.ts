@@ -11,7 +11,7 @@ import { statusOf } from "../db/store-error.ts";
 import type { StoredDoc } from "../db/types.ts";
 import { createLogger } from "../logger.ts";
 import { readJsonFromBZ2, unpackBz2, untarBz2ToFolder } from "../utils.ts";
-import { indexName, inside, listedFiles } from "./bundle-index.ts";
+import { bundleTurns, indexName, inside, listedFiles } from "./bundle-index.ts";
 import { CodeList, metaPrefix } from "./code-list.ts";
 
 /** What a meta file says of its bundle. */
@@ -54,15 +54,17 @@ export async function importOlvaBundles(
   sourceId?: string,
 ): Promise<(ImportedBundle | undefined)[][]> {
   app.forUI("aktualizácia číselníkov");
-  if (!forceAll && !existsSync(join(folder, "_ready"))) {
-    app.forUI("aktualizácia číselníkov ukončená");
-    return [];
-  }
-  const files = await readIndex(folder).catch((error) => endWithBadFiles(app, folder, error));
-  const results = [await importFolder(app, join(folder, "pouchdb"), files, forceAll, sourceId)];
-  const published = join(folder, "public");
-  if (existsSync(published)) results.push(await importFolder(app, published, files, forceAll, sourceId));
-  return results;
+  return bundleTurns.run(folder, async () => {
+    if (!forceAll && !existsSync(join(folder, "_ready"))) {
+      app.forUI("aktualizácia číselníkov ukončená");
+      return [];
+    }
+    const files = await readIndex(folder).catch((error) => endWithBadFiles(app, folder, error));
+    const results = [await importFolder(app, join(folder, "pouchdb"), files, forceAll, sourceId)];
+    const published = join(folder, "public");
+    if (existsSync(published)) results.push(await importFolder(app, published, files, forceAll, sourceId));
+    return results;
+  });
 }
 
 /** The listed files, all of which can be read. */
