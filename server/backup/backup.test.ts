@@ -15,6 +15,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
+import Sqlite from "better-sqlite3";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { createStorage, type StorageKind } from "../../lib/db/pouch.ts";
 import { serverFlags } from "../../test/server.ts";
@@ -26,6 +27,9 @@ vi.setConfig({ testTimeout: 180_000, hookTimeout: 60_000 });
 let folder: string;
 let data: string;
 const visits = 3000;
+const laboratory = "lab-results/lab.example";
+/** An import that is at work during the backups: what it has recorded, and what it is about to record. */
+let values: Sqlite.Database;
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "olva-backup-"));
   data = join(folder, "data");
@@ -33,6 +37,9 @@ beforeAll(async () => {
     "binstore-files/nález č. 1.bin": new Uint8Array(randomBytes(30_000_000)),
     "uzavierka/90001020/_sequences.json": "{}",
     "ez-recovery/a.json": "{}",
+    [`${laboratory}/lipa/čaká.xml`]: "<dasta/>",
+    [`${laboratory}/_transfer/lipa/fetched.sqlite`]: "damaged",
+    [`${laboratory}/_archive/lipa/2026/2026-01-05/a.xml`]: "<dasta/>",
     "olva-hx.config": "{}",
     "log/olva-hx.log": "x",
   };
@@ -40,13 +47,19 @@ beforeAll(async () => {
     mkdirSync(join(data, path, ".."), { recursive: true });
     writeFileSync(join(data, path), content);
   }
+  values = new Sqlite(join(data, laboratory, "lipa/dedup.sqlite"));
+  values.exec("CREATE TABLE last (id); INSERT INTO last VALUES ('recorded')");
+  values.exec("BEGIN IMMEDIATE; INSERT INTO last VALUES ('not yet')");
   mkdirSync(join(data, "pouchdb"));
   const db = new (createStorage(join(data, "pouchdb"), "leveldb"))("ambdata");
   const docs = Array.from({ length: visits - 2 }, (_, i) => ({ _id: `v${i}`, patientId: `p${i % 99}` }));
   await db.bulkDocs([...docs, { _id: "x/1", text: "a" }, { _id: "x1", text: "b" }]);
   await db.close();
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+afterAll(() => {
+  values.close();
+  rmSync(folder, { recursive: true, force: true });
+});
 
 interface Settings {
   adapter?: StorageKind;
@@ -105,13 +118,19 @@ it.each<[string, StorageKind]>([
   expect(new Date(readFileSync(join(data, "backup-ts.dat"), "utf8")).getTime()).toBeGreaterThan(
     Date.now() - 60_000,
   );
-  expect(readdirSync(backup).sort()).toEqual(
-    ["_export_", "_quick-done.json", "binstore-files", "ez-recovery", "olva-hx.config", "uzavierka"].sort(),
+  expect(readdirSync(backup).sort().join(" ")).toBe(
+    "_export_ _quick-done.json binstore-files ez-recovery lab-results olva-hx.config uzavierka",
   );
 
   const restored = join(folder, `restored-${adapter}`);
   expect(await run(["restore", backup, restored], { adapter, map: { root: restored } })).toEqual([success]);
   expect(existsSync(join(restored, "uzavierka/iba-tu.json"))).toBe(true);
+  expect(readdirSync(join(restored, laboratory), { recursive: true }).sort().join(" ")).toBe(
+    "_transfer _transfer/lipa _transfer/lipa/fetched.sqlite lipa lipa/dedup.sqlite lipa/čaká.xml",
+  );
+  const known = new Sqlite(join(restored, laboratory, "lipa/dedup.sqlite"), { readonly: true });
+  expect(known.prepare("SELECT id FROM last").pluck().all()).toEqual(["recorded"]);
+  known.close();
   expect(JSON.parse(readFileSync(join(restored, "config-pzs/patch.json"), "utf8"))).toEqual({
     patches: [{ cmd: "rebuild-index-patient" }],
   });

@@ -9,6 +9,7 @@ import { copyDatabases, unlessGone } from "../../lib/db/copy.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { ExitError } from "./exit-error.ts";
 import { databaseFolder, isMarked, mark, quickMarker, unfinishedName } from "./folders.ts";
+import { copyLaboratories, laboratoryFolder } from "./laboratories.ts";
 import { type DataSettings, foldersElsewhere, isElsewhere } from "./settings.ts";
 
 const log = createLogger("olva-backup");
@@ -16,7 +17,7 @@ const log = createLogger("olva-backup");
 /** Closings as well: made anew, a closed month would get other invoice numbers. */
 const isCopied = (name: string): boolean =>
   /^(pouchdb|config-pzs|binstore-files|uzavierka|\w+-recovery|olva-hx\.config)/.test(name) ||
-  name === "dbserver.config.json";
+  ["dbserver.config.json", laboratoryFolder].includes(name);
 
 /** A file or a folder with all that lies in it. What the server removes meanwhile stays out. */
 export async function copyTree(source: string, target: string): Promise<void> {
@@ -78,13 +79,13 @@ export class BackupQuick {
       log.warn("databázy sú na inom serveri, záloha obsahuje iba súbory a nastavenia");
       places.delete(databaseFolder);
     }
-    // First the databases: what they name among the files is there by the time that these are copied.
-    const databasesFirst = [...places].sort(
-      ([a], [b]) => Number(b === databaseFolder) - Number(a === databaseFolder),
-    );
-    for (const [name, path] of databasesFirst) {
+    // What is known of results has been recorded before, and the files that records name are there afterwards.
+    const first = [databaseFolder, laboratoryFolder];
+    const ordered = [...places].sort(([a], [b]) => first.indexOf(b) - first.indexOf(a));
+    for (const [name, path] of ordered) {
       if (!isCopied(name) || !existsSync(path)) continue;
       if (name === databaseFolder) await copyDatabases(path, join(folder, name));
+      else if (name === laboratoryFolder) await copyLaboratories(path, join(folder, name));
       else await copyTree(path, join(folder, name));
     }
   }
