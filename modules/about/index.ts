@@ -1,13 +1,13 @@
 /** A small window about this program. Where no tray is shown, it offers the items of the tray's menu. */
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { messages } from "../shell/messages.ts";
+import { readOwnPage } from "../shell/own-page.ts";
 import type { TrayItem } from "../shell/tray.ts";
 import type { DesktopWindow } from "../shell/window.ts";
 import { windows } from "../shell/windows.ts";
 import { facts } from "./facts.ts";
 
-const page = readFileSync(join(import.meta.dirname, "about.html"), "utf8");
+const page = readOwnPage(join(import.meta.dirname, "about.html"));
 let offered: readonly TrayItem[] = [];
 let onChange = (): void => {};
 const shown = () => offered.map(({ label, checked }) => ({ label, checked }));

@@ -1,15 +1,15 @@
 /** Which data server the main window shows, and what it shows until there is one. */
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { toServerAddress } from "../../shared/server-address.ts";
 import { log } from "../shell/log.ts";
+import { readOwnPage } from "../shell/own-page.ts";
 import { changeSettings, readSettings } from "../shell/settings.ts";
 import type { DesktopWindow, WindowOptions } from "../shell/window.ts";
 import { windows } from "../shell/windows.ts";
 
 const ownComputer = "http://127.0.0.1:3000/";
-const page = readFileSync(join(import.meta.dirname, "servers.html"), "utf8");
+const page = readOwnPage(join(import.meta.dirname, "servers.html"));
 
 /** Only a data server gets the bridge, not whatever else answers at a mistyped address. */
 async function isDataServer(address: string): Promise<boolean> {

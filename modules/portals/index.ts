@@ -6,6 +6,7 @@ import { type LaboratoryPortalTask, portalDeeds } from "../../shared/types/deskt
 import { dialogs } from "../shell/dialogs.ts";
 import { log } from "../shell/log.ts";
 import { messages } from "../shell/messages.ts";
+import { readOwnPage } from "../shell/own-page.ts";
 import type { DesktopWindow } from "../shell/window.ts";
 import { templates, windows } from "../shell/windows.ts";
 
@@ -32,7 +33,7 @@ const PATIENCE = 30_000;
 const MOST_CALLS = 20;
 
 const openings = new Map<string, Opening>();
-const page = readFileSync(join(import.meta.dirname, "wait.html"), "utf8");
+const page = readOwnPage(join(import.meta.dirname, "wait.html"));
 const fields = readFileSync(join(import.meta.dirname, "fields.js"), "utf8");
 
 /** The portal's own script stands in the module's folder. */

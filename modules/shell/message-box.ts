@@ -1,9 +1,9 @@
 /** A small window of our own that asks something, where the system has no program for it. */
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { readOwnPage } from "./own-page.ts";
 import { windows } from "./windows.ts";
 
-const page = readFileSync(join(import.meta.dirname, "message-box.html"), "utf8");
+const page = readOwnPage(join(import.meta.dirname, "message-box.html"));
 let last = 0;
 
 /** The place of the pressed button; nothing when the window was closed. The first one has the keyboard. */

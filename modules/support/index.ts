@@ -1,5 +1,4 @@
 /** Asks the maker's help desk: from the menu, by a key, or from the support page. */
-import { readFileSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { installation } from "../../shared/installation.ts";
@@ -8,6 +7,7 @@ import { Platform } from "../platform.ts";
 import { dialogs } from "../shell/dialogs.ts";
 import { log } from "../shell/log.ts";
 import { messages } from "../shell/messages.ts";
+import { readOwnPage } from "../shell/own-page.ts";
 import { readSettings } from "../shell/settings.ts";
 import { openAddress } from "../shell/system.ts";
 import type { TrayItem } from "../shell/tray.ts";
@@ -16,7 +16,7 @@ import { windows } from "../shell/windows.ts";
 import { capture } from "./screenshot.ts";
 import { sendTicket, type Ticket } from "./tickets.ts";
 
-const page = readFileSync(join(import.meta.dirname, "form.html"), "utf8");
+const page = readOwnPage(join(import.meta.dirname, "form.html"));
 /** Three tries, whose server may be slow. */
 const patience = 120_000;
 
