@@ -764,7 +764,9 @@ function buildPatient(today: Date, person: Person, place: number, born: Date): D
   const appointments = (appointment ? [appointment] : []).map(({ inDays, time, type, minutes }) => {
     const start = at(workday(addDays(today, inDays)), ...time);
     const end = new Date(start.getTime() + minutes * 60_000);
-    return { title: name, type, patient: name, start: localIso(start), end: localIso(end) };
+    // The calendars of her practice; the other one has none.
+    const cal = doctor === "adults" && { cal: type === "OKI" ? "odbery" : "ordinacia" };
+    return { title: name, type, patient: name, start: localIso(start), end: localIso(end), ...cal };
   });
 
   return {

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { openPractice } from "../../test/practice.ts";
 import { findFaults } from "./faults.ts";
-import { Place, type Scenes } from "./place.ts";
+import { type Area, Place, type Scenes } from "./place.ts";
 
 export const sizes = {
   notebook: { viewport: { width: 1366, height: 768 }, deviceScaleFactor: 1 },
@@ -29,11 +29,12 @@ const fonts = [
   face("latin-ext", "U+0100-02BA, U+1E00-1E9F"),
 ].join("\n");
 
-async function setSize(page: Page, size: Size): Promise<void> {
-  await page.setViewportSize(sizes[size].viewport);
-  if (sizes[size].deviceScaleFactor !== 1) {
+async function setSize(page: Page, size: Size, area?: Area): Promise<void> {
+  const { deviceScaleFactor } = sizes[size];
+  const viewport = area ? { width: area[0], height: area[1] } : sizes[size].viewport;
+  await page.setViewportSize(viewport);
+  if (deviceScaleFactor !== 1) {
     const session = await page.context().newCDPSession(page);
-    const { viewport, deviceScaleFactor } = sizes[size];
     await session.send("Emulation.setDeviceMetricsOverride", {
       ...viewport,
       deviceScaleFactor,
@@ -60,8 +61,8 @@ async function prepare(page: Page, size: Size): Promise<void> {
 }
 
 /** A window that the first one has opened: it is there already. */
-async function prepareOpened(page: Page, size: Size): Promise<void> {
-  await setSize(page, size);
+async function prepareOpened(page: Page, size: Size, area?: Area): Promise<void> {
+  await setSize(page, size, area);
   await page.evaluate(compilerHelp);
   await page.addStyleTag({ content: fonts });
 }
@@ -91,9 +92,9 @@ export async function photograph(
     const shots: Shot[] = [];
     all[name] = shots;
     const window = await practice.openWindow("doktor", (page) => prepare(page, size));
-    const shoot = async (scene: string, page = window.page): Promise<void> => {
+    const shoot = async (scene: string, page = window.page, area?: Area): Promise<void> => {
       const path = join(target, name, `${scene}.${size}.png`);
-      if (page !== window.page) await prepareOpened(page, size);
+      if (page !== window.page) await prepareOpened(page, size, area);
       shots.push({ scene, size, path, faults: await take(page, path) });
     };
     mkdirSync(join(target, name), { recursive: true });

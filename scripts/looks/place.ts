@@ -2,8 +2,9 @@ import type { Page } from "playwright-core";
 import { content, type DemoSection } from "../../demo/records.ts";
 import type { Practice, PracticeWindow } from "../../test/practice.ts";
 
-/** The name of a state, and the window that shows it when it isn't the first one. */
-export type Scene = string | readonly [name: string, page: Page];
+export type Area = readonly [width: number, height: number];
+/** The name of a state, and the window that shows it when it isn't the first one; a small one has a size of its own. */
+export type Scene = string | readonly [name: string, page: Page, area?: Area];
 /** Brings the window into one state after another, and names each: then its picture is taken. */
 export type Scenes = (place: Place) => AsyncGenerator<Scene>;
 

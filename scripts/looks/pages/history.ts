@@ -8,6 +8,7 @@ export const history: Scenes = async function* (place) {
   yield "prázdna história";
   await place.write("Dubový", visit(), "cancelled");
   await window.open(place.patient("Dubový"), "history");
+  await place.shows(".patient-history section[data-type]");
   yield "história";
   await window.open(place.patient("Dubový"), "split");
   yield "dekurz s históriou";

@@ -8,7 +8,7 @@ export const search: Scenes = async function* (place) {
     ["kri", "pacienti"],
     ["@liek para", "lieky"],
     ["@diagnoza i1", "diagnózy"],
-    ["@tlac rec", "tlač"],
+    ["@tlac pr", "tlač"],
     ["xqwz", "nič sa nenašlo"],
   ] as const) {
     await place.search(text);

@@ -3,6 +3,7 @@ import type { Scenes } from "../place.ts";
 export const waitingRoom: Scenes = async function* (place) {
   const { window, page } = place;
   await place.go("stack", ".stack-patients");
+  await place.shows(".day-calendar .cal-view");
   await window.settled();
   yield "prázdna čakáreň";
   for (const [lastName, reason] of [
