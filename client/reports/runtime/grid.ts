@@ -75,13 +75,22 @@ function cell(content: GridCell, className = ""): HTMLElement {
   return element;
 }
 
-function headOf({ columns, hasNoNumbers }: GridContent): HTMLElement {
+/** A title stands where the first text below it does. */
+function alignOf(rows: GridContent["rows"], place: number) {
+  for (let row = 0; row < Math.min(rows.length, 50); row++) {
+    const content = rows.at(row)?.[place];
+    if (textOf(content)) return typeof content === "object" ? content.align : undefined;
+  }
+  return undefined;
+}
+
+function headOf({ columns, rows, hasNoNumbers }: GridContent): HTMLElement {
   const head = document.createElement("div");
   head.className = "grid-head";
   head.setAttribute("role", "row");
   if (!hasNoNumbers) head.append(cell("", "number"));
-  for (const { title, hint = title, number } of columns) {
-    const element = cell(title);
+  for (const [place, { title, hint = title, number }] of columns.entries()) {
+    const element = cell({ text: title, align: alignOf(rows, place) });
     element.setAttribute("role", "columnheader");
     element.title = hint;
     if (number) {

@@ -110,6 +110,6 @@ export class ChipZfp extends RecordChip {
     if (sys && diast) parts.push(`${plain(sys)}/${measurement("diast", diast)}`);
     if (pulse) parts.push(measurement("pulse", pulse));
     // Wide enough for several lines.
-    return parts.join(",<wbr>");
+    return parts.join('<span class="comma">,</span><wbr>');
   }
 }
