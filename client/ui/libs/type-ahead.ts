@@ -176,6 +176,7 @@ export class TypeAhead {
 
   private onKeydown(event: KeyboardEvent): void {
     if (!this.takes(event)) {
+      if (this.isSought && isCommand(event)) this.drop();
       if (this.keys.length === 0 || !this.hears(event) || isModifierKey(event)) return;
       // Arrows can't be given back. What follows them was meant for another place than the end of the text.
       this.isCut = true;

@@ -100,17 +100,29 @@ describe("a patient", () => {
     await isClosed();
   });
 
-  it("opens by Enter; while a new text waits, Enter only searches for it", async () => {
+  it("opens by Enter, also when that comes before the rows, unless there are several", async () => {
     await type("orech");
     await eventually(names).toEqual(["Orech Viktor"]);
     await page.keyboard.press("Control+a");
+    await page.keyboard.type("smrek jan");
+    await press("Enter");
+    await eventually(names).toEqual(["Smrek Ján", "Smrek Ján"]);
+    expect(await currentPatient()).toBeUndefined();
+    await page.keyboard.press("Control+a");
     await page.keyboard.type("klenova");
     await press("Enter");
-    await eventually(names).toEqual(["Klenová Božena"]);
-    expect(await currentPatient()).toBeUndefined();
-    await press("Enter");
+    await page.keyboard.type("Kasel");
     await isClosed();
     await eventually(currentPatient).toBe("Klenová");
+    await eventually(() => page.locator(".session .dekurz").textContent()).toContain("Kasel");
+  });
+
+  it("is put on the waiting list by a key that comes before the rows", async () => {
+    await type("breza");
+    await press("Alt+c");
+    await isClosed();
+    await eventually(() => page.locator(".patient-line").allTextContents()).toContain("Breza M, 1982");
+    expect(await page.evaluate(() => document.activeElement?.matches(".reason"))).toBe(true);
   });
 
   it("is made from the line, and found at once", async () => {
@@ -283,8 +295,6 @@ describe("a field that searches", () => {
     await dispatch("redSearchSaveUi", { isOpen: false });
     await isClosed();
     await type("klenova");
-    await press("Enter");
-    await eventually(names).toEqual(["Klenová Božena"]);
     await press("Enter");
     await isClosed();
     await eventually(currentPatient).toBe("Klenová");

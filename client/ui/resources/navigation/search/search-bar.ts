@@ -92,6 +92,8 @@ export class SearchBar {
   private isLineSelected = false;
   /** Where the focus came from. */
   private opener: HTMLElement | null = null;
+  /** A key that was pressed before the line's rows were there. It counts when there is one patient, or one value. */
+  private early: (() => void) | undefined;
   private stop = (): void => {};
   view!: SearchBarView;
 
@@ -197,11 +199,18 @@ export class SearchBar {
     this.state.canEnrich = getEnrichableItemIds(slice.get("results"), "pacient").length > 0;
     // Processed first: the same answer must not be taken twice.
     later.unshift(() => this.store.dispatch(redSearchProcessed()));
+    const { early } = this;
+    this.early = undefined;
     if (typeof follow === "string" && item && others.length === 0) {
       const params = slice.get("followParams");
       setTimeout(() => {
         if (this.token && !isSpecial) return;
         this.actions.execute(follow, item, params, !isSpecial);
+      });
+    } else if (early && others.length === 0 && (this.token || item?.classId === "pacient")) {
+      setTimeout(() => {
+        if (!this.isOutdated) early();
+        TypeAhead.giveUp();
       });
     } else TypeAhead.giveUp();
     const hasSearched = slice.get("query").trim() && slice.get("sources").length > 0 && !slice.get("error");
@@ -226,6 +235,7 @@ export class SearchBar {
   }
 
   private onClosed(): void {
+    this.early = undefined;
     actionDropdown.closeDropdown();
     if (this.view.hasFocus()) this.view.editor.blur();
     forgetFocus();
@@ -260,16 +270,24 @@ export class SearchBar {
     this.store.dispatch(sagaSearchEmit({ query, focusedIndex, ...(rerun ? { rerun } : {}) }));
   }
 
-  /** A print that was named in so many letters that no other is meant is printed: they need not be waited for. */
-  private searchAtOnce(): void {
+  /**
+   * What was named in so many letters that nothing else is meant need not be waited for: the patient opens, the print
+   * is printed. What is typed meanwhile is meant for the patient.
+   */
+  private runWhenFound(deed: () => void): void {
     const { query, focusedIndex } = this.state;
-    const follow = /^\s*@tlac\s/i.test(query) ? { follow: "print" } : {};
+    const isPrint = /^\s*@tlac\s/i.test(query);
+    if (!isPrint) this.early = deed;
+    if (!isPrint && !this.token) TypeAhead.seek();
+    if (!this.isOutdated) return;
+    const follow = isPrint ? { follow: "print" } : {};
     this.store.dispatch(sagaSearchEmit({ query, focusedIndex, rerun: true, ...follow }));
   }
 
   onTyped(text: string): void {
     const old = this.state.query;
     this.isLineSelected = false;
+    this.early = undefined;
     this.state.query = text;
     if (plain(text) === plain(old)) return;
     if (text.trim()) this.search();
@@ -371,9 +389,10 @@ export class SearchBar {
   private handleKey(event: KeyboardEvent, is: (name: keyof typeof hotkeyMap) => boolean): boolean {
     const isSelecting = this.state.selectedIds.length > 0;
     const hasRow = this.focusedItem !== undefined;
-    const isEnter = is("sbSelectFocusedItem") || is("sbDefaultAction");
-    // These rows don't belong to what the line says by now.
-    if (this.isOutdated && isEnter) this.searchAtOnce();
+    const isForRow = is("sbSelectFocusedItem") || is("sbDefaultAction") || is("sbAddToCakaren");
+    // The rows don't belong to what the line says by now, or are still to come.
+    const isEarly = this.isOutdated || (this.state.isLoading && !hasRow);
+    if (isEarly && isForRow) this.runWhenFound(() => this.handleKey(event, is));
     else if (is("sbEnrichResults")) this.enrich();
     else if (is("sbCreateShowOptions")) this.actions.showCreateOptions();
     else if (is("sbCreateNew")) this.actions.onCreateItem(event, false);
