@@ -28,7 +28,7 @@ import { loadSettings } from "./resources/settings/load-settings.ts";
 import { configureEndpoint, endpointUrl, whenUnauthorized } from "./sagas/apis/endpoint.ts";
 import rootSaga from "./sagas/index.ts";
 import { reconnectRealtime, whenTokenRefused } from "./sagas/realtime-sagas.ts";
-import { isSaving } from "./sagas/saving/hx-post.ts";
+import { isSaving, postWhenLeaving } from "./sagas/saving/hx-post.ts";
 import { unsavedKeys } from "./sagas/saving/posted-content.ts";
 
 function configureStore(): void {
@@ -49,6 +49,13 @@ function guardClosing(): void {
     if (hasUnsaved) Store.instance.dispatch(sagaStoreForceProcessing());
     // Leaving now would also cut off what is on its way.
     if (hasUnsaved || isSaving()) event.preventDefault();
+  });
+  // Whoever leaves all the same seldom means that his last words may be lost.
+  window.addEventListener("pagehide", () => {
+    if (hasLoggedOut()) return;
+    flushEditors();
+    signalPushModelsToHX(true);
+    postWhenLeaving(Store.instance.getState());
   });
 }
 

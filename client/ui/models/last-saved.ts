@@ -55,3 +55,11 @@ export function patientChanges(id: string, body: Body): Body | undefined {
     saved && Object.fromEntries(Object.entries(body).filter(([name, value]) => !isSame(saved[name], value)))
   );
 }
+
+/** Of documents, as they last came from the server. */
+const revisions = new Map<string, string>();
+export function noteRevision(document: { readonly [member: string]: unknown } | null | undefined): void {
+  const { id, _id = id, _rev: revision } = document ?? {};
+  if (typeof _id === "string" && typeof revision === "string") revisions.set(_id, revision);
+}
+export const lastRevision = (id: string): string | undefined => revisions.get(id);

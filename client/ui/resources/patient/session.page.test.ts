@@ -258,6 +258,19 @@ describe("what is typed", () => {
     expect(typed.at(-1)! - (typed[lastStored] ?? start)).toBeLessThan(15_000);
   }, 60_000);
 
+  it("is saved to the last letter when the page is loaded anew, in one record", async () => {
+    const patient = nextPatient();
+    for (const words of ["druhe slova", "prve slova, "]) {
+      await window.open(patient);
+      await window.type(words);
+      await window.reload();
+      await expect.poll(async () => text((await openRecord(patient))?.data)).toContain(words);
+    }
+    expect(text((await openRecord(patient))?.data)).toBe("prve slova, druhe slova<br>");
+    const isOfToday = ({ state }: { state?: number }) => state === 0;
+    expect((await practice.records(patient)).filter(isOfToday)).toHaveLength(1);
+  });
+
   it("is not written again by being looked at", async () => {
     const patient = nextPatient();
     await window.open(patient);

@@ -1,4 +1,5 @@
 /** Codes of field checks, as error details carry them. */
+import { noteRevision } from "../../models/last-saved.ts";
 export const hxFieldErrors = { presence: "presence", emptyHr: "emptyHr" } as const;
 
 type Document = { [name: string]: unknown };
@@ -9,6 +10,7 @@ const sources = new WeakMap<Date, string>();
 /** A stored document as the user interface works with it: without revision, members named "...Date" as dates. */
 export function apiToValues<T extends object>(document: T): T {
   const source = document as Document;
+  noteRevision(source);
   delete source["_id"];
   delete source["_rev"];
   const values: Document = { ...source };

@@ -11,26 +11,27 @@ import { StoreModel } from "../../models/index.ts";
 import { notePatient, notePosted, noteSent } from "../../models/last-saved.ts";
 import type { RootState } from "../../reducers/index.ts";
 import { redAddUiMessage } from "../../reducers/messages.ts";
-import { reservedPrefix } from "../../reducers/patient.ts";
 import {
   redStackClearChanges,
   redStackRestoreChanges,
   sagaStackLoad,
   selStack,
 } from "../../reducers/stack.ts";
-import { hasErr, valuesToApi } from "../apis/api-helpers.ts";
+import { hasErr } from "../apis/api-helpers.ts";
 import { hxPostStack } from "../apis/hx-stack.ts";
 import { logSaga } from "../saga-helpers.ts";
 import { takeOverOthers } from "./altered-record.ts";
 import {
+  bodyOf,
   contentOf,
   getHxApiHandler,
   getHxModelHandler,
   journalRecord,
   type PostModel,
   sectionCodes,
+  unsavedKeys,
 } from "./posted-content.ts";
-import { below, create, update } from "./write-document.ts";
+import { below, create, sendLast, update } from "./write-document.ts";
 
 export type PostResult = true | { err: unknown } | object | null | undefined;
 
@@ -67,9 +68,7 @@ function* postOnce(ref: RefKey, model?: PostModel, force = false) {
     if (error && isUnbound && error.details.mute) return true;
     if (error) throw error;
 
-    const body = Object.fromEntries(
-      Object.entries(valuesToApi(data)).filter(([name]) => name !== "id" && !name.startsWith(reservedPrefix)),
-    );
+    const body = bodyOf(data);
     const isRecord = ref.type === "session";
     const form = instance instanceof StoreModel ? undefined : instance;
     const saved = form?.beginSave();
@@ -150,6 +149,20 @@ function* post(key: string, model: PostModel | undefined, force: boolean) {
 const running = new Map<string, { done: Promise<PostResult>; posted: unknown }>();
 export const isPosting = (key: string): boolean => running.has(currentKey(key));
 export const isSaving = (): boolean => running.size > 0;
+
+/** The page is left with what is not saved yet. A document that is just being created is on its way already. */
+export function postWhenLeaving(state: RootState): void {
+  for (const key of unsavedKeys(state)) {
+    const ref = reduxChangeKeyToRef(key);
+    const handler = (ref.type !== "stack" && getHxModelHandler(state, ref)) || undefined;
+    if (!handler?.data || isRecordLocked(key)) continue;
+    const { instance, data } = handler;
+    const id = data.id ?? instance.id;
+    const api = getHxApiHandler(ref, handler, id ? "update" : "create");
+    if (api.checkForError() || (!id && isPosting(key))) continue;
+    sendLast(key, ref.type, api.url, id, bodyOf(data));
+  }
+}
 
 /**
  * What was refused for its content, by reference key: a code that somebody else has, a field that is missing. Posted

@@ -19,6 +19,7 @@ import type { RootState } from "../../reducers/index.ts";
 import {
   isBlankPatient,
   isOnlyPrepared,
+  reservedPrefix,
   type StorePatient,
   selPatient,
   selSession,
@@ -26,7 +27,7 @@ import {
 } from "../../reducers/patient.ts";
 import { selReduxStoreChanges } from "../../reducers/redux-store-changes.ts";
 import { selStack } from "../../reducers/stack.ts";
-import { hxFieldErrors } from "../apis/api-helpers.ts";
+import { hxFieldErrors, valuesToApi } from "../apis/api-helpers.ts";
 import type { Path } from "../apis/endpoint.ts";
 
 export type PostModel = PatientData | SessionData | SessionReportingData | StoreModel;
@@ -53,6 +54,12 @@ export const sectionCodes = (data: Hr["data"]): string[] =>
     .map(([code]) => code);
 
 export const isEmptyRecord = ({ data, summary }: Hr): boolean => sectionCodes(data).length === 0 && !summary;
+
+/** A slice as the server takes it. */
+export const bodyOf = (data: Slice): { [name: string]: unknown } =>
+  Object.fromEntries(
+    Object.entries(valuesToApi(data)).filter(([name]) => name !== "id" && !name.startsWith(reservedPrefix)),
+  );
 
 /** The form that holds the slice, or the slice alone. */
 function handlerFor<M extends PatientData | SessionData | SessionReportingData>(

@@ -1,8 +1,8 @@
 /** The request itself. A document is created once, also when the answer to its first post got lost. */
 import { createError, normalizeError, type UiError } from "../../features/errors.ts";
 import type { Created } from "../../models/index.ts";
-import { patientChanges } from "../../models/last-saved.ts";
-import { apiS, type Path } from "../apis/endpoint.ts";
+import { lastRevision, noteRevision, patientChanges } from "../../models/last-saved.ts";
+import { apiS, encodePath, type Path } from "../apis/endpoint.ts";
 
 type Body = { readonly [name: string]: unknown };
 
@@ -54,6 +54,8 @@ async function findCreated(type: string, url: Path, sent: readonly Body[]): Prom
 /** A network that swallows a request must not hold the queue for ever. Closing a record may take 40 s. */
 const postTimeout = 90_000;
 const readTimeout = 10_000;
+/** Longer ones the browser refuses to bring to their end, counted in bytes of all together. */
+const keptLength = 30_000;
 
 /** With a revision, the server refuses (409) to write over a newer one. */
 export async function send(
@@ -63,7 +65,10 @@ export async function send(
   revision?: string,
 ): Promise<Partial<Created> | null> {
   const signal = AbortSignal.timeout(method === "GET" ? readTimeout : postTimeout);
-  return apiS.call(method, path, { body, signal, ...(revision && { headers: { "If-Match": revision } }) });
+  const headers = revision && { headers: { "If-Match": revision } };
+  const answer = await apiS.call<Partial<Created> | null>(method, path, { body, signal, ...headers });
+  noteRevision(answer as Body | null);
+  return answer;
 }
 
 export const below = (url: Path, id: string): string[] => [...(typeof url === "string" ? [url] : url), id];
@@ -103,4 +108,30 @@ export async function update(
   const changes = type === "patient" ? patientChanges(id, body) : undefined;
   if (!changes) return send("PUT", path, body, revision);
   return Object.keys(changes).length > 0 ? send("PATCH", path, changes) : null;
+}
+
+/**
+ * The page is left, and nobody will hear the answer. The browser brings small requests to their end even then. Where
+ * another window has written meanwhile, its text stays.
+ */
+export function sendLast(
+  key: string,
+  type: string,
+  url: Path,
+  id: string | null | undefined,
+  body: Body,
+): void {
+  const changes = id && type === "patient" ? patientChanges(id, body) : undefined;
+  const content = JSON.stringify(changes ?? body);
+  const revision = id && !changes && lastRevision(id);
+  // It may come back from the browser's memory, and must not create the document a second time.
+  if (!id) unanswered.set(key, [...(unanswered.get(key) ?? []), body]);
+  apiS
+    .fetch(encodePath(id ? below(url, id) : [url].flat()), {
+      method: !id ? "POST" : changes ? "PATCH" : "PUT",
+      headers: { "Content-Type": "application/json", ...(revision && { "If-Match": revision }) },
+      body: content,
+      keepalive: content.length < keptLength,
+    })
+    .catch(() => {});
 }
