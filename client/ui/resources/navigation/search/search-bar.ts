@@ -279,7 +279,7 @@ export class SearchBar {
     const isPrint = /^\s*@tlac\s/i.test(query);
     if (!isPrint) this.early = deed;
     if (!isPrint && !this.token) TypeAhead.seek();
-    if (!this.isOutdated) return;
+    if (!isPrint && !this.isOutdated) return;
     const follow = isPrint ? { follow: "print" } : {};
     this.store.dispatch(sagaSearchEmit({ query, focusedIndex, rerun: true, ...follow }));
   }
