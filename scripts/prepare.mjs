@@ -29,9 +29,13 @@ const systemPackages = (packages, why) => {
   // A server that comes with a package would begin to serve this computer's files.
   const policy = "/usr/sbin/policy-rc.d";
   const isOurs = !existsSync(policy);
+  // Ctrl+C ends the installation alone, or this would hold for all that is ever installed here.
+  const stay = () => {};
+  process.on("SIGINT", stay);
   if (isOurs) writeFileSync(policy, "#!/bin/sh\nexit 101\n", { mode: 0o755 });
   const { status } = apt("install", "-y", ...packages);
   if (isOurs) rmSync(policy);
+  process.off("SIGINT", stay);
   if (status !== 0) stop(`${why}, and installing ${packages.join(" ")} failed`);
 };
 
