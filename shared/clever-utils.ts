@@ -100,6 +100,9 @@ export function fixCode<T extends Text>(text: T): string | T {
   return text ? text.replace(/[/\s]/g, "").toUpperCase() : text;
 }
 
+/** A birth number as digits alone: people type it with a slash, and blanks around that. Empty without one. */
+export const rcDigits = (rc: unknown): string => asText(rc).replace(/[/\s]/g, "");
+
 /** Puts the slash of a birth number where it is missing. */
 export function fixRc<T extends Text>(text: T): string | T {
   return text && text.length > 8 && text[6] !== "/" ? `${text.slice(0, 6)}/${text.slice(6)}` : text;

@@ -1,5 +1,5 @@
 /** How the insurers name patients and what is prescribed. */
-import { analyzePatientCode } from "../../shared/clever-utils.ts";
+import { analyzePatientCode, rcDigits } from "../../shared/clever-utils.ts";
 import { charakterPat } from "../../shared/cs.ts";
 
 export interface PatientCodes {
@@ -12,11 +12,8 @@ export interface PatientIds {
   ICP?: string;
 }
 
-/** The number as the insurers write it; empty for who has none. */
-const birthNumberOf = ({ rc }: PatientCodes): string => (rc ?? "").replace("/", "");
-
 export function getPatientIds(patient: PatientCodes): PatientIds {
-  const RC = birthNumberOf(patient);
+  const RC = rcDigits(patient.rc);
   const { code } = patient;
   return code && code !== RC ? { RC, ICP: analyzePatientCode(code).code } : { RC };
 }
@@ -29,7 +26,7 @@ export function foreignInsurance({ code }: PatientCodes): { country: string; id:
 
 /** By it messages and memories belong to a patient; his code when he has no birth number. */
 export const patientKeyOf = (patient: PatientCodes | null | undefined): string | undefined =>
-  (patient && (birthNumberOf(patient) || patient.code)) || undefined;
+  (patient && (rcDigits(patient.rc) || patient.code)) || undefined;
 
 /** Foods for special diets begin with "S", everything else that has a number with "C". */
 export function fixKodPolozky(code: string, codeList = "liek"): string {

@@ -2,10 +2,10 @@
  * Closed visits that could not be written to the national e-health system: the users are reminded of them, and have
  * them sent again once card and gateway are there.
  */
-import { birthNumberOf } from "../../lib/ezdravie/identifiers.ts";
 import { professionalOf, WaitingVisits, writes } from "../../lib/ezdravie/waiting.ts";
 import type { Response } from "../../server/hxplugins/response.ts";
 import type { PluginFactory } from "../../server/hxplugins/types.ts";
+import { rcDigits } from "../../shared/clever-utils.ts";
 import { hrStates } from "../../shared/cs.ts";
 import { resendVisits } from "./resend.ts";
 
@@ -96,7 +96,7 @@ const recovery: PluginFactory<Settings> = (
     } else if (msg === "LOGIN_INFO") {
       remind(professionalOf(identity), response);
     } else if (msg === "DATA_PATIENT_CHANGE") {
-      waiting.correct(patient.id, birthNumberOf(patient));
+      waiting.correct(patient.id, rcDigits(patient.rc));
     } else if (session?.state === hrStates.closed) {
       follow(session.id, () => waiting.change(session));
     } else if (session?.state === hrStates.canceled) {

@@ -2,10 +2,10 @@
  * The examination records of the national e-health system: closed visits are written there, and what other doctors
  * found is shown.
  */
-import { birthNumberOf } from "../../lib/ezdravie/identifiers.ts";
 import { codeOf, nzisCodes } from "../../lib/ezdravie/nzis-error.ts";
 import { unverified, WaitingVisits, writes } from "../../lib/ezdravie/waiting.ts";
 import type { PluginFactory } from "../../server/hxplugins/types.ts";
+import { rcDigits } from "../../shared/clever-utils.ts";
 import { hrTypes } from "../../shared/cs.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
 import type { Hr } from "../../shared/types/record.ts";
@@ -91,7 +91,7 @@ const vysetrenie: PluginFactory = ({ eZdravie, olvaPath }, _response, log) => {
       checkCard(eZdravie, data.identity, response, log).catch(failed);
       return true;
     }
-    const rc = birthNumberOf(data["patient"]);
+    const rc = rcDigits(data["patient"]?.rc);
     if (!rc) return false;
     const { identity, session } = data;
     if (isWrite && isOnlyBooked(session)) return false;

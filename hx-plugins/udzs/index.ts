@@ -1,7 +1,7 @@
 /** The surveillance authority knows who insures a patient: the user hears when the practice has noted another one. */
 import { join } from "node:path";
 import type { PluginFactory } from "../../server/hxplugins/types.ts";
-import { billto2ZP } from "../../shared/clever-utils.ts";
+import { billto2ZP, rcDigits } from "../../shared/clever-utils.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
 import { type Credentials, SoapClient } from "../_zp/soap/client.ts";
 import { SoapError } from "../_zp/soap/soap-error.ts";
@@ -51,7 +51,7 @@ const udzs: PluginFactory<Settings> = ({ endpoint }, _response, log, memoize) =>
     // A stopped server left it, and nobody looks at that patient now.
     if (response.isLeftOver || typeof patient?.rc !== "string") return false;
 
-    const birthNumber = patient.rc.replace("/", "");
+    const birthNumber = rcDigits(patient.rc);
     response.start("Overovanie poistenca", birthNumber);
     check(birthNumber, { username, password }).then(
       ({ status, aktualnaZP = "", poznamka = "" }) => {

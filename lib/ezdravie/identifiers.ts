@@ -1,4 +1,3 @@
-import { asText } from "../../shared/scalar.ts";
 import type { Placeholder, XmlElement, XmlText } from "../xml.ts";
 
 /** Identifier spaces and code lists of the national system. */
@@ -47,7 +46,3 @@ export const identifier = (
 
 export const patientIdentifier = (name: string): XmlElement =>
   identifier(name, placeholders.patient, oids.patients);
-
-/** By which the registry knows a patient; empty when he has none. It is typed with a slash, and blanks around it. */
-export const birthNumberOf = (patient: { rc?: unknown } | null | undefined): string =>
-  asText(patient?.rc).replace(/[\s/]/g, "");

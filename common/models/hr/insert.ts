@@ -5,6 +5,7 @@ import { OneAfterAnother } from "../../../lib/one-after-another.ts";
 import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import type { CallOptions, Instance } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
+import { rcDigits } from "../../../shared/clever-utils.ts";
 import { hrStates } from "../../../shared/cs.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { Hr } from "../../../shared/types/record.ts";
@@ -52,7 +53,7 @@ async function findOwner(app: ServerApp, patientCode: string, fallbackToRc: bool
   try {
     return await patient.getPatientOwnerByPatientCode(patientCode).catch((error) => {
       if (!fallbackToRc) throw error;
-      return patient.getPatientOwnerByPatientRc(patientCode.replace(/[\s/]/g, ""));
+      return patient.getPatientOwnerByPatientRc(rcDigits(patientCode));
     });
   } catch (error) {
     // Several patients with one code or birth number are told apart from none.

@@ -1,7 +1,7 @@
 import { createLogger } from "../../../lib/logger.ts";
 import type { Changeset, HookContext } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
-import { asText } from "../../../shared/scalar.ts";
+import { rcDigits } from "../../../shared/clever-utils.ts";
 import type { ServerMessage } from "../../../shared/types/plugin.ts";
 import { takeBack } from "./duplicity.ts";
 import type { StoredPatient } from "./model.ts";
@@ -28,7 +28,7 @@ export async function beforeSave(ctx: Context): Promise<void> {
 /** Laboratories know a patient by the digits of his birth number alone. */
 function setRcClean(saved: Partial<StoredPatient>, current: Partial<StoredPatient> | undefined): void {
   const rc = "rc" in saved ? saved.rc : current?.rc;
-  const clean = asText(rc).replace(/[\s/]/g, "");
+  const clean = rcDigits(rc);
   if (clean) saved.rcClean = clean;
   else if (current?.rcClean) saved.rcClean = "";
   else delete saved.rcClean;

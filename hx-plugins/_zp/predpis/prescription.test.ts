@@ -167,13 +167,17 @@ it("carries repetition, recommendation, substitution and force", () => {
   expect(sent([r("", "", { ...fields, repeatCount: "1" })])).not.toHaveProperty("PlatnostReceptu");
 });
 
-it("knows foreigners by their own number, and debtors", () => {
+it("knows patients by their birth number however it was typed, and foreigners by their own", () => {
+  expect(sent([r("")], "r", "liek", { ...jan, rc: " 760216 / 1237" }).RodneCisloVykazane).toBe("7602161237");
   expect(sent([r("")], "r", "liek", { rc: "", code: "8855123456-CZ", gender: "female" })).toMatchObject({
     RodneCisloVykazane: undefined,
     StatPoistenca: "CZ",
     IdentifikacneCisloPoistenca: "8855123456",
     PohlaviePoistenca: "Z",
   });
+});
+
+it("knows debtors", () => {
   shareData("7602161237", true);
   expect(sent([r("")]).Neplatic).toBe(true);
   shareData("7602161237", null);

@@ -1,6 +1,6 @@
+import { rcDigits } from "../../../shared/clever-utils.ts";
 import type { LogEvent, ReportedPatient } from "../types.ts";
 import { type BatchFormat, code, column, date, number, rowNumber, string } from "./fields.ts";
-import { fixRc } from "./insured.ts";
 import * as insurer from "./insurer-lines.ts";
 import { BulkBuilderDavkaLog, type LogReport } from "./log-bulk-builder.ts";
 import { ReportBuilderBase } from "./report-builder.ts";
@@ -32,7 +32,7 @@ const format: BatchFormat<Line> = {
   ],
   data: [
     rowNumber,
-    column(["r.č.", "rodné číslo poistenca, bič"], ({ patient }) => string(fixRc(patient.rc), 10)),
+    column(["r.č.", "rodné číslo poistenca, bič"], ({ patient }) => string(rcDigits(patient.rc), 10)),
     column(["dátum", "dátum vzniku/zániku"], ({ d }) => date(d)),
     column(["priezvisko", "priezvisko poistenca"], ({ patient }) => string(patient.lastName, 36)),
     column(["meno", "meno poistenca"], ({ patient }) => string(patient.firstName, 24)),

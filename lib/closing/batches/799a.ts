@@ -1,3 +1,4 @@
+import { rcDigits } from "../../../shared/clever-utils.ts";
 import { normalizeKod } from "../../../shared/codesystems.ts";
 import { cs799 } from "../../../shared/cs799.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
@@ -6,7 +7,7 @@ import { getTdDispState, type TdLogEntry } from "../../../shared/td-disp-state.t
 import type { LogEntry } from "../../info/types.ts";
 import type { LogEvent, ReportedPatient } from "../types.ts";
 import { type BatchFormat, column, date, number, rowNumber, string } from "./fields.ts";
-import { fixRc, getICOCudzinca } from "./insured.ts";
+import { getICOCudzinca } from "./insured.ts";
 import * as insurer from "./insurer-lines.ts";
 import { BulkBuilderDavkaLog, type LogReport } from "./log-bulk-builder.ts";
 import { ReportBuilderBase } from "./report-builder.ts";
@@ -80,7 +81,7 @@ class Report799a extends ReportBuilderBase<Line> implements LogReport {
     const { patient } = this.visit;
     const line: Line = {
       patient,
-      rc: fixRc(patient.rc),
+      rc: rcDigits(patient.rc),
       stat: this.getPacientStat({ ignoreSk: false }),
       icp: getICOCudzinca(event.hr?.code),
       pohlavie: this.getPohlavie(),

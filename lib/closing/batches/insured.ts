@@ -1,5 +1,4 @@
 import { analyzePatientCode, getCharakterPoistenca } from "../../../shared/clever-utils.ts";
-import { asText } from "../../../shared/scalar.ts";
 
 /** Whom a batch reports, as insurers tell people apart. */
 
@@ -35,6 +34,3 @@ export const stripBIC = (patientCode: string | undefined): string => analyzePati
 /** Who is insured in another country of the EU is reported by the number that he has there. */
 export const getICOCudzinca = (patientCode: string | undefined): string =>
   jeCudzinec(patientCode) ? stripBIC(patientCode) : "";
-
-/** A birth number as digits alone. */
-export const fixRc = (rc: unknown): string => asText(rc).replace(/[/\s]/g, "");

@@ -1,3 +1,4 @@
+import { rcDigits } from "../../../shared/clever-utils.ts";
 import { starostlivost } from "../../../shared/cs.ts";
 import { formatDay } from "../../../shared/date-math.ts";
 import { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
@@ -26,7 +27,7 @@ import {
   string,
 } from "./fields.ts";
 import { BulkBuilderHr, type ClaimedVisit, type HrReport } from "./hr-bulk-builder.ts";
-import { fixRc, jeBezdomovec, jeCudzinec, stripBIC } from "./insured.ts";
+import { jeBezdomovec, jeCudzinec, stripBIC } from "./insured.ts";
 import { type Polozka, polozkaOf } from "./items.ts";
 import { adviceOn, type Price, performance, priceOf } from "./pricing.ts";
 import { ReportBuilderBase, type ReportRef } from "./report-builder.ts";
@@ -188,7 +189,7 @@ export abstract class ReportBuilderVV<Additional extends object>
       if (!stripBIC(hr.code)) this.addError("BIČ cudzinca nie je neznáme");
       return "";
     }
-    const rc = fixRc(patient.rc);
+    const rc = rcDigits(patient.rc);
     if (!rc) this.addError("RČ pacienta je neznáme");
     return rc;
   }

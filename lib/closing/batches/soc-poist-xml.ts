@@ -1,8 +1,8 @@
+import { rcDigits } from "../../../shared/clever-utils.ts";
 import { parseIban } from "../../utils.ts";
 import { writeXml, type XmlElement } from "../../xml.ts";
 import type { BatchRun } from "../types.ts";
 import { date, string } from "./fields.ts";
-import { fixRc } from "./insured.ts";
 import type { SocPoistLine } from "./soc-poist.ts";
 
 /** The social insurance's document, as its schema wants it. */
@@ -33,7 +33,7 @@ export function socPoistXml(run: BatchRun, lines: SocPoistLine[]): string {
         ["PoradoveCisloVety", String(index + 1).padStart(7, "0")],
         ["KodPZS", pzsId],
         ["KodLekara", line.lekar.kodLekara],
-        ["RodneCislo", string(fixRc(patient.rc), 10)],
+        ["RodneCislo", string(rcDigits(patient.rc), 10)],
         ["Meno", string(patient.firstName)],
         ["Priezvisko", string(patient.lastName)],
         ["DatumVykonu", date(line.time, "YYYY-MM-DD")],

@@ -1,3 +1,4 @@
+import { rcDigits } from "../../../shared/clever-utils.ts";
 import { vvTypes } from "../../../shared/cs.ts";
 import { HrHelper, type SectionHelper } from "../../../shared/hr-helper.ts";
 import { validateCisloPN } from "../../../shared/hrval/hrval-cislo-pn.ts";
@@ -26,7 +27,6 @@ import {
   string,
 } from "./fields.ts";
 import { BulkBuilderHr, type ClaimedVisit, type HrReport } from "./hr-bulk-builder.ts";
-import { fixRc } from "./insured.ts";
 import * as insurer from "./insurer-lines.ts";
 import { performance, priceOf } from "./pricing.ts";
 import { ReportBuilderBase, type ReportRef } from "./report-builder.ts";
@@ -62,7 +62,7 @@ const format: BatchFormat<SocPoistLine> = {
   header: [...insurer.doctor.slice(0, 2), column("obdobie", ({ month }) => code(month, 6), "obdobie")],
   data: [
     rowNumber,
-    column(["r.č.", "rodné číslo poistenca, bič"], ({ patient }) => string(fixRc(patient.rc), 10)),
+    column(["r.č.", "rodné číslo poistenca, bič"], ({ patient }) => string(rcDigits(patient.rc), 10)),
     column("poistenec", ({ patient }) => string(`${patient.lastName ?? ""}, ${patient.firstName ?? ""}`, 50)),
     column(["SKRATKA", "skratka názvu výkonu"], ({ skratka }) => string(skratka, 24)),
     column(["PPN", "číslo PPN"], ({ ppn }) => string(ppn, 24)),
