@@ -103,8 +103,7 @@ export class ResultActions {
     });
   }
 
-  showAllActions(index?: number): void {
-    if (index !== undefined) this.bar.clickItem(index);
+  showAllActions(): void {
     const { focusedItem: item } = this.bar;
     const { focusedIndex } = this.bar.state;
     if (!item) return;
@@ -123,7 +122,7 @@ export class ResultActions {
 
   popupActions(index: number): void {
     this.bar.clickItem(index);
-    setTimeout(() => this.showAllActions(index));
+    setTimeout(() => this.showAllActions());
   }
 
   // Creating from the typed text

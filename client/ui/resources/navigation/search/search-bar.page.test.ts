@@ -178,6 +178,12 @@ describe("the list", () => {
     await hasFocus();
     await press("ArrowDown");
     expect(await focused()).toBe((await names())[1]);
+    // By mouse the menu opens as well, and stays.
+    await page.locator(".result-menu").first().click();
+    await page.waitForTimeout(300);
+    expect(await menu()).toContain("Zaradiť do čakárne");
+    await press("Escape");
+    await page.locator(".actions-dropdown").waitFor({ state: "detached" });
     await press("Escape");
     await isClosed();
   });
