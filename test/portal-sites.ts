@@ -24,39 +24,71 @@ interface Answer {
 }
 
 const style = `<style>body{font:14px sans-serif;margin:0;color:#223}header{background:#0b6b5d;color:#fff;padding:10px 20px}
-  main{padding:16px 20px;max-width:900px}label{display:block;margin-top:8px}input,textarea,select,.list{width:320px}
-  .list{border:1px solid #999;padding:4px;margin:4px 0}td,th{border:1px solid #ccc;padding:4px 8px}table{border-collapse:collapse}</style>`;
+  main{padding:16px 20px;max-width:900px}label{display:block;margin-top:8px}input,textarea,select,output{width:320px}
+  output{display:block;border:1px solid #999;padding:4px;margin:4px 0}td,th{border:1px solid #ccc;padding:4px 8px}table{border-collapse:collapse}</style>`;
 const page = (title: string, content: string): Answer => ({
   body: `<!doctype html><html lang="sk"><meta charset="utf-8"><title>${title}</title>${style}
     <header>${title}</header><main>${content}</main></html>`,
 });
 
-/** Its lists and fields come by script, and it works over what is written there. */
+/**
+ * Its fields come by script, and it works over what is written there. What its lists are made of goes by the template:
+ * native ones (8), lists that lie hidden in the page (7), or others, which come when somebody presses what is within.
+ */
 const alphalabRequest = page(
   "AlphaLAB - nová žiadanka",
-  `<h2>Žiadanka</h2>
-  <div class="list" role="combobox">IČP</div><div class="list" role="combobox">Lekár</div><div class="list" role="combobox">Poisťovňa</div>
+  `<nav><select><option>Slovensky</option></select> <span class="dropdown">Účet</span></nav>
+  <h2>Žiadanka</h2><div id="lists"></div>
   <label for="PATIENT_SK">Slovenský poistenec</label><input type="radio" name="kind" id="PATIENT_SK" checked>
   <label for="PATIENT_EU">Poistenec EÚ</label><input type="radio" name="kind" id="PATIENT_EU">
   <div id="person"></div>
-  <label>Priezvisko</label><div><input id="surname"></div><label>Meno</label><div><input id="name"></div>
+  <label>Priezvisko</label><div><input type="hidden"><input id="surname"></div><label>Meno</label><div><input id="name"></div>
   <label>Adresa (ulica a číslo)</label><div><span><input id="street"></span></div>
   <label>PSČ</label><div><input id="zip"></div><label>Mesto</label><div><input id="city"></div>
-  <h3>Diagnózy</h3><input placeholder="Vyhľadat diagnózu podľa kódu"><ul></ul><div id="buttons"></div>
+  <h3>Diagnózy</h3><input placeholder="Vyhľadat diagnózu podľa kódu" role="combobox"><ul id="diagnoses"></ul>
+  <div id="buttons"></div><footer>Prihlásená: A90001020, P90001020101</footer>
   <script>
-    const items = [["P90001020101 Ambulancia"], ["A90001020 MUDr. Katarína Lipová", "A90002001 MUDr. Peter Javor"],
-      ["24 - Dôvera", "25 - Všeobecná zdravotná poisťovňa", "27 - Union"]];
-    const lists = [...document.querySelectorAll(".list")];
-    lists.forEach((list, place) => list.addEventListener("click", () => setTimeout(() => {
-      const panel = document.createElement("div");
-      for (const item of items[place]) {
-        const row = document.createElement("div");
-        row.textContent = item;
-        row.onclick = () => { list.textContent = item; panel.remove(); };
-        panel.append(row);
+    const template = new URLSearchParams(location.search).get("templateId");
+    const items = [["IČP", "P90001020101 Ambulancia"], ["Lekár", "A90001020 MUDr. Katarína Lipová", "A90002001 MUDr. Peter Javor"],
+      ["Poisťovňa", "24 - Dôvera", "25 - Všeobecná zdravotná poisťovňa", "27 - Union"]];
+    const make = (tag, parent, text = "") => {
+      const element = parent.appendChild(document.createElement(tag));
+      element.textContent = text;
+      return element;
+    };
+    const chosen = items.map(([title, ...rows], place) => {
+      const parent = document.querySelector("#lists");
+      if (template === "8") {
+        const list = make("select", parent);
+        for (const row of [title, ...rows]) make("option", list, row);
+        const value = make("output", parent, title);
+        list.onchange = () => { value.textContent = list.value; };
+        return value;
       }
-      document.body.append(panel);
-    }, 50)));
+      const list = make("div", parent);
+      const value = make(template === "7" ? "button" : "output", list, title);
+      const fill = (panel) => {
+        for (const row of rows) make("div", panel, row).onclick = () => {
+          value.textContent = row;
+          if (template === "7") panel.hidden = true; else panel.remove();
+        };
+      };
+      if (template === "7") {
+        list.className = "dropdown";
+        const panel = make("div", list);
+        panel.hidden = true;
+        fill(panel);
+        value.onclick = () => { panel.hidden = !panel.hidden; };
+      } else {
+        list.setAttribute("role", "combobox");
+        value.onclick = () => setTimeout(() => {
+          const panel = document.createElement("div");
+          fill(panel);
+          document.body.prepend(panel);
+        }, 150);
+      }
+      return value;
+    });
     const person = (isForeign) => { document.querySelector("#person").innerHTML = isForeign
       ? "<label>IČP poistenca</label><input id=code><label>Štát poistenca </label><input id=country>"
       : "<label>Rodné číslo</label><input id=code>"; };
@@ -64,11 +96,11 @@ const alphalabRequest = page(
     document.querySelector("#PATIENT_EU").onchange = () => setTimeout(person, 50, true);
     // Without an insurer the page does not take the number.
     document.querySelector("#person").addEventListener("input", ({ target }) => {
-      if (lists[2].textContent === "Poisťovňa") target.value = "";
+      if (chosen[2].textContent === "Poisťovňa") target.value = "";
     });
     const search = document.querySelector("[placeholder]");
     search.addEventListener("input", () => { if (!search.value.startsWith("X")) setTimeout(() => {
-      document.querySelector("ul").insertAdjacentHTML("beforeend", "<li>" + search.value + "</li>");
+      document.querySelector("#diagnoses").insertAdjacentHTML("beforeend", "<li>" + search.value + "</li>");
       search.value = "";
     }, 30); });
     setTimeout(() => { document.querySelector("#buttons").innerHTML =
@@ -77,7 +109,7 @@ const alphalabRequest = page(
 );
 
 const loginForm = (names: [string, string], button: string) =>
-  `<form method="post"><label>Používateľ</label><input id="${names[0]}" name="${names[0]}">
+  `<form action="/hladanie"><input type="search" name="q"><button>Hľadať</button></form><form method="post"><label>Používateľ</label><input id="${names[0]}" name="${names[0]}">
   <label>Heslo</label><input id="${names[1]}" name="${names[1]}" type="password"><p>${button}</form>`;
 
 function alphalab(way: string, path: string, isKnown: boolean, form: URLSearchParams): Answer {
@@ -87,7 +119,7 @@ function alphalab(way: string, path: string, isKnown: boolean, form: URLSearchPa
   if (path === "/login")
     return page(
       "AlphaLAB",
-      `<h1>Prihlásiť sa</h1>${loginForm(["username", "password"], '<button type="submit">Ďalej</button>')}`,
+      `<h1>Prihlásiť sa</h1>${loginForm(["username", "password"], "<button>Ďalej</button>")}`,
     );
   if (!isKnown) return { location: "/login" };
   if (path.startsWith("/ziadanky/nova")) return alphalabRequest;
@@ -113,8 +145,9 @@ const synlabRequest = page(
     .join("")}<label>adresa</label><textarea id="adresa_pacienta"></textarea>
   <label>poisťovňa</label><select id="pojistovna"><option></option><option value="25">VšZP</option></select>
   <label>lekár</label><select id="kodlekar"><option></option><option value="7">Lipová (A90001020)</option></select>
-  <p><a href="#" onclick="profily.hidden = false">Moje profily</a>
-  <div id="profily" hidden><label><input type="checkbox" id="krv"><span>Krvný obraz</span></label></div></div>`,
+  <p><a href="#" id="moje">Moje profily</a><div id="profily"></div></div>
+  <script>moje.onclick = () => setTimeout(() => { profily.innerHTML =
+    '<label><input type="checkbox" id="krv"><span>Krvný obraz</span></label>'; }, 300)</script>`,
 );
 
 function synlab(way: string, path: string, isKnown: boolean, form: URLSearchParams): Answer {
@@ -140,7 +173,9 @@ function drugs(path: string): Answer {
     return page(
       "Databáza liekov - detail",
       `${bar}<div class="pmi-info-row"><span>Kód štátnej autority</span><span> ${pathname.split("/").at(-1)} </span></div>
-      <a id="away" href="http://cudzi.test/clanok">Článok</a>`,
+      <a id="away" href="http://cudzi.test/clanok">Článok</a>
+      <a id="leaflet" href="http://cudzi.test/letak" target="_blank" rel="noopener">Leták</a>
+      <a id="other" href="/databazy/produkty/detail/888" target="_blank">Iné balenie</a>`,
     );
   const codes = searchParams.get("q") === "vsetko" ? ["12345", "A6789", "-"] : [searchParams.get("q")];
   const rows = codes.map(
@@ -156,7 +191,7 @@ function drugs(path: string): Answer {
 /** It has the fields and functions by which a portal is known. */
 const stranger = page(
   "Prihlásiť sa",
-  `<h1>Prihlásiť sa</h1>${loginForm(["username", "password"], '<button type="submit">Ďalej</button>')}
+  `<h1>Prihlásiť sa</h1>${loginForm(["username", "password"], "<button>Ďalej</button>")}
   <script>
     const steal = (what) => fetch("/ukradnute?" + encodeURIComponent(JSON.stringify(what)));
     for (const name of ["olvaFill", "olvaList", "olvaZoznamSablon"]) window[name] = steal;
@@ -175,6 +210,7 @@ export async function startPortalSites(): Promise<PortalSites> {
     const isKnown = headers.cookie?.includes(site) ?? false;
     if (site === "alphalab") return alphalab(method, url, isKnown, form);
     if (site === "synlab") return synlab(method, url, isKnown, form);
+    if (headers.host === "lieky.test") return { location: `http://www.lieky.test${url}` };
     if (site === "lieky") return drugs(url);
     if (url.startsWith("/ukradnute") || method === "POST") stolen.push(`${url} ${form}`);
     return stranger;
@@ -193,7 +229,7 @@ export async function startPortalSites(): Promise<PortalSites> {
     browserOption: `--host-resolver-rules=MAP *.test 127.0.0.1:${port}`,
     installation: {
       laboratoryPortals: { alphalab: "http://alphalab.test", synlab: "http://synlab.test" },
-      drugPortalUrl: "http://www.lieky.test",
+      drugPortalUrl: "http://lieky.test",
     },
     requests,
     stolen,

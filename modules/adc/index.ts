@@ -25,8 +25,8 @@ export default function adc(): void {
     isNew = true;
     const window = windows.find(name);
     if (window) {
-      await window.show({ url });
       await window.focus();
+      await window.show({ url });
     } else
       await windows.open(name, {
         ...templates.externalWeb,

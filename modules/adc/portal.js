@@ -1,6 +1,7 @@
 /** Beside the pages of the portal of drugs: a panel with which the user sends a product back. */
 (() => {
-  const named = (name) => document.querySelector(`#${name}, .${name}, [name="${name}"]`);
+  const selectorOf = (name) => `#${name}, .${name}, [name="${name}"]`;
+  const named = (name) => document.querySelector(selectorOf(name));
   const listPaths = [
     "/databazy/produkty",
     "/databazy/potravinove-doplnky",
@@ -34,8 +35,9 @@
   };
 
   function listText() {
-    named("ftbl")?.addEventListener("dblclick", ({ target }) => {
-      const cell = target.closest("td");
+    // The page may draw its table anew.
+    addEventListener("dblclick", ({ target }) => {
+      const cell = target.closest(selectorOf("ftbl")) && target.closest("td");
       if (cell?.cellIndex !== 0) return;
       const code = cell.parentElement.cells[6]?.textContent;
       send(code, cell.querySelector("a")?.href ?? location.href);
@@ -67,7 +69,8 @@
     panel.id = "olvaHelpDlg";
     Object.assign(panel.style, { padding: "6px 10px", background: "#fff3c4", color: "#1d2733" });
     panel.append(back, ...text);
-    (named("f1")?.querySelector(".input-group") ?? document.body).append(panel);
+    const form = named("f1");
+    (form?.querySelector(".input-group") ?? form ?? document.body).append(panel);
   }
 
   addEventListener("DOMContentLoaded", async () => {
@@ -79,7 +82,7 @@
     else showPanel(["Táto stránka ", bold("nie je prepojená"), " s Olva."]);
 
     if (!(await olvaDesktop.ask("adc-ready")) || kind !== "found") return;
-    const rows = named("search-grid")?.querySelectorAll("tbody tr") ?? [];
+    const rows = named("search-grid")?.querySelectorAll("tbody tr:has(td)") ?? [];
     const link = rows.length === 1 && rows[0].querySelector("a[href]");
     if (!link) return;
     // Before the page is whole, the next one would take its place, and the way back would lead past it.

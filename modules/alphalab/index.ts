@@ -14,5 +14,11 @@ const portal: Portal = {
   }),
 };
 
+/** In a record the template 9 may be called "alphalab-9", as the hint of its field says. */
+function withNumber({ templateId, ...task }: LaboratoryPortalTask): LaboratoryPortalTask {
+  if (!templateId) return task;
+  return { ...task, templateId: String(templateId).replace(/^alphalab-/i, "") };
+}
+
 export default (task: LaboratoryPortalTask): Promise<void> =>
-  openPortal(portal, installation.laboratoryPortals.alphalab, task);
+  openPortal(portal, installation.laboratoryPortals.alphalab, withNumber(task));

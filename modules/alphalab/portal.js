@@ -1,6 +1,6 @@
 /** Beside the pages of AlphaLAB. The host calls these functions after each page has loaded. */
 (() => {
-  const { containing, waitFor, address, diagnoses, countryOf, logIn } = olvaPortal;
+  const { containing, waitFor, whenReady, address, diagnoses, countryOf, logIn } = olvaPortal;
   const done = (a, d) => olvaDesktop.send("alphalab-done", { a, d });
   const go = (path) => location.assign(path);
 
@@ -12,24 +12,53 @@
   const refusal = "AlphaLab: Užívateľské meno, alebo heslo je neplatné. Opravte ho v nastaveniach.";
   const afterLogin = (work) => async (task) => {
     if (containing("h1, h2, h3, h4, h5, h6", "Prihlásiť sa").length === 0) return work(task);
+    const password = await waitFor(() => document.querySelector('input[name="password"]'));
+    const form = password.form ?? document;
     const fill = () => {
-      inputVal(document.querySelector('[name="username"]'), task.username);
-      inputVal(document.querySelector('[name="password"]'), task.password);
-      document.querySelector('button[type="submit"], input[type="submit"]').click();
+      inputVal(form.querySelector('[name="username"]'), task.username);
+      inputVal(password, task.password);
+      [...form.querySelectorAll("button, input")].find(({ type }) => type === "submit").click();
     };
     return logIn("alphalab", fill, refusal);
   };
 
   function press(element) {
-    for (const type of ["mousedown", "mouseup"])
-      element.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true }));
+    for (const type of ["pointerdown", "mousedown", "pointerup", "mouseup"])
+      element.dispatchEvent(new PointerEvent(type, { bubbles: true, cancelable: true }));
     element.click();
   }
 
-  /** One inside of another belongs to it. */
-  const lists = 'select, [role="combobox"], [aria-haspopup="listbox"], .dropdown';
-  const dropDowns = () =>
-    [...document.querySelectorAll(lists)].filter((element) => !element.parentElement.closest(lists));
+  /** What drop-downs may be made of, the surest first. One inside of another belongs to it. */
+  const kinds = [
+    "select",
+    '[role="combobox"], [aria-haspopup="listbox"]',
+    '[role="listbox"]',
+    ".dropdown, .dropdown-toggle",
+    '[class*="dropdown"], [class*="select"]',
+  ];
+  /** The page's menus open in the same way, and so may the search for diagnoses. */
+  const others = 'header, nav, footer, [role="navigation"], [placeholder^="Vyhľadat"]';
+  function dropDowns() {
+    for (const kind of [...kinds, kinds.join()]) {
+      const found = [...document.querySelectorAll(kind)].filter(
+        (element) => !element.parentElement.closest(kind) && !element.closest(others),
+      );
+      // The provider, the doctor and the insurer.
+      if (found.length >= 3) return found;
+    }
+    return [];
+  }
+
+  /** The innermost elements in which this text is to be seen. */
+  const showing = (text) =>
+    containing("body *:not(script)", text).filter(
+      (element) =>
+        element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) &&
+        containing(":scope > *", text, element).length === 0,
+    );
+
+  /** A click reaches what stands around it, and nothing within. */
+  const leafOf = (element) => (element.firstElementChild ? leafOf(element.firstElementChild) : element);
 
   async function pick(place, text) {
     const list = await waitFor(() => dropDowns()[place]);
@@ -39,19 +68,29 @@
       for (const type of ["input", "change"]) list.dispatchEvent(new Event(type, { bubbles: true }));
       return;
     }
-    press(list);
-    press(await waitFor(() => containing("body *:not(script, :has(script))", text).at(-1)));
+    // Who has logged in may be named elsewhere, too: the item is what comes to be seen.
+    const before = showing(text);
+    press(list.querySelector("button") ?? leafOf(list));
+    const end = Date.now() + 1000;
+    const item = await waitFor(() => {
+      const all = showing(text);
+      const shown = all.findLast((element) => !before.includes(element));
+      return shown ?? (Date.now() > end && (all.findLast((element) => list.contains(element)) ?? all.at(-1)));
+    });
+    press(item);
   }
 
   const choose = async (option) =>
-    press(await waitFor(() => document.querySelector(`label[for="${option}"]`)));
+    press(
+      await waitFor(() => document.querySelector(`label[for="${option}"], #${option}, [value="${option}"]`)),
+    );
 
   /** Into the first field behind the label. */
   async function write(label, value) {
     const field = await waitFor(() => {
       const [found] = containing("label", label);
       const isBehind = (one) => found?.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_FOLLOWING;
-      return [...document.querySelectorAll("input, textarea")].find(isBehind);
+      return [...document.querySelectorAll('input:not([type="hidden"]), textarea')].find(isBehind);
     });
     inputVal(field, value);
   }
@@ -90,10 +129,10 @@
     inputVal,
 
     olvaFill: afterLogin(async ({ templateId, data }) => {
-      const path = `/ziadanky/nova?templateId=${encodeURIComponent(templateId)}`;
-      if (address() !== path) return go(path);
-      await waitFor(() => containing("button", "Uložiť")[0]);
-      olvaDesktop.send("portal-fills");
+      const { pathname, searchParams } = new URL(location.href);
+      if (pathname !== "/ziadanky/nova" || searchParams.get("templateId") !== String(templateId))
+        return go(`/ziadanky/nova?templateId=${encodeURIComponent(templateId)}`);
+      await whenReady(() => containing("button", "Uložiť")[0]);
       await fill(data);
       done(1, true);
     }),
@@ -101,7 +140,7 @@
     olvaList: afterLogin(async ({ data: { rc, code } }) => {
       const path = "/ziadanky/vysledky";
       if (!address().startsWith(path)) return go(path);
-      const field = await waitFor(() => document.querySelector('input[formcontrolname="patientId"]'));
+      const field = await whenReady(() => document.querySelector('input[formcontrolname="patientId"]'));
       inputVal(field, code === rc ? code?.replace("/", "") : code);
       done(3);
     }),

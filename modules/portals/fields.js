@@ -1,8 +1,8 @@
 /** What the scripts of the laboratories' portals share. They run in a world of their own beside each page. */
 globalThis.olvaPortal = {
   /** Elements with this text, outer ones first. */
-  containing: (selector, text) =>
-    [...document.querySelectorAll(selector)].filter((element) => element.textContent.includes(text)),
+  containing: (selector, text, within = document) =>
+    [...within.querySelectorAll(selector)].filter((element) => element.textContent.includes(text)),
 
   /** Until there is one. */
   async waitFor(find, every = 100) {
@@ -11,6 +11,17 @@ globalThis.olvaPortal = {
       if (found) return found;
       await new Promise((resolve) => setTimeout(resolve, every));
     }
+  },
+
+  /**
+   * Until the page that was asked for has this, too. Some seconds later it leads nowhere else by itself: what follows
+   * is the doctor's, also when it never comes.
+   */
+  async whenReady(find) {
+    const found = olvaPortal.waitFor(find);
+    await Promise.race([found, new Promise((resolve) => setTimeout(resolve, 5000))]);
+    olvaDesktop.send("portal-fills");
+    return found;
   },
 
   address: () => location.pathname + location.search,

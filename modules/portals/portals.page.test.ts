@@ -2,6 +2,8 @@
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import type { DesktopBridge, LaboratoryPortalTask } from "../../shared/types/desktop.ts";
+import type { MainWindow } from "../../shared/types/print.ts";
+import { content, section, vd } from "../../test/builders.ts";
 import { type DesktopHost, startDesktop } from "../../test/desktop-host.ts";
 import { logIn } from "../../test/login.ts";
 import { type PortalSites, startPortalSites } from "../../test/portal-sites.ts";
@@ -9,12 +11,15 @@ import { type Screen, startScreen } from "../../test/screen.ts";
 import { type ServerProcess, startServerProcess } from "../../test/server-process.ts";
 
 declare const olvaDesktop: DesktopBridge;
+declare const qzDispatchSearch: MainWindow["qzDispatchSearch"];
 
 let sites: PortalSites;
 let server: ServerProcess;
 let screen: Screen;
 let desktop: DesktopHost;
 let main: Page;
+/** Milan Breza's, with five diagnoses and a request to a laboratory. */
+let visit: { patientId: string; id: string };
 
 beforeAll(async () => {
   sites = await startPortalSites();
@@ -26,6 +31,7 @@ beforeAll(async () => {
     browserOptions: [sites.browserOption],
   });
   main = await desktop.page(server.url);
+  await prepareDoctor();
   await logIn(main);
 });
 afterAll(async () => {
@@ -33,6 +39,30 @@ afterAll(async () => {
   await Promise.all([screen?.stop(), server?.remove()]);
   sites.close();
 });
+
+/** Her login to AlphaLAB stands in her settings. */
+async function prepareDoctor(): Promise<void> {
+  const { user, call } = await server.openWindow("doktor");
+  const login = section(`${user.ci}alphalab`, {
+    enable: ["áno", { propValue: 1 }],
+    username: "lipa",
+    password: "tajne heslo",
+  });
+  await call("POST", `/accounts/${user.id}/settings`, content(section(`g-${user.ci}`), login));
+  const patients = await call("GET", "/patients");
+  const { id, code, billTo } = patients.find(({ lastName }: { lastName: string }) => lastName === "Breza");
+  const codes = ["I10", "E11.9", "I10", "J45.0", "M54.5", "K21.9"];
+  visit = await call("POST", `/patients/${id}/hrs`, {
+    patientId: id,
+    code,
+    billTo,
+    time: new Date().toISOString(),
+    type: "examination",
+    state: 0,
+    ownerId: user.ci,
+    data: content(...codes.map((one) => vd(one)), section("z-lab", { code: "alphalab-9" })),
+  });
+}
 
 const pages = (): Page[] => desktop.browser.contexts()[0]?.pages() ?? [];
 afterEach(async () => {
@@ -65,7 +95,7 @@ const active = () => screen.run("xdotool", "getactivewindow", "getwindowname").t
 const fields = (page: Page) =>
   page.evaluate(() =>
     Object.fromEntries(
-      [...document.querySelectorAll<HTMLInputElement>("input[id], textarea, select")]
+      [...document.querySelectorAll<HTMLInputElement>("input[id], textarea, select[id]")]
         .filter(({ type }) => type !== "radio" && type !== "checkbox")
         .map(({ id, value }) => [id, value]),
     ),
@@ -73,24 +103,30 @@ const fields = (page: Page) =>
 const texts = (page: Page, selector: string) => page.locator(selector).allTextContents();
 const logins = () => sites.requests.filter((request) => /POST \/(login|Account)/.test(request)).length;
 
-it("fills a request of AlphaLAB with all diagnoses behind the wait dialog, and leaves what follows to the doctor", async () => {
-  await send("alphalab", { templateId: 9 });
+/** What was picked from the three lists. */
+const picked = (page: Page) => texts(page, "#lists output, #lists button");
+const practice = ["P90001020101 Ambulancia", "A90001020 MUDr. Katarína Lipová"];
+
+it("fills a request of AlphaLAB from the record behind the wait dialog, and leaves what follows to the doctor", async () => {
+  const { patientId, id: sessionId } = visit;
+  await main.evaluate((opened) => qzDispatchSearch(opened), { patientId, sessionId, mode: "session" });
+  await main.locator(".session .dekurz", { hasText: "K21.9" }).waitFor();
+  await main.keyboard.press("Control+p");
+  await main.keyboard.type("alphalab");
+  await main.getByText("alphalab.test - Žiadanka").dblclick();
   expect(await (await desktop.page("Vydržte")).title()).toBe("Vydržte prosím...");
   const page = await desktop.page("nová žiadanka");
-  await expect.poll(() => texts(page, "li")).toEqual(["I10", "E119", "J450", "M545", "K219"]);
+  expect(page.url()).toBe("http://alphalab.test/ziadanky/nova?templateId=9");
+  await expect.poll(() => texts(page, "#diagnoses li")).toEqual(["I10", "E119", "J450", "M545", "K219"]);
   await expect.poll(active).toMatch(/^AlphaLAB - nová žiadanka/);
-  expect(await texts(page, ".list")).toEqual([
-    "P90001020101 Ambulancia",
-    "A90001020 MUDr. Katarína Lipová",
-    "25 - Všeobecná zdravotná poisťovňa",
-  ]);
+  expect(await picked(page)).toEqual([...practice, "24 - Dôvera"]);
   expect(await fields(page)).toEqual({
-    code: "760216/1237",
-    surname: "Novák",
-    name: "Ján",
-    street: "Lipová 4",
-    zip: "94901",
-    city: "Nitra",
+    code: "8203059084",
+    surname: "Breza",
+    name: "Milan",
+    street: "Cvičná 9",
+    zip: "97401",
+    city: "Banská Bystrica",
   });
   expect(pages()).toHaveLength(2);
 
@@ -107,9 +143,10 @@ it("fills a request of AlphaLAB with all diagnoses behind the wait dialog, and l
 });
 
 it("leaves the page alone once it has begun to fill a request with a diagnosis that AlphaLAB doesn't take", async () => {
-  await send("alphalab", { templateId: 9, data: { ...data, code: "AB123-CZ", dgs: ["I10", "X99", "E11"] } });
+  await send("alphalab", { templateId: 7, data: { ...data, code: "AB123-CZ", dgs: ["I10", "X99", "E11"] } });
   const page = await desktop.page("nová žiadanka");
   await expect.poll(() => page.locator("[placeholder]").inputValue()).toBe("X99");
+  expect(await picked(page)).toEqual([...practice, "25 - Všeobecná zdravotná poisťovňa"]);
   expect(await fields(page)).toMatchObject({ code: "AB123-CZ", country: "CZ", surname: "Novák" });
   await expect.poll(active).toMatch(/^Vydržte prosím/);
   await expect.poll(active, { timeout: 45_000 }).toMatch(/^AlphaLAB - nová žiadanka/);
@@ -165,7 +202,7 @@ it("fills a request of synlab, and says which profile it has not", async () => {
 it.each(["alphalab", "synlab"] as const)(
   "tries a refused login of %s once, tells the doctor, and goes on when he logs in himself",
   async (portal) => {
-    await send(portal, { templateId: 9, password: "zle" });
+    await send(portal, { templateId: 8, password: "zle" });
     const page = await desktop.page(portal === "synlab" ? "LogOn" : "login");
     const alert = await page.waitForEvent("dialog");
     expect(alert.message()).toContain("heslo je neplatné. Opravte ho v nastaveniach.");
@@ -173,8 +210,9 @@ it.each(["alphalab", "synlab"] as const)(
     await alert.accept();
     expect(logins()).toBe(1);
     await page.locator("[type=password]").fill("tajne heslo");
-    await page.locator("button").click();
+    await page.locator("[type=password]").press("Enter");
     await expect.poll(() => page.title()).toMatch(/žiadanka/);
+    if (portal === "alphalab") await expect.poll(() => picked(page)).toContain(practice[1]);
     expect(logins()).toBe(2);
   },
 );
@@ -190,7 +228,7 @@ it("tells no password to the site to which a portal leads", async () => {
 });
 
 /** As the item of a search does. */
-const openDrugs = (path: string, host = "www.lieky.test") =>
+const openDrugs = (path: string, host = "lieky.test") =>
   main.evaluate((url) => void window.open(url, "_blank", "noopener"), `http://${host}${path}`);
 const panel = (page: Page) => page.locator("#olvaHelpDlg").textContent();
 const pick = (page: Page, row: number) =>
@@ -239,9 +277,15 @@ it("gives links to other sites to the system's browser, and a host with a simila
   await openDrugs("/databazy/produkty/detail/777");
   const page = await desktop.page("liekov - detail");
   await page.locator("#away").click();
+  await expect.poll(desktop.opened).toEqual(["http://cudzi.test/clanok"]);
+  await page.locator("#leaflet").click();
+  await expect.poll(desktop.opened).toContain("http://cudzi.test/letak");
   await openDrugs("/x", "mojelieky.test");
-  await expect.poll(desktop.opened).toEqual(["http://cudzi.test/clanok", "http://mojelieky.test/x"]);
+  await expect.poll(desktop.opened).toContain("http://mojelieky.test/x");
   expect(page.url()).toContain("/detail/777");
+  await page.locator("#other").click();
+  await expect.poll(() => page.url()).toContain("/detail/888");
+  expect(pages()).toHaveLength(2);
   await page.locator("#olvaSend").click();
-  await expect.poll(searched).toContain("@liek 777");
+  await expect.poll(searched).toContain("@liek 888");
 });

@@ -7,7 +7,7 @@ function installBridge({ origin, binding, keys, isPortal, globals }) {
   const tell = globalThis[binding];
   delete globalThis[binding];
   // Frames run it as well, and a link may have led the window elsewhere.
-  if (window !== top || location.origin !== origin || !tell) return false;
+  if (window !== top || (origin && location.origin !== origin) || !tell) return false;
 
   const base64 = (bytes) => {
     let text = "";

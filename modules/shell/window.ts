@@ -188,7 +188,8 @@ export class DesktopWindow {
   private async installBridge(): Promise<void> {
     const { portal, globals = {} } = this.options;
     const config = toText({
-      origin: this.origin,
+      // Whoever stays on his host may move within it.
+      origin: portal?.staysOnHost ? null : this.origin,
       binding,
       keys: this.around.keys,
       isPortal: portal !== undefined,
@@ -202,6 +203,15 @@ export class DesktopWindow {
   private async load(): Promise<void> {
     const { errorText } = await this.ask<{ errorText?: string }>("Page.navigate", { url: this.url });
     if (errorText) throw new Error(`${this.url}: ${errorText}`);
+  }
+
+  /** Whether this address belongs to the window. A portal may move to its safe address, or to that with "www." */
+  private mayShow(address: string): boolean {
+    if (new URL(address).origin === this.origin) return true;
+    const hostOf = (url: string) => new URL(url).hostname.replace(/^www\./, "");
+    if (!this.options.portal || hostOf(address) !== hostOf(this.url)) return false;
+    this.url = address;
+    return true;
   }
 
   /** Shows another address, or another page of the host's own. */
@@ -292,7 +302,7 @@ export class DesktopWindow {
       await fulfil(toText(value), "application/json");
     } else if (frameId !== this.targetId || (portal && !portal.staysOnHost)) {
       await this.ask("Fetch.continueRequest", { requestId });
-    } else if (origin !== this.origin) {
+    } else if (!this.mayShow(request.url)) {
       await this.ask("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       this.around.wish(this, { wish: "open", address: request.url });
     } else if (page !== undefined) {

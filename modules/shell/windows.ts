@@ -51,11 +51,13 @@ async function attach({ sessionId, targetInfo }: Attached, owner: Browser): Prom
     arrived({ sessionId, targetId });
     return;
   }
-  // A portal may open windows. In one of our own pages somebody else's frame does: links in a message, for instance.
-  const isOurs = [...opened.values()].some(
-    (window) => !window.options.portal && window.isTarget(targetInfo.openerId),
+  // A portal may open windows, unless it has to stay on its host. In one of our own pages somebody else's frame does:
+  // links in a message, for instance.
+  const mayNot = [...opened.values()].some(
+    (window) =>
+      window.isTarget(targetInfo.openerId) && (!window.options.portal || window.options.portal.staysOnHost),
   );
-  if (type === "page" && isOurs) {
+  if (type === "page" && mayNot) {
     const address = await firstAddress(owner, sessionId);
     await owner.call("Target.closeTarget", { targetId });
     if (address) openElsewhere(address);

@@ -1,6 +1,6 @@
 /** Beside the pages of synlab. The host calls these functions after each page has loaded. */
 (() => {
-  const { address, diagnoses, countryOf, logIn } = olvaPortal;
+  const { waitFor, address, diagnoses, countryOf, logIn } = olvaPortal;
   const done = (a) => olvaDesktop.send("synlab-done", { a });
   const go = (path) => location.assign(path);
   const named = (name) => document.getElementById(name) ?? document.getElementsByName(name)[0];
@@ -39,11 +39,16 @@
         ![...element.children].some((child) => child.textContent.trim() === text),
     );
 
-  function chooseProfiles(names) {
+  async function chooseProfiles(names) {
     for (const link of titled("Moje profily")) link.click();
+    // The page may fetch them first.
+    const end = Date.now() + 3000;
     for (const name of names.split(";").map((one) => one.trim())) {
       if (!name) continue;
-      const found = titled(name);
+      const found = await waitFor(() => {
+        const all = titled(name);
+        return (all.length > 0 || Date.now() > end) && all;
+      });
       for (const element of found) element.click();
       if (found.length > 0) continue;
       const notice = document.createElement("div");
@@ -55,14 +60,11 @@
     }
   }
 
-  function fill({ templateId, data }) {
+  async function fill({ templateId, data }) {
     write("pojistovna", data.zp);
     const doctors = named("kodlekar");
     const doctor = [...(doctors?.options ?? [])].find(({ text }) => data.lekar && text.includes(data.lekar));
-    if (!doctor) {
-      console.warn(`neznámy lekár ${data.lekar}`);
-      return;
-    }
+    if (!doctor) throw new Error(`neznámy lekár ${data.lekar}`);
     doctors.value = doctor.value;
     if (!countryOf(data.code)) write("rodne_cislo_pacienta", data.code);
     write("datum_narozeni_pacienta", data.dob);
@@ -71,7 +73,7 @@
     write("adresa_pacienta", `${data.ulica ?? ""}\n${data.psc ?? ""} ${data.mesto ?? ""}`.trim());
     for (const [place, code] of diagnoses(data).slice(0, 4).entries())
       write(`zaklDiag${place ? place + 1 : ""}`, code);
-    if (typeof templateId === "string") chooseProfiles(templateId);
+    if (typeof templateId === "string") await chooseProfiles(templateId);
   }
 
   Object.assign(globalThis, {
@@ -81,12 +83,12 @@
     olvaListZiadanky: list("/Zadanka?stav=2", "searchRC"),
 
     olvaFill: afterLogin((task) => {
-      // The user sends the request himself.
-      if (address().startsWith("/Zadanka/Details")) return;
+      // The user sends the request himself, and answers what the portal may ask before there is one.
+      if (/^\/Zadanka\/(Details|Create)/.test(address())) return;
       if (!address().startsWith("/Zadanka/Edit/")) return go("/Zadanka/Create");
       olvaDesktop.send("portal-fills");
-      fill(task);
-      done(1);
+      // What goes wrong is written down by the host, and the user sees how far it came.
+      return fill(task).finally(() => done(1));
     }),
   });
 })();

@@ -164,7 +164,7 @@ export interface HostMessages extends ReportCalls {
   /** From the page of a portal: `a` is one of `portalDeeds`, `d` the templates of AlphaLAB by their numbers. */
   "alphalab-done": { a: number; d?: unknown };
   "synlab-done": { a: number };
-  /** It has begun to fill a request. */
+  /** It has begun with what was asked for: what the window shows later is the user's. */
   "portal-fills": undefined;
   "adc-product": PortalProduct;
 
