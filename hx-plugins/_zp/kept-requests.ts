@@ -1,6 +1,6 @@
 /** Requests that never reached an insurer wait as files, one each, until the recovery sends them. */
 import { createHash, randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 
@@ -40,7 +40,10 @@ function fileOf(folder: string, { action, prescription }: Pick<KeptCall, "action
 /** Whether a prescription still waits to be sent. */
 export const isKept = (folder: string, call: KeptCall): boolean => existsSync(fileOf(folder, call));
 
-/** On the disk when this returns; in the place of what waited for the same prescription. */
+/** Behind the name of a file that is not whole yet. */
+export const UNFINISHED = ".new";
+
+/** On the disk when this returns; in the place of what waited for the same prescription, which stays until then. */
 export function keepRequest(folder: string, call: KeptCall): void {
   const { identity, action, data, ttl, prescription } = call;
   const record: ZpRecoveryRecord = {
@@ -52,5 +55,7 @@ export function keepRequest(folder: string, call: KeptCall): void {
     ...(prescription && { prescription }),
   };
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  writeFileSync(fileOf(folder, call), JSON.stringify(record), { mode: 0o600, flush: true });
+  const file = fileOf(folder, call);
+  writeFileSync(file + UNFINISHED, JSON.stringify(record), { mode: 0o600, flush: true });
+  renameSync(file + UNFINISHED, file);
 }

@@ -6,7 +6,7 @@ import type { SafeIdentity } from "../../lib/practice/types.ts";
 import type { PluginHandler } from "../../server/hxplugins/types.ts";
 import { hrStates, receptStatuses } from "../../shared/cs.ts";
 import { asNumber, sameText } from "../../shared/scalar.ts";
-import type { PrescriptionRef, ZpRecoveryRecord } from "./kept-requests.ts";
+import { type PrescriptionRef, UNFINISHED, type ZpRecoveryRecord } from "./kept-requests.ts";
 import { getPredpisErrorMessage, type Output } from "./predpis/answers.ts";
 import { barcodeIn } from "./predpis/cancellation.ts";
 import type { SoapError } from "./soap/soap-error.ts";
@@ -168,7 +168,8 @@ class Recovery {
 
 async function listByAge(folder: string): Promise<string[]> {
   if (!existsSync(folder)) return [];
-  const files = (await readdir(folder)).map((name) => join(folder, name));
+  const names = (await readdir(folder)).filter((name) => !name.endsWith(UNFINISHED));
+  const files = names.map((name) => join(folder, name));
   const aged = await Promise.all(files.map(async (file) => ({ file, age: (await stat(file)).mtimeMs })));
   return aged.sort((one, other) => one.age - other.age).map(({ file }) => file);
 }

@@ -1,10 +1,10 @@
-import { execFileSync } from "node:child_process";
 import fs, { existsSync, mkdirSync, rmdirSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { withFilesUpTo } from "../../test/small-files.ts";
 import { createStorage, type Database, type PouchConstructor } from "./pouch.ts";
 
 let folder: string;
@@ -37,13 +37,6 @@ it("saves nothing on a disk that is nearly full, says so, and goes on when there
   await db.put({ _id: "after" });
   expect(await idsOf(db)).toEqual(["after", "before"]);
 });
-
-/** The system lets this process write no file beyond so many bytes: a write breaks off in the middle of an entry. */
-async function withFilesUpTo<T>(bytes: number, work: () => Promise<T>): Promise<T> {
-  const limit = (to: string) => execFileSync("prlimit", ["--pid", String(process.pid), `--fsize=${to}:`]);
-  limit(String(bytes));
-  return work().finally(() => limit("unlimited"));
-}
 
 describe.runIf(process.platform === "linux")("after a write that broke off", () => {
   const broken = { _id: "broken", text: "x".repeat(10_000) };
