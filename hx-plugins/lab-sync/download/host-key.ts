@@ -16,14 +16,19 @@ export class HostKey {
     this.#notice = join(folder, NOTICE);
   }
 
+  /** Nothing before the first login. A power cut leaves an empty file, which is no key of another server. */
+  get #known(): string {
+    return existsSync(this.#path) ? readFileSync(this.#path, "utf8") : "";
+  }
+
   accepts(offered: string): boolean {
     this.#offered = offered;
-    return !existsSync(this.#path) || readFileSync(this.#path, "utf8") === offered;
+    return !this.#known || this.#known === offered;
   }
 
   /** After a login: somebody who only pretends to be the server is not remembered for a mistyped password. */
   remember(): void {
-    writeFileSync(this.#path, this.#offered);
+    if (!this.#known) writeFileSync(this.#path, this.#offered, { flush: true });
     rmSync(this.#notice, { force: true });
   }
 
