@@ -76,6 +76,8 @@ export class TypeAhead {
   private isCut = false;
   /** Whom the doctor asked for is still being looked for. */
   private isSought = false;
+  /** The field for which the keys are meant, where that is not the record editor. */
+  private place: (() => Element | null | undefined) | undefined;
   /** A command was given: what follows is meant for where it leads. */
   private hasCommanded = false;
 
@@ -125,12 +127,15 @@ export class TypeAhead {
 
   /**
    * Gives all to the editor, while `isStillOpen` says that the record in it is the one that was asked for. Without an
-   * editor only commands are carried out, and what was typed behind them.
+   * editor only commands are carried out, and what was typed behind them. With a `place` the keys wait until that has
+   * the focus.
    */
-  async release(isStillOpen: () => boolean, hasEditor = true): Promise<void> {
+  async release(isStillOpen: () => boolean, hasEditor = true, place?: TypeAhead["place"]): Promise<void> {
     this.isOpened = true;
+    this.place = place;
     let deadline = Date.now() + patience;
-    while (TypeAhead.current === this && isStillOpen() && Date.now() < deadline) {
+    const hasPage = typeof document !== "undefined";
+    while (hasPage && TypeAhead.current === this && isStillOpen() && Date.now() < deadline) {
       // Letters behind F6 are no answer to its question.
       if (dialogActive() && this.hasCommanded) break;
       if (dialogActive()) deadline = Date.now() + patience;
@@ -150,18 +155,25 @@ export class TypeAhead {
   }
 
   private placeOfNext(hasEditor: boolean): HTMLElement | undefined {
+    if (this.isBeforePlace) return undefined;
     return focusedText() ?? (hasEditor || this.hasCommanded ? undefined : document.body);
+  }
+
+  private get isBeforePlace(): boolean {
+    return this.place !== undefined && !this.hasCommanded && focusedText() !== this.place();
   }
 
   /** The doctor writes into another field by now, which gets its keys itself. */
   private get isElsewhere(): boolean {
-    return !this.isGiving && !getSessionView()?.hasFocus() && focusedText() !== undefined;
+    if (this.place || this.isGiving) return false;
+    return !getSessionView()?.hasFocus() && focusedText() !== undefined;
   }
 
   /** Keys come here, and nowhere else: until the opening has ended, and then until all is given back. */
   private hears(event: KeyboardEvent): boolean {
     if (!event.isTrusted || event.isComposing || dialogActive()) return false;
-    return !this.isOpened || (!this.isElsewhere && (this.keys.length > 0 || !focusedText()));
+    if (!this.isOpened || this.isBeforePlace) return true;
+    return !this.isElsewhere && (this.keys.length > 0 || !focusedText());
   }
 
   private takes(event: KeyboardEvent): boolean {

@@ -22,9 +22,12 @@ import {
   uiToggleSpeeddial,
 } from "../commands/ui-helpers.ts";
 import { createError } from "../features/errors.ts";
+import { Store } from "../features/store-adaptor.ts";
 import { typingPause } from "../libs/focus.ts";
 import { type PromptModel, prompt } from "../libs/prompt.ts";
 import { buildRefKey, currentKey, type RefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import { TypeAhead } from "../libs/type-ahead.ts";
+import { getVmRef, vmRegister } from "../libs/ui-state.ts";
 import {
   destroyModel,
   patientDataModel,
@@ -208,6 +211,8 @@ const readyLater = (): void => {
 
 export function* workSagaCreatePatient({ query }: { query: string }) {
   let patientId: string | undefined;
+  // His address is written at once, and must not begin in the field above it.
+  const typed = TypeAhead.begin();
   Busy.instance.on();
   try {
     yield* call(workSagaSafeFlushModels);
@@ -222,9 +227,14 @@ export function* workSagaCreatePatient({ query }: { query: string }) {
     yield* call(workPushPatientModelToHx);
     patientId = patientDataModel.id ?? patientDataModel._storePatientId ?? key;
     yield* call(workPushModelsToStore);
-    yield* call(workSagaSwitchCurrentPatient, { patientId, changeMode: patientModes.MODE_DEMOGRAPHICS });
+    const changeMode = patientModes.MODE_DEMOGRAPHICS;
+    yield* call(workSagaSwitchCurrentPatient, { patientId, changeMode, typed });
   } finally {
     patientDataModel.unfreeze();
+    const openId = selCurrentPatientId(yield* state());
+    const isOpen = () => patientId !== undefined && selCurrentPatientId(Store.instance.getState()) === openId;
+    const address = () => (getVmRef(vmRegister.demog) || undefined)?.["addressInput"]?.();
+    void typed.release(isOpen, true, address);
     Busy.instance.off();
     yield* put(sagaCreatePatientDone(patientId ? { patientId } : {}));
   }

@@ -125,11 +125,15 @@ describe("a patient", () => {
     expect(await page.evaluate(() => document.activeElement?.matches(".reason"))).toBe(true);
   });
 
-  it("is made from the line, and found at once", async () => {
+  it("is made from the line, goes on with the address, and is found at once", async () => {
     await type("skúšobná eva 855212/1239 +421905123456");
     await press("Control+Insert");
+    await page.waitForTimeout(50);
+    await page.keyboard.type("Lipova 4, druhy vchod", { delay: 40 });
     await isClosed();
     await eventually(currentPatient).toBe("Skúšobná");
+    await eventually(() => page.getByLabel("Ulica a číslo").inputValue()).toBe("Lipova 4, druhy vchod");
+    expect(await page.getByLabel("Rodné číslo", { exact: true }).inputValue()).toBe("855212/1239");
     await type("skusobna");
     await eventually(names).toEqual(["Skúšobná Eva"]);
     await press("Escape");
