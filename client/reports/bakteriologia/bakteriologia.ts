@@ -7,7 +7,6 @@ const narrow = "font-size: 3.3mm; line-height: 3.5mm; width: 80mm; white-space: 
 const area = "width: 90mm; line-height: 4mm; letter-spacing: 0.2mm; white-space: normal";
 
 defineForm({
-  page: [210, 297],
   margin: 5,
   css,
   needs: ["z-bakteriologicke-vysetrenie", "dekurz neobsahuje sekciu z-bakteriologicke-vysetrenie"],

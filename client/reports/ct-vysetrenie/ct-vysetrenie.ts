@@ -4,7 +4,6 @@ import { day, defineForm, html, requestedDiagnosis, roomForStamp, ruledCells } f
 import css from "./ct-vysetrenie.css?inline";
 
 defineForm({
-  page: [210, 297],
   margin: 5,
   flow: true,
   css,

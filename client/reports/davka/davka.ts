@@ -25,7 +25,7 @@ import {
 import css from "./davka.css?inline";
 import { setUpOutline } from "./outline.ts";
 
-const { data } = openPage<ClaimsViewData>({ page: [297, 210], margin: 10, flow: true, css: viewer + css });
+const { data } = openPage<ClaimsViewData>({ page: [297, 210], flow: true, css: viewer + css });
 const { davka, dispatch, "config-pzs": doctorsByKey } = data;
 
 const ALL = "-all-";

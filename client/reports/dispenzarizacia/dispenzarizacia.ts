@@ -22,8 +22,6 @@ function endOfCare(td: SectionReader<"td">): string {
 }
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css: findingStyles + css,
   needs: ["td", "dekurz neobsahuje sekciu td"],

@@ -5,8 +5,6 @@ import { defineForm, html } from "../runtime/index.ts";
 import { filled } from "../runtime/pieces.ts";
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css: agreementStyles,
   needs: ["kp", "dekurz neobsahuje sekciu Kapitácia ukončená"],

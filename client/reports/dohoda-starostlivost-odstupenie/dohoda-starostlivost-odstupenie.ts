@@ -3,8 +3,6 @@ import { agreementStyles, doctorWithPlace, withdrawal } from "../runtime/care-ag
 import { defineForm, html } from "../runtime/index.ts";
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css: agreementStyles,
   needs: ["xkp", "dekurz neobsahuje odstúpenie od dohody o poskytovaní zdravotnej starostlivosti"],

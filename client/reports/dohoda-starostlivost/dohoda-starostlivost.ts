@@ -4,8 +4,6 @@ import { day, defineForm, html } from "../runtime/index.ts";
 import css from "./dohoda-starostlivost.css?inline";
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css: agreementStyles + css,
   needs: ["kp", "dekurz neobsahuje sekciu Kapitacia"],

@@ -7,7 +7,7 @@ import { toInvoice } from "./invoice-data.ts";
 import { toPaper } from "./invoice-paper.ts";
 
 async function printInvoice(): Promise<void> {
-  const { data, printerProfile } = openPage<object>({ page: [210, 297], margin: 10, flow: true });
+  const { data, printerProfile } = openPage<object>({ flow: true });
   pdfMake.addVirtualFileSystem(typeface);
   const pdf = await pdfMake.createPdf(toPaper(toInvoice(data.s, data.u.identity.pzs))).getBuffer();
   const printer = printerProfile ? printerProfile.printerId : undefined;

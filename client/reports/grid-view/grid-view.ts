@@ -22,7 +22,6 @@ interface GridJob {
 
 const job = openPage<{ baseUrl?: string; accessToken?: string }>({
   page: [297, 210],
-  margin: 10,
   flow: true,
   css: viewer + css,
 });

@@ -9,8 +9,6 @@ const labels = (...texts: string[]) =>
   html`<div class="labels">${texts.map((text) => html`<span>${text}</span>`)}</div>`;
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css: findingStyles + css,
   needs: [

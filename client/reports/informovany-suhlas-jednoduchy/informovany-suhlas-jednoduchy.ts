@@ -5,8 +5,6 @@ import { practiceAddress } from "../runtime/format.ts";
 import { defineForm, html, isOn } from "../runtime/index.ts";
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css: consentStyles,
   copies: true,

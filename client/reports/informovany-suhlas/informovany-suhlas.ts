@@ -7,8 +7,6 @@ import { day, defineForm, html } from "../runtime/index.ts";
 const thirds = "40% 20% 40%";
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css: consentStyles,
   needs: ["t-informovany-suhlas", "dekurz neobsahuje žiadny informovaný súhlas"],

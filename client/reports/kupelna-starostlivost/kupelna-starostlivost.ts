@@ -62,7 +62,6 @@ const rows = [
 const tick = html`<i class="tick"></i>`;
 
 defineForm({
-  page: [210, 297],
   margin: 1,
   css,
   needs: ["t-kupelna-starostlivost", "dekurz neobsahuje návrh na kúpeľnu starostlivosť"],

@@ -26,8 +26,6 @@ function letterhead(u: PrintUser) {
 }
 
 defineForm<RecordPrintOptions>({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css: recordStyles + css,
   copies: true,

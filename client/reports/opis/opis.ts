@@ -6,8 +6,6 @@ import { consent, recordBody, recordStyles, sectionCodes } from "../runtime/reco
 import css from "./opis.css?inline";
 
 defineForm<RecordPrintOptions>({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css: recordStyles + css,
   copies: true,

@@ -4,7 +4,6 @@ import { day, defineForm, filled, html, roomForStamp, ruledCells } from "../runt
 import css from "./pn-uchadzac.css?inline";
 
 defineForm({
-  page: [210, 297],
   margin: 5,
   css,
   needs: ["pn", "dekurz neobsahuje sekciu pn: PN"],

@@ -46,7 +46,6 @@ const narrow: readonly Row[] = [
 ];
 
 defineForm({
-  page: [210, 297],
   margin: 5,
   css,
   needs: ["pn", "dekurz neobsahuje sekciu pn: PN"],

@@ -39,8 +39,6 @@ const states = [
 const block = (...content: Insertable[]) => html`<div class="block">${content}</div>`;
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css,
   needs: ["t-poranenie-zvieratom", "dekurz neobsahuje sekciu Hlásenie o poranení zvieraťom"],

@@ -8,8 +8,6 @@ const row = (label: string, value: Insertable) =>
   html`<div class="row"><span>${label}</span><b>${value}</b></div>`;
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css: findingStyles + css,
   needs: ["t-poskytnutie-vykonu", "dekurz neobsahuje Žiadosť o Poskytnutie Zdravotného Výkonu"],

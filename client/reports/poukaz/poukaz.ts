@@ -26,7 +26,6 @@ import {
 const boxes = `${monospaced}; ${spaced(3)}`;
 
 defineForm({
-  page: [210, 297],
   margin: 0,
   needs: ["pp", "dekurz neobsahuje žiadny poukaz na pomôcku"],
   ownAutoprint: true,

@@ -5,7 +5,6 @@ import css from "./preukaz-dpn.css?inline";
 const mark = "font-size: 6mm";
 
 defineForm({
-  page: [210, 297],
   margin: 5,
   css,
   needs: [

@@ -5,7 +5,6 @@ import css from "./prijmovy-doklad.css?inline";
 
 defineForm({
   complete: true,
-  page: [210, 297],
   margin: 0,
   css,
   needs: ["b-pd", "dekurz neobsahuje sekciu Príjmový doklad"],

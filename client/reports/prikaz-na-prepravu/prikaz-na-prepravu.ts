@@ -15,7 +15,6 @@ function cross(mark: Mark, isIgaz: boolean): Markup {
 }
 
 defineForm({
-  page: [210, 297],
   margin: 5,
   css,
   needs: ["t-prikaz-na-prepravu", "dekurz neobsahuje príkaz na dopravu osoby zo zdravotných dôvodov"],

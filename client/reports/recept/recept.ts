@@ -100,8 +100,6 @@ const draw = (job: PageJob, rec: RecordReader, { side, items }: Slip): Markup =>
   );
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   css,
   needs: [["r", "r-ml", "r-p", "r-o"], "dekurz neobsahuje žiadny recept"],
   ownAutoprint: true,

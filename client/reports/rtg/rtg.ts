@@ -5,8 +5,6 @@ import css from "./rtg.css?inline";
 const value = (label: string, text: Insertable) => html`${label} <b>${text}</b>`;
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css,
   needs: ["z-rtg", "dekurz neobsahuje sekciu z-rtg"],

@@ -92,8 +92,6 @@ function assessmentOf({ data }: PageJob, rec: RecordReader): Assessment {
 
 /** Each page begins a sheet, and goes on over others when its texts are long. */
 export const assessmentForm = (pages: (assessment: Assessment) => readonly Markup[], css = ""): Form => ({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css: findingStyles + assessmentCss + css,
   needs: ["t-posudzovaci-nalez", "dekurz neobsahuje posudzovaci nalez"],

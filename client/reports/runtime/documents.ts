@@ -43,7 +43,7 @@ export function defineDocuments<Data extends object>(
   css: string,
   documentsOf: (data: PageJob<Data & DocumentOptions>["data"]) => readonly PrintedDocument[],
 ): void {
-  const job = openPage<Data & DocumentOptions>({ page: [210, 297], margin: 18, css });
+  const job = openPage<Data & DocumentOptions>({ margin: 18, css });
   const documents = documentsOf(job.data);
   showPage(job, html`${documents.map(({ sheets }) => html`<div class="document">${sheets}</div>`)}`);
   for (const sheet of document.querySelectorAll(".sheet")) continueList(sheet);

@@ -53,7 +53,7 @@ export async function slowly<Item, Result>(
 
 /** Fills the window with the list, or hands its file to the main window. */
 export async function defineList<Data extends object>(list: List<Data>): Promise<void> {
-  const job = openPage<Data>({ page: [210, 297], margin: 10, flow: true, css: css + (list.css ?? "") });
+  const job = openPage<Data>({ flow: true, css: css + (list.css ?? "") });
   if (job.data["export" as never] && list.export) {
     const { message, ...file } = await list.export(job);
     uiSaveToDisk([file], message);

@@ -7,7 +7,6 @@ import type { PageJob } from "./page.ts";
 import type { RecordReader } from "./record.ts";
 
 export const medirexPaper = {
-  page: [210, 297],
   margin: 0,
   css,
   needs: ["z-lab", "dekurz neobsahuje sekciu Žiadanka o laboratórne vyšetrenie:"],

@@ -17,10 +17,13 @@ import { handlePrintOffset, printByCommand, printPage } from "./printing.ts";
 import reportStyles from "./report.css?inline";
 
 export interface Page {
-  /** Width and height of the paper in millimetres. */
-  page: readonly [width: number, height: number];
-  /** From the paper's edges to the text, in millimetres. A printer profile's offsets replace the left and upper one. */
-  margin: number;
+  /** Width and height of the paper in millimetres. Without them it is A4. */
+  page?: readonly [width: number, height: number];
+  /**
+   * From the paper's edges to the text, in millimetres, as a rule 10. A printer profile's offsets replace the left and
+   * upper one.
+   */
+  margin?: number;
   /**
    * The text goes on over as many pages as it needs. Without it each sheet is one page, whose values keep their
    * places to a fraction of a millimetre; what passes the paper's edge is cut off. A form that is either printed whole
@@ -45,7 +48,7 @@ function addStyle(text: string): void {
   document.head.append(style);
 }
 
-const paper = ({ page: [width, height], margin }: Page, flow: boolean): string =>
+const paper = ({ page: [width, height] = [210, 297], margin = 10 }: Page, flow: boolean): string =>
   // Only an important margin outlasts the rule of a printer profile, which comes last.
   `@page { size: ${width}mm ${height}mm; margin: ${flow ? `${margin}mm` : "0 !important"}; }
   :root { --page-width: ${width}mm; --page-height: ${height}mm; --page-margin: ${margin}mm; }`;

@@ -9,8 +9,6 @@ const line = (...blocks: readonly (readonly [share: number, block: Markup])[]): 
   html`<div class="line">${blocks.map(([share, block]) => html`<div style="width: ${share}%">${block}</div>`)}</div>`;
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css: findingStyles + css,
   needs: [

@@ -20,8 +20,6 @@ function groupTable(list: string): Markup {
 }
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css,
   needs: ["t-sposobilost-vodica", "dekurz neobsahuje doklad o spôsobilosti vodica"],

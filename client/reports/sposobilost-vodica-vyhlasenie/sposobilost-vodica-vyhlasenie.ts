@@ -31,8 +31,6 @@ function habit(letter: string, use: string, isRegular: boolean, what: Insertable
 }
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css,
   needs: ["t-sposobilost-vodica", "dekurz neobsahuje sekciu o spôsobilosti vodica"],

@@ -35,8 +35,6 @@ const items = [
 ] as const;
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css: findingStyles + css,
   needs: ["t-stratifikacia-cmp", "dekurz neobsahuje stratifikáciu CMP"],

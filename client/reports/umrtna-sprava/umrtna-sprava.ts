@@ -9,7 +9,6 @@ const text = (height: number, width = 150) =>
   `${area(width, height)}; letter-spacing: 0.2mm; line-height: 4.7mm`;
 
 defineForm({
-  page: [210, 297],
   margin: 0,
   css: deathStyles,
   needs: ["u-umrtie", "dekurz neobsahuje sekciu umrtie"],

@@ -64,7 +64,6 @@ const secondPage = [
 ] as const satisfies readonly Place[];
 
 defineForm({
-  page: [210, 297],
   margin: 0,
   css: deathStyles,
   needs: ["u-umrtie", "dekurz neobsahuje sekciu umrtie"],

@@ -45,8 +45,6 @@ const conclusions = [
 ] as const;
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css,
   needs: ["t-vykon-cinnosti", "dekurz neobsahuje sekciu vykon cinnosti"],

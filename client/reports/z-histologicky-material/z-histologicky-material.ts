@@ -7,7 +7,6 @@ const block = (...rows: [label: string, value: Insertable][]) =>
   html`<table>${rows.map(([label, value]) => html`<tr><th>${label}</th><td>${value}</td></tr>`)}</table>`;
 
 defineForm({
-  page: [210, 297],
   margin: 5,
   flow: true,
   css,

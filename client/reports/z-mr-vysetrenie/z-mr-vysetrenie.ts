@@ -4,7 +4,6 @@ import { day, defineForm, html, requestedDiagnosis } from "../runtime/index.ts";
 import { qzRenderFooter, qzRenderHeader, requestRows, requestStyles } from "../runtime/request-sheet.ts";
 
 defineForm({
-  page: [210, 297],
   margin: 5,
   flow: true,
   css: requestStyles,

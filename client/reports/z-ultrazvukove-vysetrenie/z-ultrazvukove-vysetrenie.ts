@@ -73,7 +73,6 @@ const official = ({ p, s, u: { identity } }: PageJob["data"], request: Request, 
   );
 
 defineForm({
-  page: [210, 297],
   margin: 5,
   flow: ({ version }) => Number(version) !== 2,
   css: requestStyles + css,

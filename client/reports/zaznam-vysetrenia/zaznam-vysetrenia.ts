@@ -81,7 +81,7 @@ function printInBrowser(job: Job, end: number): void {
 }
 
 async function printCard(): Promise<void> {
-  const job = openPage<Card>({ page: [210, 297], margin: 10, flow: true, css: recordStyles + css });
+  const job = openPage<Card>({ flow: true, css: recordStyles + css });
   const { posTop, fontSize, addSuhlas, sessions = [] } = job.data;
   const { x = 10, y = 10 } = job.printerProfile || {};
   const height = headerHeight(fontSize);

@@ -5,8 +5,6 @@ import { day, defineForm, entry, filled, html } from "../runtime/index.ts";
 import css from "./zbrojny-preukaz-vyhlasenie.css?inline";
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css,
   needs: ["t-drzanie-zbrane", "dekurz neobsahuje sekciu držanie zbrane"],

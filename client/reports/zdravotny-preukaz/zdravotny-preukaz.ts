@@ -10,8 +10,6 @@ const spread = (left: Insertable, right: Insertable) =>
   blank(148, 250, html`<div class="column">${left}</div><div class="column">${right}</div>`, "spread");
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   css,
   needs: ["t-zdravotny-preukaz", "dekurz neobsahuje zdravotný preukaz"],
   sheets({ data: { p } }, rec) {

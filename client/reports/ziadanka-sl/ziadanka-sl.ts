@@ -78,8 +78,6 @@ function addressee({ u: { identity } }: PageJob["data"]): Markup | "" {
 }
 
 defineForm({
-  page: [210, 297],
-  margin: 10,
   flow: true,
   css,
   needs: [
