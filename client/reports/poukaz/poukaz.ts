@@ -42,9 +42,9 @@ defineForm({
         [
           ["doctor", 93, 21],
           ["payer", 22, 26, boxes],
-          ["patient", 0, 39],
+          ["patient", 0, 39, area(76)],
           ["rc", 78, 39],
-          ["address", 0, 48],
+          ["address", 0, 48, area(91)],
           ["diagnosis", 93, 48, boxes],
           ["code", 8, 62, boxes],
           ["text", 0, 69, `${area(70, 45)}; ${smallMonospaced}`],

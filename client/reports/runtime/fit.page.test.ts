@@ -1,6 +1,6 @@
 import type { BrowserContext } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { hr, patient, section } from "../../../test/builders.ts";
+import { hr, patient, section, vd } from "../../../test/builders.ts";
 import { openPrinter, openReport, placesOf, toPdf, type Word, wordsOf } from "../../../test/report-window.ts";
 
 let context: BrowserContext;
@@ -53,5 +53,29 @@ it("makes an area smaller that would run over the lines below, and ends it in ti
     expect(Math.max(...area.map(({ bottom }) => bottom))).toBeLessThan(112);
     expect(area.some(({ text }) => text === "koniec")).toBe(isWhole);
     expect(area.some(({ text }) => text.endsWith("…"))).toBe(!isWhole);
+  }
+});
+
+it("has room on a prescription for the longest name and address", async () => {
+  const p = {
+    firstName: "Ľubomíra Žofia",
+    lastName: "Krížovničková-Ďurďovičová",
+    title: "prof. PhDr. Mgr.",
+    address: "Námestie Slovenského národného povstania 1245/112, vchod C",
+    city: "Banská Bystrica",
+    postcode: "97401",
+  };
+  for (const [src, code] of [
+    ["recept", "r"],
+    ["poukaz", "pp"],
+  ] as const) {
+    const words = await print(
+      src,
+      hr(vd("I10"), section(code, { id: ["[30457] Výrobok", { id: "30457" }] })),
+      p,
+    );
+    expect(words.map(({ text }) => text).filter((text) => text === "97401" || text.endsWith("…"))).toEqual([
+      "97401",
+    ]);
   }
 });

@@ -54,7 +54,7 @@ const paperRows = (isIgaz: boolean): readonly Row[] => [
   ["rc", 31, 23.2, small],
   ["insurer", 31, 27.4, small],
   ["address", 31, 31.6, `${area(70, 8)}; font: 0.7rem Arial, sans-serif`],
-  ["employer", 31, 40.4, small],
+  ["employer", 31, 40.4, `${small}; ${area(70)}`],
   ["complaints", 0, 52, piece(90, 10, 20)],
   ["findings", 0, 67, piece(90, 18, 20)],
   ["diagnoses", 0, 90, piece(90, 10, 10)],
