@@ -27,6 +27,9 @@ export interface CopyListener {
 const bookkeeping = ".archive";
 const isOwn = (name: string): boolean => name === bookkeeping || name.startsWith("_");
 
+/** How a copy fails that was damaged, or moved here with the practice's data. It can be had anew. */
+const unusable = new Set(["EIO", "DEVICE_FILE"]);
+
 const PROGRESS_EVERY = 5000;
 
 async function emptyFolder(folder: string): Promise<void> {
@@ -69,9 +72,17 @@ export class ArchiveClient {
       import("hyperswarm"),
       import("hyperdht"),
     ]);
-    const store = new Corestore(join(own, key));
-    const drive = new Drive(store, key);
-    await drive.ready();
+    const open = async () => {
+      const store = new Corestore(join(own, key));
+      const drive = new Drive(store, key);
+      await drive.ready();
+      return { store, drive };
+    };
+    const { store, drive } = await open().catch(async (error) => {
+      if (!unusable.has(error.code)) throw error;
+      await rm(join(own, key), { recursive: true });
+      return open();
+    });
     const swarm = new Swarm({ dht: new DHT({ host, bootstrap }) });
     swarm.on("connection", (connection) => store.replicate(connection));
     swarm.join(drive.discoveryKey);

@@ -1,7 +1,12 @@
 /** What `archive-client.ts` uses of the peer-to-peer packages, which ship without types. */
 declare module "hyperdht" {
   export default class DHT {
-    constructor(options: { host?: string | undefined; bootstrap?: string[] | undefined });
+    constructor(options: {
+      host?: string | undefined;
+      bootstrap?: string[] | undefined;
+      /** False when others can reach it; otherwise it finds out. */
+      firewalled?: boolean;
+    });
     destroy(): Promise<void>;
   }
 }

@@ -33,7 +33,8 @@ export async function startArchiveNetwork(): Promise<ArchiveTestNetwork> {
       const store = new Corestore(folder);
       const drive = new Hyperdrive(store);
       await drive.ready();
-      const swarm = new Hyperswarm({ dht: new DHT(network) });
+      // As a server that everybody can reach. Two that only call out need up to a minute to meet on one computer.
+      const swarm = new Hyperswarm({ dht: new DHT({ ...network, firewalled: false }) });
       swarm.on("connection", (connection) => store.replicate(connection));
       await swarm.join(drive.discoveryKey).flushed();
       return {

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import {
   appendFileSync,
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -274,6 +275,16 @@ it("follows an archive while the server runs, and announces what is new once", a
   await expect.poll(places).toContain("Obec 4");
   // If it ends now, the next start waits no longer than usual for the rest.
   expect(content()).toContain("_former");
+
+  // The practice has a new computer.
+  publish("5");
+  await own.publish(published);
+  await expect.poll(content).toContain("_ready");
+  const moved = join(top, `data-${count++}`);
+  cpSync(folder, moved, { recursive: true });
+  folder = moved;
+  await start({ ...settings, timeout: 60 });
+  expect(content()).toContain("_ready");
   await own.stop();
 });
 
