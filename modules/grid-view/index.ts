@@ -31,7 +31,8 @@ function startReader(): ChildProcess {
     for (const answer of waiting.values()) answer({ err: `Súbor sa nepodarilo prečítať (${why}).` });
     waiting.clear();
   };
-  child.once("error", gone);
+  // Each message to one that could not start is another error.
+  child.on("error", gone);
   child.once("exit", (code, signal) => gone(signal ?? code));
   child.unref();
   child.channel?.unref();
