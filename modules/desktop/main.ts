@@ -51,7 +51,7 @@ async function main(browserOptions: string[]): Promise<void> {
   startModules();
   startMenu();
   await windows.start(browser);
-  const window = await openMain({ isMaximized: isFirstStart });
+  const window = await openMain(isFirstStart ? { isMaximized: true } : {});
   for (const signal of signals) process.on(signal, () => void closeAll());
   await Promise.race([window.closed, browser.ended]);
   // A portal may hold something that was not sent yet.

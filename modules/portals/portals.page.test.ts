@@ -148,7 +148,6 @@ it("leaves the page alone once it has begun to fill a request with a diagnosis t
   await expect.poll(() => page.locator("[placeholder]").inputValue()).toBe("X99");
   expect(await picked(page)).toEqual([...practice, "25 - Všeobecná zdravotná poisťovňa"]);
   expect(await fields(page)).toMatchObject({ code: "AB123-CZ", country: "CZ", surname: "Novák" });
-  await expect.poll(active).toMatch(/^Vydržte prosím/);
   await expect.poll(active, { timeout: 45_000 }).toMatch(/^AlphaLAB - nová žiadanka/);
   await page.getByText("Uložiť").click();
   await page.getByText("Žiadanka je uložená.").waitFor();

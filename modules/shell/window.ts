@@ -20,6 +20,7 @@ export interface WindowOptions {
   onLoad?: (window: DesktopWindow) => void;
   /** Pixels. Without it the window opens as it was left the last time. */
   size?: readonly [width: number, height: number];
+  /** Without it, too. */
   isMaximized?: boolean;
   /** The window in front of which it stays until it is closed. */
   parent?: string;
@@ -159,11 +160,9 @@ export class DesktopWindow {
       this.ask("Fetch.enable", { patterns }),
       this.ask("Runtime.runIfWaitingForDebugger"),
     ]);
-    if (size) {
-      // As the user may have left it.
-      await this.setBounds({ windowState: "normal" });
-      await this.setBounds({ ...place, width: size[0], height: size[1] });
-    }
+    // The last one of that name may have been maximised.
+    if (size || isMaximized === false) await this.setBounds({ windowState: "normal" });
+    if (size) await this.setBounds({ ...place, width: size[0], height: size[1] });
     if (isMaximized) await this.setBounds({ windowState: "maximized" });
     // The empty page needs no scripts.
     await Promise.all([this.installBridge(), script && this.addScript(script)]);

@@ -4,7 +4,8 @@ import { log } from "./log.ts";
 import { openAddress } from "./system.ts";
 import { DesktopWindow, emptyPage, type Surroundings, type WindowOptions, type Wish } from "./window.ts";
 
-const patience = 15_000;
+/** A busy computer takes its time. */
+const patience = 60_000;
 
 /** Ready-made options, by name. */
 export const templates = {

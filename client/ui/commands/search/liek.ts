@@ -25,7 +25,7 @@ const drugPortal = (kind: string): ResultAction => ({
   callback: (_store, _index, item) => {
     const id = String(item.payloadSlim?.ids?.["id"] ?? "");
     const query = new URLSearchParams({ q: id, w: "1", p: kind });
-    window.open(`${installation.drugPortalUrl}/hladaj?${query}`, "_blank", "noopener");
+    window.open(new URL(`/hladaj?${query}`, installation.drugPortalUrl), "_blank", "noopener");
   },
   available: (_, item) => Boolean(installation.drugPortalUrl && item.payloadSlim?.ids?.["id"]),
 });
