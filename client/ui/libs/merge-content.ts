@@ -1,8 +1,10 @@
 /** A record that was written in two windows at once: whose sections, and whose fields in them, go on. */
-import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
+import type { DekurzJSON, FieldValue, SectionEntry } from "../../../shared/types/record.ts";
+import { mergeText } from "./merge-text.ts";
 
 export const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 
+type Fields = SectionEntry["value"];
 type Place = { code: string; section: SectionEntry };
 
 function placesOf(content: DekurzJSON): Map<string, Place> {
@@ -69,11 +71,28 @@ function mergeMembers<T extends object>(written: T, saved: T, server: T): T {
   return Object.fromEntries(members.filter(([, value]) => value !== undefined)) as T;
 }
 
+/** Free text, as its editor leaves it. Numbers, codes and dosages can't be put together. */
+const isText = (field: FieldValue | undefined): field is FieldValue & { value: string } =>
+  typeof field?.value === "string" && field.value.endsWith("<br>");
+
+function mergeFields(written: Fields, saved: Fields, server: Fields): Fields {
+  const merged = mergeMembers(written, saved, server);
+  for (const [name, own] of Object.entries(written)) {
+    const [old, other] = [saved[name], server[name]];
+    if (!isText(own) || !isText(other) || isSame(own, old) || isSame(other, old)) continue;
+    merged[name] = {
+      ...merged[name],
+      value: mergeText(String(old?.value ?? "<br>"), own.value, other.value),
+    };
+  }
+  return merged;
+}
+
 /** A comment from elsewhere must not take away the words that are being written into the section. */
 const mergeSection = (written: SectionEntry, saved: SectionEntry, server: SectionEntry): SectionEntry => ({
   ...mergeMembers(written, saved, server),
   props: mergeMembers(written.props, saved.props, server.props),
-  value: mergeMembers(written.value, saved.value, server.value),
+  value: mergeFields(written.value, saved.value, server.value),
 });
 
 /**

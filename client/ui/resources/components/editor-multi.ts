@@ -45,6 +45,24 @@ export interface CaretPlace {
   section: string;
   field: string;
   within: MarkupPlace;
+  /** The text around it. Another window may write something before it. */
+  text?: string;
+}
+
+/** Neighbouring texts as one, as a place counts them. */
+function textAround(node: Node): string | undefined {
+  if (!(node instanceof Text)) return undefined;
+  let text = node.data;
+  for (let one = node.previousSibling; one instanceof Text; one = one.previousSibling) text = one.data + text;
+  for (let one = node.nextSibling; one instanceof Text; one = one.nextSibling) text += one.data;
+  return text.replaceAll("\u00a0", " ");
+}
+
+/** Behind the same words, wherever these stand by now. */
+function movedOffset(old: string, text: string, offset: number): number {
+  if (text.startsWith(old.slice(0, offset))) return offset;
+  const rest = old.slice(offset);
+  return text.endsWith(rest) ? text.length - rest.length : offset;
 }
 
 function readCaret(root: HTMLElement): CaretPlace | undefined {
@@ -54,16 +72,22 @@ function readCaret(root: HTMLElement): CaretPlace | undefined {
   const section = field?.closest<HTMLElement>("section");
   if (!node || !field || !section || !root.contains(section)) return undefined;
   const within = placeIn(field, node, offset ?? 0);
-  return within && { section: section.dataset["xId"] ?? "", field: field.dataset["name"] ?? "", within };
+  const text = textAround(node);
+  const place = { section: section.dataset["xId"] ?? "", field: field.dataset["name"] ?? "" };
+  return within && { ...place, within, ...(text !== undefined && { text }) };
 }
 
-function setCaret(editor: EditorMultiCtl, { section, field: name, within }: CaretPlace): void {
+function setCaret(editor: EditorMultiCtl, { section, field: name, within, text }: CaretPlace): void {
   const home = editor.elEdit.querySelector(`section[data-x-id="${CSS.escape(section)}"]`);
   // Empty lines are not saved: whoever was about to write into one goes on behind the rest.
   if (!home && !editor.isEmpty()) editor.insertEmptySectionAtEnd();
   const field = home?.querySelector<HTMLElement>(`div[data-name="${CSS.escape(name)}"]`);
-  const place = field && findPlace(field, within);
   if (!field) return;
+  const [start] = findPlace(field, { ...within, offset: 0 }) ?? [];
+  const now = start && textAround(start);
+  const isMoved = text !== undefined && now !== undefined;
+  const offset = isMoved ? movedOffset(text, now, within.offset) : within.offset;
+  const place = findPlace(field, { ...within, offset });
   if (editor.getContext() !== field) editor.focusEditable(field, true);
   // A number that was only just entered stays selected, so that typing replaces it.
   if (!within.offset && editor.moves.isReplacedByTyping(field)) editor.moves.placeCaret(field);

@@ -241,6 +241,27 @@ describe("what is typed", () => {
     expect(text((await openRecord(patient))?.data)).toBe("Text lekaXYra<br>");
   });
 
+  it("stays when another window writes into the same sentence", async () => {
+    const patient = nextPatient();
+    await window.open(patient);
+    await window.type("Kasle. ");
+    await window.saved();
+    const other = await practice.openWindow();
+    await other.open(patient);
+    await Promise.all([window.type("Bez teploty. "), other.type("Od rana. ")]);
+    await other.saved();
+    await window.saved();
+    await window.type("Spi dobre.");
+    await window.saved();
+    expect(text((await openRecord(patient))?.data)).toBe("Od rana. Kasle. Bez teploty. Spi dobre.<br>");
+    await other.type("Pije. ");
+    await other.saved();
+    const words = "Od rana. Pije. Kasle. Bez teploty. Spi dobre.";
+    expect(text((await openRecord(patient))?.data)).toBe(`${words}<br>`);
+    expect(await other.lines()).toEqual([`t: ${words}`]);
+    await other.page.context().close();
+  });
+
   it("is on the server up to the last seconds when the browser dies in the middle of a sentence", async () => {
     const patient = nextPatient();
     const other = await practice.openWindow();
