@@ -330,7 +330,9 @@ export class Field {
       this.node = undefined;
     }
 
-    const hasValue = !this._showOnlyInEditor && Boolean(given && "value" in given ? given.value : value);
+    const content = given && "value" in given ? given.value : value;
+    // An emptied field keeps a line break, which is no value.
+    const hasValue = !this._showOnlyInEditor && Boolean(content) && content !== "<br>";
     if (!hasValue) node.className = `_noval ${node.className}`;
     const labelClasses = [this._invisible ? "invisible" : "", this._highlight.label]
       .filter(Boolean)

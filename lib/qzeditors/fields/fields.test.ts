@@ -190,6 +190,11 @@ describe("rendering", () => {
       new Field("a", "A"),
       '&#8203<label data-for="a" class="_noval">A</label><div class="_noval Field" data-name="a"></div>',
     ],
+    [
+      "emptied",
+      new FieldHtml("a").setDefault("<br>"),
+      '<div class="_noval FieldHtml" data-name="a"><br></div>',
+    ],
     ["without title", new Field("a").setDefault("x"), '<div class="Field" data-name="a">x</div>'],
     [
       "default 0",
