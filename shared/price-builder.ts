@@ -71,6 +71,10 @@ async function filter(
   return passed;
 }
 
+/** A formula has no result when a parameter is missing in the list, or was set to what is no number. */
+const hasResult = (value: unknown, { calc }: PriceRule): boolean =>
+  !Number.isNaN(value) && (value !== undefined || !asText(calc).trim());
+
 function registerTransforms(): void {
   sharedRuleTransforms(expressions);
   expressions.addTransforms({
@@ -164,7 +168,7 @@ export class PriceBuilder {
         if (!(await expressions.evaluateOrFalse(rule.if, context))) continue;
         Object.assign(context, { cena: asNumber(rule.value) });
         const value = await expressions.evaluateOrFalse(rule.calc, context);
-        return { label: rule.label, if: rule.if, value };
+        return { label: rule.label, if: rule.if, value: hasResult(value, rule) && value };
       }
     } catch (error) {
       console.error("price could not be worked out", error);

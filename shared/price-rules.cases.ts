@@ -185,6 +185,8 @@ async function priceCases(): Promise<Outcome[]> {
   const agreed = new PriceBuilder(own(insurer));
   agreed.replaceParams({ cenaBodu: 0.05, kapitaciaDospely: 3 });
   agreed.replaceParams();
+  const incomplete = new PriceBuilder({ ...own(insurer), params: {} });
+  incomplete.replaceParams({ kapitaciaDospely: Number.NaN });
   const social = new PriceBuilder(own(socialInsurance));
   const bare = new PriceBuilder({
     pacient: [
@@ -272,6 +274,19 @@ async function priceCases(): Promise<Outcome[]> {
       name: "an empty condition and a wrong formula",
       expected: [none, ["b", 5], ["all", false], "1"],
       got: [first, await capitation(bare, jan), await vykon(bare, false, plain), bare.data.vykon?.[0]?.if],
+    },
+    {
+      name: "a parameter that is missing, or no number, is as wrong as the formula that asks for it",
+      expected: [
+        ["výkon", false],
+        ["18 - 62 rokov", false],
+        ["od 62 rokov", false],
+      ],
+      got: [
+        await vykon(incomplete, false, plain),
+        await capitation(incomplete, jan),
+        await capitation(incomplete, patient({ birthDate: "1962-06-12" })),
+      ],
     },
     {
       name: "nothing found is well, something found is not",
