@@ -60,7 +60,7 @@ export async function buildMonth(
   await readPriceLists(masterState, options.lekarId);
 
   // What changes from now on is noticed when the month is closed.
-  const records = await digestRecords(company, monthId).catch((error) => {
+  const records = await digestRecords(masterState).catch((error) => {
     log.error({ err: error }, "the records of %s can't be compared later", monthId);
     masterState.dropped.push("súpis dekurzov");
   });
@@ -95,14 +95,15 @@ export async function buildMonth(
 const howToRecalculate = 'Spustite znova "Uzatvorenie mesiaca" s voľbou "Prepočítať?" áno.';
 
 /** Refuses to close a month whose claims are not whole, or no longer those of its records. */
-export async function checkBuild({ company, monthId }: MasterState, index: UzavierkyIndex): Promise<void> {
+export async function checkBuild(masterState: MasterState, index: UzavierkyIndex): Promise<void> {
+  const { monthId } = masterState;
   const note = await index.readBuildNote(monthId);
   if (note && note.dropped.length > 0) {
     throw makeHxError(
       `Mesiac ${monthId} nie je možné uzavrieť, lebo časť údajov sa nepodarilo načítať: ${note.dropped.join(", ")}. Je potrebné ho prepočítať. ${howToRecalculate}`,
     );
   }
-  if (note?.records === (await digestRecords(company, monthId))) return;
+  if (note?.records === (await digestRecords(masterState))) return;
   throw makeHxError(
     `Údaje mesiaca ${monthId} sa od posledného výpočtu zmenili. Pred uzavretím je potrebné ho prepočítať. ${howToRecalculate}`,
   );

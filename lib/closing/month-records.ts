@@ -2,12 +2,14 @@ import { createHash } from "node:crypto";
 import { hrStates } from "../../shared/cs.ts";
 import type { Hr, Patient } from "../../shared/types/record.ts";
 import { giveWay } from "../give-way.ts";
+import type { PatientItem } from "../info/types.ts";
 import type { Instance } from "../rest/index.ts";
-import type { Company, RecordItem } from "./types.ts";
+import type { Company, MasterState, RecordItem } from "./types.ts";
 
 /** Sections of which the logs of the patients consist. They count as soon as they are written. */
 const logSections = ["kp", "xkp", "td", "xtd"];
 const CHUNK = 1000;
+const PATIENTS = 500;
 
 /** What the claims take of a record, as a text that changes with it; nothing when they take nothing. */
 function claimedOf({ _id, _rev, state, data, time, billTo, ownerId }: Instance<Hr>): string | undefined {
@@ -28,11 +30,30 @@ const settingsOf = ({ ico, pzsConfig, configHelper }: Company): string =>
     Object.entries(pzsConfig).map(([key, { code, pzs, care, config }]) => [key, code, pzs, care, config?.zp]),
   ]);
 
+/** For whom the company's doctors are paid monthly, also when he did not come, and what the insurers are told of him. */
+async function capitatedIn({ company, monthId, patients }: MasterState): Promise<string[]> {
+  if (!company.configHelper.faNeedsKap()) return [];
+  const { patient, patientInfo } = company.app.models;
+  const lines: string[] = [];
+  await patients.read();
+  for await (const chunk of patient.streamAllPatientIds(PATIENTS, true)) {
+    await patient.batchLoadPatientData(chunk);
+    await patients.addInfo(chunk);
+    patientInfo.batchGetKapitovany(chunk, monthId);
+    for (const { data, _kap } of chunk as PatientItem[])
+      if (data && _kap?.lekar) lines.push(JSON.stringify([personOf(data), _kap.lekar, _kap.d, _kap.zp]));
+    await giveWay();
+  }
+  return lines;
+}
+
 /**
- * A digest of what the month's claims are made of: its records with their reporting copies, their patients and the
- * settings. Another one means that the doctor has mended something, and the claims have to be built anew.
+ * A digest of what the month's claims are made of: its records with their reporting copies, their patients, those who
+ * are paid for monthly, and the settings. Another one means that the doctor has mended something, and the claims have
+ * to be built anew.
  */
-export async function digestRecords(company: Company, monthId: string): Promise<string> {
+export async function digestRecords(masterState: MasterState): Promise<string> {
+  const { company, monthId } = masterState;
   const { hr, patient } = company.app.models;
   const lines = [settingsOf(company)];
   for await (const chunk of hr.streamFind({ where: { month: monthId } }, CHUNK)) {
@@ -45,5 +66,6 @@ export async function digestRecords(company: Company, monthId: string): Promise<
       await giveWay();
     }
   }
+  for (const line of await capitatedIn(masterState)) lines.push(line);
   return createHash("sha256").update(lines.sort().join("\n")).digest("hex");
 }

@@ -134,10 +134,11 @@ const shown = (files: Map<string, string>): string =>
 
 it("what can't be read is told, the rest is claimed, and the month is not closed", async () => {
   const { patient, hr } = rest.models;
-  // The first time they are read for the comparison with what stands there when the month is closed.
+  // First they are read for the comparison with what stands there when the month is closed: by visits, then all.
   const readPatients = patient.batchLoadPatientData;
   const patients = vi.spyOn(patient, "batchLoadPatientData");
-  patients.mockImplementationOnce(readPatients).mockRejectedValueOnce(new Error("disk error"));
+  patients.mockImplementationOnce(readPatients).mockImplementationOnce(readPatients);
+  patients.mockRejectedValueOnce(new Error("disk error"));
   const readCopies = hr.batchLoadHrReporting;
   const copies = vi.spyOn(hr, "batchLoadHrReporting");
   copies.mockImplementationOnce(readCopies).mockRejectedValueOnce(new Error("disk error"));
@@ -261,6 +262,18 @@ it("a capitated patient for whom nobody would pay is told", async () => {
   // So older versions wrote the general insurer.
   await rest.models.patient.updateAttributes("Novák", { billTo: "BE25" });
   expect(await told()).toEqual([breza]);
+});
+
+it("doctors are paid for those whom they hold also when nobody came, and not for less than what was mended since", async () => {
+  const april = { refDate: "2026/04" };
+  await rest.models.patient.updateAttributes("Novák", { billTo: "" });
+  const { invoices } = await simulate(april);
+  expect(invoices).toEqual({
+    "fa-24-N-101.json": [lipova, "kapitácie", "18 - 62 rokov | 1 x 2.60 | 2.60"],
+  });
+  await rest.models.patient.updateAttributes("Novák", { billTo: "25" });
+  const { body } = await rest.post("/months/finishContext", { ...asked, ...april, close: true });
+  expect(body.error?.message).toContain("Údaje mesiaca 2026/04 sa od posledného výpočtu zmenili.");
 });
 
 it("a score stays with its performance when the doctor has changed what is reported", async () => {

@@ -47,7 +47,8 @@ function openingOf({ contractId, contractDate }: Payer, charakter: string, month
 /** The batches of a practice's performances, and an invoice to each insurer for each kind of insured persons. */
 export class DavkaVV extends DavkaReportHrs {
   protected override async createFa(summary: DavkaSummaryEntry[]): Promise<Invoice[]> {
-    const billed = summary.filter(({ charakterDavky }) => charakterDavky && charakterDavky !== "false");
+    const batches = summary.filter(({ charakterDavky }) => charakterDavky && charakterDavky !== "false");
+    const billed = [...batches, ...this.#withoutVisits(batches)];
     const pzsCodes = [...new Set(billed.map(({ ref }) => pzsOf(ref.ownerId)))].sort();
     const groups = groupsOf(billed);
     const invoices: Invoice[] = [];
@@ -112,6 +113,18 @@ export class DavkaVV extends DavkaReportHrs {
       rows.addCapitation(lekar, zp, own);
     }
     rows.addSpecialItems(lekar, report);
+  }
+
+  /** Doctors are paid for the patients whom they hold also in a month in which none of them came. */
+  #withoutVisits(batches: DavkaSummaryEntry[]): DavkaSummaryEntry[] {
+    const known = new Set(batches.map(({ reportKey }) => reportKey));
+    return this.#capitation().flatMap(({ lekar, zp }) => {
+      const ref = { ownerId: lekar, month: this.monthId, zp, charakterDavky: "N" };
+      const reportKey = Object.values(ref).join("|");
+      if (known.has(reportKey)) return [];
+      known.add(reportKey);
+      return { reportKey, ref, _factIndex: {}, zp, charakterDavky: "N" };
+    });
   }
 
   #capitation(): GroupSummary[] {
