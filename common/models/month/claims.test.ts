@@ -62,7 +62,7 @@ const visits = [
       ownerId: javor,
     },
   ),
-  // Neither a cancelled visit nor one that is not finished is paid.
+  // Neither a cancelled visit nor one that is not finished is paid, but of the latter the doctor hears.
   visit("13. 8:00", mala, [kp("2026-03-13T08:00:00Z"), vd("I10"), vv("160", {}, 1)], {
     state: 2,
   }),
@@ -153,6 +153,7 @@ it("what can't be read is told, the rest is claimed, and the month is not closed
   expect(told).toEqual([
     ["Kapitácie", `${left[0]}: údaje sa nepodarilo načítať (disk error)`],
     ["Sociálna poisťovňa", `${left[1]}: údaje sa nepodarilo načítať (disk error)`],
+    ["Výkony", "dekurz s výkonmi nie je uzavretý, preto sa nevykáže"],
   ]);
   expect(batches.find(({ title }) => title === "Výkony")?.reports).toHaveLength(6);
 

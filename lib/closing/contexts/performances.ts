@@ -1,8 +1,10 @@
+import { billto2ZP } from "../../../shared/clever-utils.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { createLogger } from "../../logger.ts";
 import type { Payer } from "../../practice/types.ts";
 import { monthToString, parsePzsKodFromIdentity } from "../../utils.ts";
-import type { DavkaSummaryEntry } from "../types.ts";
+import { autoComment } from "../batches/visit.ts";
+import type { DavkaSummaryEntry, RecordItem } from "../types.ts";
 import { DavkaKapStav } from "./capitation.ts";
 import { InvoiceRows } from "./invoice-rows.ts";
 import type { GroupSummary } from "./logs.ts";
@@ -68,6 +70,18 @@ export class DavkaVV extends DavkaReportHrs {
       if (invoice) invoices.push(invoice);
     }
     return invoices;
+  }
+
+  /** Once the month is closed, nobody pays for them any more. */
+  protected override leaveOpen(open: RecordItem[]): void {
+    for (const { hr, data } of open) {
+      if (!hr.data?.["vv"]?.length || !billto2ZP(hr.billTo)) continue;
+      this.bulkBuilder.addError(
+        "dekurz s výkonmi nie je uzavretý, preto sa nevykáže",
+        hr._id,
+        autoComment(hr, data),
+      );
+    }
   }
 
   protected override refOf({ ref }: DavkaSummaryEntry): object {

@@ -104,9 +104,11 @@ export abstract class DavkaReportHrs extends MonthContextBase {
   /** Records that can't be completed are left out, and the month can't be closed then. */
   async #prepareHrs(chunk: RecordItem[]): Promise<RecordItem[]> {
     const { patient, patientInfo, hr } = this.models;
-    const claimed = chunk.filter((item) => this.#isClaimed(item.hr));
+    const billed = chunk.filter((item) => this.#isBilled(item.hr));
+    const claimed = billed.filter((item) => item.hr.state === hrStates.closed);
     try {
-      await patient.batchLoadPatientData(claimed);
+      await patient.batchLoadPatientData(billed);
+      this.leaveOpen(billed.filter((item) => item.hr.state === hrStates.open));
       await this.masterState.patients.addInfo(claimed);
       patientInfo.batchGetKapitovany(claimed, this.monthId);
       await hr.batchLoadHrReporting(claimed);
@@ -120,9 +122,11 @@ export abstract class DavkaReportHrs extends MonthContextBase {
     }
   }
 
-  #isClaimed(hr: ReportedHr): boolean {
+  /** Gets the records that are not claimed because the doctor has not closed them. */
+  protected leaveOpen(_open: RecordItem[]): void {}
+
+  #isBilled(hr: ReportedHr): boolean {
     return (
-      hr.state === hrStates.closed &&
       this.company.owns(hr.ownerId) &&
       Boolean(this.company.app.get("qzUnifyDekurzType")(hr)) &&
       asText(hr.billTo) !== "" &&
