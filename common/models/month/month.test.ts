@@ -204,7 +204,7 @@ it("a close that failed while numbering goes on where it was, and gives no numbe
   const { doklad } = rest.models;
   const draw = doklad.getNextSequence;
   const numbers = vi.spyOn(doklad, "getNextSequence");
-  const restart = { config: { faOpts: { setSequence: 7 } } };
+  const restart = { config: { faOpts: { ...asked.config.faOpts, setSequence: 7 } } };
   numbers.mockImplementationOnce(draw).mockRejectedValueOnce(new Error("disk full"));
   expect(await refused(close(restart))).toEqual([500, "disk full"]);
   numbers.mockRestore();
