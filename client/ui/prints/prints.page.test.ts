@@ -3,8 +3,12 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import type { PrintWindow } from "../../../shared/types/desktop.ts";
 import type { PrintJob } from "../../../shared/types/print.ts";
 import { type Desktop, installDesktop } from "../../../test/desktop.ts";
-import type { Keyboard } from "../../../test/keyboard.ts";
-import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+import {
+  openPractice,
+  type Practice,
+  type PracticeKeys,
+  type PracticeWindow,
+} from "../../../test/practice.ts";
 
 let practice: Practice;
 let doctor: PracticeWindow;
@@ -22,8 +26,7 @@ afterAll(async () => {
 
 /** All but the main window. */
 const reports = () => doctor.page.context().pages().slice(1);
-/** The list is searched a moment after the last letter. */
-const find = (words: string, window = doctor): Keyboard => window.press("Control+p").type(words).pause(1200);
+const find = (words: string, window = doctor): PracticeKeys => window.press("Control+p").type(words).found();
 
 interface Report {
   page: Page;
@@ -32,9 +35,7 @@ interface Report {
 }
 /** The report window that these keys open, once its page has drawn itself. */
 async function reportAfter(keys: () => PromiseLike<unknown>): Promise<Report> {
-  const opening = doctor.page.context().waitForEvent("page");
-  await keys();
-  const page = await opening;
+  const page = await doctor.windowAfter(keys);
   await page.waitForFunction(() => document.readyState === "complete" && !document.querySelector(".spinner"));
   const job = await page.evaluate(() => (globalThis as unknown as { qzprint: PrintJob }).qzprint);
   return { page, job, text: (await page.locator("body").textContent())?.replace(/\s+/g, " ") ?? "" };
@@ -46,17 +47,28 @@ const closeByKey = async ({ page }: Report) => {
 
 it("prints a visit by keyboard alone: it is written, printed, mended and printed again", async () => {
   await doctor.open(patientCalled("Breza"));
-  await doctor.type("Kasel").press("F1").type("pot.").pause(500).type("Bol vysetreny");
+  await doctor.type("Kasel").press("F1").type("pot.").type("Bol vysetreny");
   // Without a pause anywhere, while the list is being searched.
   const first = await reportAfter(() => doctor.press("Control+p").type("potv").press("Enter"));
   expect(first.text).toContain("Breza Milan");
   expect(first.text).toContain("Bol vysetreny");
   await closeByKey(first);
+  const late = await reportAfter(async () => {
+    await find("potv");
+    // As while the answer is on its way.
+    await doctor.page.evaluate(`import("/reducers/search.ts").then(({ redSearchEmit, redSearchSaveUi }) => {
+      ui.Store.instance.dispatch(redSearchEmit({}));
+      ui.Store.instance.dispatch(redSearchSaveUi({ clear: true }));
+    })`);
+    await doctor.press("Enter");
+  });
+  expect(late.text).toContain("Bol vysetreny");
+  await closeByKey(late);
 
   await doctor.inEditor();
   await doctor.type(" dnes");
   // The same row, still in the line: it prints what the record says now.
-  const second = await reportAfter(() => doctor.press("Alt+h").pause(300).press("Enter"));
+  const second = await reportAfter(() => doctor.press("Alt+h").found().press("Enter"));
   expect(second.text).toContain("Bol vysetreny dnes");
 
   // A new print takes the place of the last one.
@@ -68,7 +80,7 @@ it("prints a visit by keyboard alone: it is written, printed, mended and printed
   // These rows are another patient's.
   await doctor.open(patientCalled("Orech"));
   await doctor.type("Zdravy");
-  const other = await reportAfter(() => doctor.press("Alt+h").pause(300).press("Enter"));
+  const other = await reportAfter(() => doctor.press("Alt+h").found().press("Enter"));
   expect(other.text).toContain("Orech");
   expect(other.text).not.toContain("Kasel");
   await closeByKey(other);
@@ -76,8 +88,8 @@ it("prints a visit by keyboard alone: it is written, printed, mended and printed
 
 it("keeps copies and printer profile, and prints with them from then on", async () => {
   await doctor.open(patientCalled("Breza"));
-  await doctor.type("Platil").press("F1").type("b-pd.").pause(500);
-  const settings = () => find("prijm").press("Control+Shift+p").pause(700);
+  await doctor.type("Platil").press("F1").type("b-pd.");
+  const settings = () => find("prijm").press("Control+Shift+p").inForm();
   const untouched = await reportAfter(() => settings().press("Control+p"));
   expect(untouched.job).toMatchObject({ printerProfile: false, data: { copiesCount: 1 } });
   await closeByKey(untouched);
@@ -174,10 +186,19 @@ it("stores a new record before its finding, which bears a number made from that;
 it("opens the window with the next key when its data came too late for the browser", async () => {
   await doctor.open(patientCalled("Breza"));
   await giveStamp(8000);
+  await doctor.page.evaluate(() => {
+    const { open } = window;
+    window.open = (...wanted) => {
+      const opened = open(...wanted);
+      console.debug(opened ? "window opened" : "window refused");
+      return opened;
+    };
+  });
   await doctor.type("Text");
+  // Whatever a test asks the page counts as a key: it has to tell by itself.
+  const refusal = doctor.page.waitForEvent("console", (line) => line.text() === "window refused");
   await find("nalez").press("Enter");
-  // Whatever a test asks the page counts as a key.
-  await new Promise((resolve) => setTimeout(resolve, 8000));
+  await refusal;
   await doctor.page.getByText("Prehliadač nedovolil otvoriť okno tlače.").waitFor();
   expect(reports()).toEqual([]);
   const report = await reportAfter(() => doctor.press("Enter"));
@@ -188,7 +209,7 @@ it("opens the window with the next key when its data came too late for the brows
 
 it("prints a template as the open patient's record would have it", async () => {
   await doctor.open(patientCalled("Breza"));
-  await doctor.type("Kasel").pause(200);
+  await doctor.type("Kasel");
   const content =
     '<section data-type="t"><div class="FieldHtml" data-name="t">Diéta pre {{ p.priezvisko }}</div></section>';
   const data = { action: "template_to_print", template: { title: "Diéta", content } };

@@ -45,7 +45,7 @@ afterAll(async () => {
 });
 afterEach(() => expect(faults).toEqual([]));
 
-const eventually = <T>(look: () => Promise<T>) => expect.poll(look, { timeout: 8000 });
+const eventually = <T>(look: () => Promise<T>) => expect.poll(look);
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
@@ -147,6 +147,7 @@ describe("a patient", () => {
 
   it("tells more when asked", async () => {
     await type("klenova");
+    await eventually(names).toEqual(["Klenová Božena"]);
     await page.getByRole("button", { name: "Zistiť viac" }).waitFor();
     await press("Control+Shift+x");
     await page.locator(".result-props", { hasText: "posledná návšteva" }).waitFor();
