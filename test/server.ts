@@ -11,7 +11,7 @@ const entry = join(import.meta.dirname, "../server/server.ts");
 /** What runs the sources of a server as they are, for as long as the test runs. */
 export const serverFlags: readonly string[] = [
   "--import",
-  import.meta.resolve("./end-with-parent.mjs"),
+  import.meta.resolve(`./end-with-parent.mjs?test=${process.pid}`),
   "--import",
   import.meta.resolve("tsx"),
 ];
@@ -53,13 +53,24 @@ export interface TestServerOptions {
   env?: { [name: string]: string };
 }
 
+/**
+ * A server takes seconds until it listens. By then the system could have given any port of its own choice to somebody
+ * else, so these lie below them, and each test process has its own.
+ */
+const portsOfProcess = 3000;
+const firstPort = 11_000 + (Number(process.env["VITEST_POOL_ID"] ?? 0) % 7) * portsOfProcess;
+let lastPort = Math.floor(Math.random() * portsOfProcess);
+
+const isFree = (port: number): Promise<boolean> =>
+  new Promise((resolve) => {
+    const server = createServer().once("error", () => resolve(false));
+    server.listen(port, "127.0.0.1", () => server.close(() => resolve(true)));
+  });
+
 export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, "127.0.0.1");
-  await once(server, "listening");
-  const { port } = server.address() as { port: number };
-  server.close();
-  await once(server, "close");
-  return port;
+  do lastPort = (lastPort + 1) % portsOfProcess;
+  while (!(await isFree(firstPort + lastPort)));
+  return firstPort + lastPort;
 }
 
 /** A data server as a process of its own, on free ports and over a data folder of its own. */
