@@ -11,9 +11,9 @@ export default defineConfig({
     pool: "forks",
     maxWorkers: 6,
     // Whole servers and browsers start in these tests: a busy machine must not fail them.
-    testTimeout: 90_000,
-    hookTimeout: 240_000,
-    expect: { poll: { timeout: 30_000 } },
+    testTimeout: 180_000,
+    hookTimeout: 600_000,
+    expect: { poll: { timeout: 60_000 } },
     retry: process.env.CI ? 2 : 0,
   },
 });

@@ -17,13 +17,17 @@ export const openBrowser = (args: readonly string[] = []): Promise<Browser> =>
   });
 
 /** A fresh profile with the practice's language and time zone. */
-export const openContext = (browser: Browser, options = {}): Promise<BrowserContext> =>
-  browser.newContext({
+export const openContext = async (browser: Browser, options = {}): Promise<BrowserContext> => {
+  const context = await browser.newContext({
     locale: "sk-SK",
     timezoneId: "Europe/Bratislava",
     viewport: { width: 1280, height: 800 },
     ...options,
   });
+  // A busy machine takes long; what never comes is told before the test's own time is up.
+  context.setDefaultTimeout(75_000);
+  return context;
+};
 
 /** Bundles a module for a page: its exports stand there as the global `name`. */
 export const bundleForPage = async (entry: string, name: string): Promise<string> => {

@@ -16,16 +16,9 @@ declare global {
 }
 
 class Keys extends Keyboard {
-  readonly #page: Page;
-
-  constructor(page: Page) {
-    super(page);
-    this.#page = page;
-  }
-
   /** The host answers the search that is open. */
   choose(text: string): this {
-    return this.step(() => this.#page.evaluate((wanted) => window.shown.answer(wanted), text)).pause();
+    return this.step(() => this.page.evaluate((wanted) => window.shown.answer(wanted), text)).pause();
   }
 }
 

@@ -18,7 +18,7 @@ export interface FakeInsurer {
 }
 
 /** Registers prescriptions through the real plugin host, which gives it `patience` milliseconds to answer. */
-export function startFakeInsurer(app: ServerApp, patience = 300): FakeInsurer {
+export function startFakeInsurer(app: ServerApp, patience = 10_000): FakeInsurer {
   const folder = mkdtempSync(join(tmpdir(), "olva-insurer-"));
   const insurer: FakeInsurer = {
     told: [],

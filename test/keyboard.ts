@@ -30,12 +30,12 @@ const MODIFIERS: { [name: string]: number } = { Alt: 1, Control: 2, Shift: 8 };
  * a Slovak keyboard: "Control+Digit2" is the key that prints "ľ", "Control+z" the one between T and U.
  */
 export class Keyboard implements PromiseLike<undefined> {
-  readonly #page: Page;
+  protected readonly page: Page;
   #session: Promise<CDPSession> | undefined;
   #steps: Promise<unknown> = Promise.resolve();
 
   constructor(page: Page) {
-    this.#page = page;
+    this.page = page;
   }
 
   /** Something else between two keys. */
@@ -45,7 +45,7 @@ export class Keyboard implements PromiseLike<undefined> {
   }
 
   async #pressAt(code: string, sign: string, modifiers: number): Promise<void> {
-    this.#session ??= this.#page.context().newCDPSession(this.#page);
+    this.#session ??= this.page.context().newCDPSession(this.page);
     const session = await this.#session;
     // Systems name letter keys by what they print, digit keys by where they stand.
     const name = /^[a-z]$/.test(sign) ? sign.toUpperCase() : /^Digit(.)$/.exec(code)?.[1];
@@ -59,7 +59,7 @@ export class Keyboard implements PromiseLike<undefined> {
   type(text: string): this {
     for (const sign of text) {
       const code = SLOVAK[sign];
-      this.step(() => (code ? this.#pressAt(code, sign, 0) : this.#page.keyboard.type(sign)));
+      this.step(() => (code ? this.#pressAt(code, sign, 0) : this.page.keyboard.type(sign)));
     }
     return this.pause();
   }
@@ -73,7 +73,7 @@ export class Keyboard implements PromiseLike<undefined> {
       const sign = SIGN_AT.get(code);
       const modifiers = names.reduce((sum, name) => sum + (MODIFIERS[name] ?? 0), 0);
       this.step(() =>
-        sign ? this.#pressAt(code, sign, modifiers) : this.#page.keyboard.press(combination),
+        sign ? this.#pressAt(code, sign, modifiers) : this.page.keyboard.press(combination),
       ).pause();
     }
     return this;
@@ -82,7 +82,7 @@ export class Keyboard implements PromiseLike<undefined> {
   /** What editors put off to the next turn has happened then. */
   pause(milliseconds = 0): this {
     return this.step(() =>
-      this.#page.evaluate((wait) => new Promise<void>((done) => setTimeout(done, wait)), milliseconds),
+      this.page.evaluate((wait) => new Promise<void>((done) => setTimeout(done, wait)), milliseconds),
     );
   }
 

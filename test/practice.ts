@@ -23,12 +23,53 @@ declare global {
 const modules = [
   "/commands/callbacks.ts",
   "/features/store-adaptor.ts",
+  "/libs/ui-state.ts",
   "/models/index.ts",
   "/reducers/app.ts",
   "/reducers/patient.ts",
   "/reducers/redux-store-changes.ts",
   "/reducers/stack.ts",
 ];
+
+/** Keys, and between them what a doctor waits for. */
+export class PracticeKeys extends Keyboard {
+  /** The search bar has its answer to what stands in the line. */
+  found(): this {
+    return this.step(() =>
+      this.page.waitForFunction(() => {
+        const { getVmRef, vmRegister } = window.ui;
+        const bar = getVmRef(vmRegister.searchBar) || undefined;
+        return bar?.state.isOpen && !bar.state.isLoading && !bar.isOutdated;
+      }),
+    );
+  }
+
+  /** Writes a section whose field searches, and takes the first thing that is found. */
+  add(code: string, query: string): this {
+    return this.type(`${code}.`).found().type(query).found().press("Enter").inEditor();
+  }
+
+  /** A list to choose from is open. */
+  listed(): this {
+    return this.step(() =>
+      this.page.locator(".editor-dropdown, .actions-dropdown").first().waitFor(),
+    ).pause();
+  }
+
+  /** The record editor has the focus. */
+  inEditor(): this {
+    return this.step(() =>
+      this.page.waitForFunction(() => document.activeElement?.matches(".session .dekurz")),
+    ).pause();
+  }
+
+  /** A form of few fields has the focus: the options of a print, an appointment. */
+  inForm(): this {
+    return this.step(() =>
+      this.page.waitForFunction(() => document.activeElement?.closest(".editor-page")),
+    ).pause();
+  }
+}
 
 export class PracticeWindow {
   readonly page: Page;
@@ -43,11 +84,11 @@ export class PracticeWindow {
     });
   }
 
-  type(text: string): Keyboard {
-    return new Keyboard(this.page).type(text);
+  type(text: string): PracticeKeys {
+    return new PracticeKeys(this.page).type(text);
   }
-  press(...keys: string[]): Keyboard {
-    return new Keyboard(this.page).press(...keys);
+  press(...keys: string[]): PracticeKeys {
+    return new PracticeKeys(this.page).press(...keys);
   }
 
   /** An action of the store, by the name of its creator. */
@@ -69,6 +110,20 @@ export class PracticeWindow {
   async shown(): Promise<void> {
     await this.page.locator(".top-bar.topBarNormal").waitFor();
     await exposeModules(this.page, modules);
+  }
+
+  /** The report window that these keys open. */
+  async windowAfter(keys: () => PromiseLike<unknown>): Promise<Page> {
+    let isWaiting = true;
+    const end = () => {
+      isWaiting = false;
+    };
+    const opening = this.page.context().waitForEvent("page");
+    opening.then(end, end);
+    await keys();
+    // A browser refuses a window that comes seconds after the last key. Whatever a test asks the page counts as one.
+    while (isWaiting) await this.press().pause(200);
+    return opening;
   }
 
   /** No workflow runs any more. */
@@ -96,8 +151,7 @@ export class PracticeWindow {
 
   /** Keys go to the record editor. */
   async inEditor(): Promise<void> {
-    await this.page.waitForFunction(() => document.activeElement?.matches(".session .dekurz"));
-    await this.press().pause();
+    await this.press().inEditor();
   }
 
   /** One line for each section of the edited record: its code, and the texts of its displayed fields. */

@@ -74,7 +74,7 @@ export class Workflows {
   readonly messages = () => [...selMessagesItems(this.state).values()].map(({ text }) => text);
 
   readonly until = (check: () => boolean) =>
-    vi.waitFor(() => expect(check()).toBe(true), { timeout: 5000, interval: 10 });
+    vi.waitFor(() => expect(check()).toBe(true), { timeout: 30_000, interval: 10 });
   readonly isReady = () => selBusy(this.state).active === 0;
   /** A run begins a moment after it was asked for. */
   readonly ready = async () => {

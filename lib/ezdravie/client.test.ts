@@ -161,13 +161,13 @@ it("writes visits in the doctor's name, the same one in the same place", async (
   expect(await write()).toBe(id);
 });
 
-it.each<[string, Mood, object]>([
+it.each<[string, Mood, object, number?]>([
   ["a refusal", { refusal: { code: "E900001", text: "Vyžaduje sa súhlas" } }, { code: "E900001" }],
   ["a gateway that is away", { status: 14 }, { code: 14 }],
-  ["a gateway that stays silent", { stalls: true }, { code: 4 }],
-])("tells %s by its code", async (_what, mood, error) => {
+  ["a gateway that stays silent", { stalls: true }, { code: 4 }, 300],
+])("tells %s by its code", async (_what, mood, error, patience = 30_000) => {
   await gateway.deeds.behave(mood);
-  const writing = client.forIdentity(doctor).within(300).zapisVysetrenie("15504119071", visit);
+  const writing = client.forIdentity(doctor).within(patience).zapisVysetrenie("15504119071", visit);
   await expect(writing).rejects.toMatchObject(error);
 });
 

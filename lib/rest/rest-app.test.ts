@@ -2,7 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { request } from "node:http";
 import { join } from "node:path";
 import { Readable } from "node:stream";
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { startRestApp, type TestRestApp } from "../../test/rest-app.ts";
 import { makeHxError } from "../utils.ts";
 import {
@@ -401,7 +401,7 @@ describe("files", () => {
     expect(download.headers.get("content-disposition")).toBe(
       `attachment; filename="_iadanka 1.pdf"; filename*=UTF-8''%C5%BEiadanka%201.pdf`,
     );
-    await vi.waitFor(() => expect(seen).toEqual(["sent", "sent"]));
+    await expect.poll(() => seen).toEqual(["sent", "sent"]);
     expect((await rest.get("/wards/file/stream")).body).toBe("ab");
     expect((await rest.get("/wards/file/missing")).body.error.statusCode).toBe(404);
   });

@@ -195,4 +195,4 @@ it("killed in the middle, leaves the old list to search and is finished by the n
   expect(written).toBeGreaterThan(3001);
   expect(before).toEqual({ count: 3000, versions: ["stará"] });
   expect(after).toEqual({ count: 8000, versions: ["nová"] });
-}, 60_000);
+});

@@ -55,5 +55,5 @@ it("offers what the tray's menu has, until Escape closes it", async () => {
   await closed;
   screen.run("xdotool", "key", "ctrl+F10");
   await (await host.page("O aplikácii")).getByRole("button", { name: "Ukončiť" }).click();
-  await expect.poll(() => host.process.exitCode, { timeout: 10_000 }).toBe(0);
+  await expect.poll(() => host.process.exitCode).toBe(0);
 });

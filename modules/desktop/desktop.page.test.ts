@@ -136,7 +136,7 @@ it("prints a card while its page stands still, and closes it", async () => {
   printer.printed.length = 0;
   await print("zaznam-vysetrenia", "Recepty", { posTop: 0, fontSize: 10, sessions: [visit] });
   // A second browser starts for it.
-  await expect.poll(papers, { timeout: 60_000 }).toEqual([expect.stringContaining("Breza")]);
+  await expect.poll(papers).toEqual([expect.stringContaining("Breza")]);
   await expect.poll(windows).toBe(1);
 });
 

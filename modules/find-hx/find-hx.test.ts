@@ -29,9 +29,9 @@ it("reports data servers that come and go, and nobody else", async () => {
   const first = announce(own, 47002);
   const search = findHx(logger, note("up"), note("down"), loopback);
   try {
-    await expect.poll(ofTest, { timeout: 10_000 }).toEqual([["up", true, "http://192.0.2.7:47002", own]]);
+    await expect.poll(ofTest).toEqual([["up", true, "http://192.0.2.7:47002", own]]);
     await new Promise<void>((resolve) => first.stop?.(() => resolve()));
-    await expect.poll(ofTest, { timeout: 10_000 }).toHaveLength(2);
+    await expect.poll(ofTest).toHaveLength(2);
     expect(ofTest()[1]).toEqual(["down", true, "http://192.0.2.7:47002"]);
   } finally {
     search.stop();

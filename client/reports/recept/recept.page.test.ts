@@ -19,6 +19,10 @@ async function print(...sections: SectionDraft[]): Promise<{ asked: string[]; en
   const u = { identity: { code: "A1", pzs: { code: "P1" } } };
   const data = { u, p: patient(), s: hr(vd("I10"), ...sections), autoprint: "x" };
   const page = await openReport(context, { src: "recept", data });
+  // It closes in the end, or says why it doesn't.
+  await page.waitForFunction(
+    () => ((window as unknown as { asked: string[] }).asked.at(-1) ?? "print") !== "print",
+  );
   const found = await page.evaluate(async () => {
     await new Promise((resolve) => setTimeout(resolve, 100));
     const mm = 96 / 25.4;

@@ -79,6 +79,8 @@ async function print(
   const inOrder = () =>
     readdirSync(printed)
       .filter((name) => name.endsWith(".pdf"))
+      // One that is still being written has no end yet.
+      .filter((name) => /%%EOF\s*$/.test(readFileSync(join(printed, name), "latin1")))
       .sort((a, b) => statSync(join(printed, a)).mtimeMs - statSync(join(printed, b)).mtimeMs);
   await expect.poll(() => inOrder().length).toBe(count);
   const files = inOrder().map((name) => {

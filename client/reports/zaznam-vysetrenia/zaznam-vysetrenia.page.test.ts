@@ -42,7 +42,7 @@ async function print(texts: string[], own: Partial<CardOptions> = {}, printerPro
     ...(printerProfile && { printerProfile }),
   });
   await page.waitForFunction(() => document.querySelector("main") && !document.querySelector(".columns"));
-  await page.waitForTimeout(300);
+  await expect.poll(() => asked.length).toBe(1);
   const pdf = await toPdf(page);
   if (process.env["LOOK"]) {
     writeFileSync(`${process.env["LOOK"]}/karta-${own.posTop ?? 0}.pdf`, pdf);

@@ -47,8 +47,10 @@ async function doubleClick(window: PracticeWindow, time: string, day = 0): Promi
 /** From the menu of whatever stands at a time. */
 async function choose(window: PracticeWindow, time: string, entry: string, day = 0): Promise<void> {
   const { x, y } = await placeOf(window, time, day);
-  // A menu closes when its place moves.
-  await window.press().pause(50);
+  // A menu closes when its place moves, and the page hears of that with its next picture.
+  await window.page.evaluate(
+    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+  );
   await window.page.mouse.click(x, y, { button: "right" });
   await window.page.locator(".context-menu li").getByText(entry, { exact: true }).click();
 }
@@ -70,7 +72,7 @@ const shown = ({ page }: PracticeWindow, day = 0): Promise<string[]> =>
     );
   }, day);
 const shows = (window: PracticeWindow, expected: string[], day = 0) =>
-  expect.poll(() => shown(window, day), { timeout: 10_000 }).toEqual(expected);
+  expect.poll(() => shown(window, day)).toEqual(expected);
 
 // biome-ignore lint/suspicious/noExplicitAny: whatever is stored
 const stored = (): Promise<any[]> => practice.call("GET", "/appointments");
@@ -129,7 +131,7 @@ describe("an appointment is booked", () => {
     await doubleClick(doctor, "07:30");
     await form(doctor);
     await doctor.press("Alt+Enter");
-    await expect.poll(async () => (await stored()).length, { timeout: 15_000 }).toBe(3);
+    await expect.poll(async () => (await stored()).length).toBe(3);
     await doctor.settled();
     const records = await practice.records(patient.id);
     const own = records.filter(({ type }) => type === "appointment");
@@ -157,8 +159,7 @@ describe("an appointment is booked", () => {
     await field(doctor, "duration");
     await doctor.type("15");
     await field(doctor, "contact");
-    await doctor.press("Delete", "F2").type("Pan z Brna").pause(500);
-    await doctor.press("Control+Shift+Insert");
+    await doctor.press("Delete", "F2").type("Pan z Brna").found().press("Control+Shift+Insert");
     await doctor.page.getByText("Zapamätať v objednávke").click();
     await doctor.page.locator('[data-name="contact"]').getByText("Pan z Brna").waitFor();
     await doctor.press("Shift+Enter");
@@ -177,7 +178,7 @@ it("is booked for a new patient, who got his code a moment ago, by his own id", 
   await doctor.press("Tab");
   const find = async () =>
     (await practice.call("GET", "/patients")).find((one: Patient) => one.code === "7602161237");
-  await expect.poll(find, { timeout: 10_000 }).toBeDefined();
+  await expect.poll(find).toBeDefined();
   await showCalendar(doctor);
   await doubleClick(doctor, "08:00");
   await form(doctor);
@@ -384,7 +385,6 @@ it("books the time that is pointed at, however few lines the day has", async () 
     await practice.call("POST", `/accounts/${user.id}/settings`, { a_calendar_prefs: [section] });
     const window = await practice.openWindow();
     await showCalendar(window);
-    await window.page.screenshot({ path: `/tmp/check-calendar/s${slot}.png` });
     await doubleClick(window, "17:30");
     await form(window);
     const time = window.page.locator('.appointment-edit [data-name="time"]');

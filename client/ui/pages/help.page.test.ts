@@ -67,7 +67,7 @@ it("answers a question, and leads from it to another one in another part", async
 it("shows the support while the cloud says nothing, and keeps a question that was not taken", async () => {
   await goTo("support");
   const { page } = window;
-  await page.getByText("Olva HX:").waitFor({ timeout: 5000 });
+  await page.getByText("Olva HX:").waitFor();
   expect(await page.locator(".page-support option").allTextContents()).toEqual(["Zvoľte video zo zoznamu"]);
 
   status = 500;

@@ -37,12 +37,11 @@ const close = async () => {
 
 it("closes a visit when its prescription has a diagnosis, and shows the barcode in the history", async () => {
   await doctor.open(idOf("Dubový"));
-  await doctor.type("r.").pause(500).type("perind").pause(1000).press("Enter").pause(300).type("1-0-1");
+  await doctor.press().add("r", "perind").type("1-0-1");
   await close();
   await message("Chýba diagnóza, pre ktorú sa predpisuje.").waitFor();
   await doctor.inEditor();
-  await doctor.press("Control+Shift+Insert").pause(300).type("vd.").pause(500);
-  await doctor.type("i10").pause(1000).press("Enter").pause(300);
+  await doctor.press("Control+Shift+Insert").add("vd", "i10");
   await close();
   const registered = () => insurers.deeds.registered("vszp");
   await expect.poll(registered).toHaveLength(1);
@@ -59,10 +58,9 @@ it("has a debtor pay at the doctor's, from the question to the registered paymen
   for (const choice of ["Áno", "Získať detailnú štruktúru dlhu poistenca", "Začať proces úhrady", "Uhradiť"])
     await button(choice).click();
   await doctor.page.locator(".editor-page").getByText("Kontaktné údaje:").waitFor();
-  await doctor.page.waitForFunction(() => document.activeElement?.closest(".editor-page"));
-  await doctor.type("0900111").press("Control+Enter");
+  await doctor.press().inForm().type("0900111").press("Control+Enter");
   await doctor.page.getByText("Mobilné číslo nie je v správnom formáte").waitFor();
-  await doctor.press("Enter").pause(300).press("End").type("222").press("Control+Enter");
+  await doctor.press("Enter").inForm().press("End").type("222").press("Control+Enter");
   await message("Úhrada bola úspešne zaevidovaná").waitFor();
   await message("Údaje pacienta boli úspešne aktualizované u ZP").waitFor();
   expect(await message("Nemá nárok na odkladnú ZS.").count()).toBe(0);
@@ -71,13 +69,12 @@ it("has a debtor pay at the doctor's, from the question to the registered paymen
 
 it("asks the insurer from the print list: for his portal, and for a month's drugs", async () => {
   await doctor.open(idOf("Topoľ"));
-  await doctor.press("Control+p").pause(300).type("pobocka").pause(500).press("Enter");
+  await doctor.press("Control+p").found().type("pobocka").found().press("Enter");
   await message("Dôvera: Dôvera - Elektronická pobočka").waitFor();
 
-  await doctor.press("Control+p").pause(300).type("liekova").pause(500).press("Enter");
+  await doctor.press("Control+p").found().type("liekova").found().press("Enter");
   await doctor.page.locator(".editor-page").getByText("Obdobie od mesiaca:").waitFor();
-  await doctor.page.waitForFunction(() => document.activeElement?.closest(".editor-page"));
-  await doctor.type("1.3.2026").press("Control+p");
+  await doctor.press().inForm().type("1.3.2026").press("Control+p");
   const months = async () =>
     (await insurers.deeds.seen("blo")).flatMap(({ operation, input }) => {
       const { Obdobie } = (input as { Vstup: { Obdobie?: string } }).Vstup;

@@ -33,15 +33,11 @@ const press = async (...keys: string[]) => {
 };
 /** No workflow runs, and the page shows the patient. */
 const isShown = (id: string) =>
-  page.waitForFunction(
-    (wanted) => {
-      const { Store, selBusy, selCurrentPatientId } = (globalThis as unknown as { ui: Ui }).ui;
-      const state = Store.instance.getState();
-      return selBusy(state).active === 0 && selCurrentPatientId(state) === wanted;
-    },
-    id,
-    { timeout: 20_000 },
-  );
+  page.waitForFunction((wanted) => {
+    const { Store, selBusy, selCurrentPatientId } = (globalThis as unknown as { ui: Ui }).ui;
+    const state = Store.instance.getState();
+    return selBusy(state).active === 0 && selCurrentPatientId(state) === wanted;
+  }, id);
 const open = async ({ id }: Patient, changeMode = "demographics") => {
   await page.evaluate(
     (request) => {
@@ -191,7 +187,7 @@ it("holds a patient without a code back from the visit", async () => {
     const { Store, sagaCreatePatient } = (globalThis as unknown as { ui: Ui }).ui;
     Store.instance.dispatch(sagaCreatePatient({ query: "Nový Peter" }));
   });
-  await expect.poll(() => field("Priezvisko").inputValue(), { timeout: 5000 }).toBe("Nový");
+  await expect.poll(() => field("Priezvisko").inputValue()).toBe("Nový");
   await page.waitForFunction(() => (document.activeElement as HTMLInputElement)?.name === "address");
   await press("Alt+k", "Alt+v");
   await page.getByText("Je potrebné najprv doplniť demografické údaje.").waitFor();
@@ -203,9 +199,7 @@ it("deletes a patient only when his name is typed, accents aside", async () => {
     const { Store, sagaCreatePatient } = (globalThis as unknown as { ui: Ui }).ui;
     Store.instance.dispatch(sagaCreatePatient({ query: "Žltý Ján 760216/1237" }));
   });
-  await expect
-    .poll(() => page.locator(".patient-header h2").textContent(), { timeout: 5000 })
-    .toBe("Ján Žltý");
+  await expect.poll(() => page.locator(".patient-header h2").textContent()).toBe("Ján Žltý");
   const find = async () => (await stored()).find(({ code }) => code === "7602161237");
   const { id } = (await find()) as Patient;
   await isShown(id);
@@ -249,9 +243,7 @@ it("keeps every word where it belongs, through thirty switches and two outages",
   }
   await open(patients[0] as Patient);
   await expect
-    .poll(async () => Promise.all(patients.map(async ({ id }) => (await stored(id))["comment"])), {
-      timeout: 25_000,
-    })
+    .poll(async () => Promise.all(patients.map(async ({ id }) => (await stored(id))["comment"])))
     .toEqual(typed);
   expect(faults).toEqual([]);
-}, 120_000);
+});

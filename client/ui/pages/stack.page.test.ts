@@ -51,7 +51,7 @@ const focus = ({ page }: PracticeWindow): Promise<string> =>
 
 /** As the nurse does it: the patient is searched, put on the list by his key, and gets his reason. */
 async function add(window: PracticeWindow, lastName: string, reason: string): Promise<void> {
-  await window.press("Alt+h").pause(100).type(`${lastName} `);
+  await window.press("Alt+h").type(`${lastName} `).found();
   await window.page.locator(".result", { hasText: lastName }).first().waitFor();
   await window.press("Alt+c").type(reason);
 }
@@ -113,8 +113,8 @@ it("takes the focus only when nothing else has it", async () => {
   await inStep();
   await nurse.type("z");
   expect(await nurse.page.locator(".search-bar").textContent()).toContain("Brez");
-  await nurse.press("Escape").pause(100);
-  expect(await focus(nurse)).toBe("Slivka T");
+  await nurse.press("Escape");
+  await expect.poll(() => focus(nurse)).toBe("Slivka T");
 });
 
 it("loses nothing while the line to the server is down", async () => {
@@ -151,12 +151,13 @@ it("offers in the menu of a line what can be done with it", async () => {
 
 it("asks whether those who wait go on into a new day", async () => {
   const empty = async (window: PracticeWindow) => {
-    await window.press("Alt+h").pause(100).type(" ").press("Control+Shift+Insert").pause(200);
+    await window.press("Alt+h").type(" ").press("Control+Shift+Insert");
     await window.page.getByText("Vyprázdniť čakáreň").click();
   };
   await empty(nurse);
   await nurse.page.getByRole("dialog").waitFor();
-  await nurse.press("Escape").pause(100);
+  await nurse.press("Escape");
+  await nurse.page.getByRole("dialog").waitFor({ state: "detached" });
   expect(await lines(nurse)).toHaveLength(2);
   await empty(nurse);
   await nurse.page.getByRole("dialog").waitFor();
@@ -195,7 +196,9 @@ describe("the waiting-room service", () => {
 
   it("gives way to the page of another one, where a workstation was told so", async () => {
     await nurse.page.evaluate(() => localStorage.setItem("stackThirdpartyWidget", "1"));
-    await nurse.press("F8").pause(500).press("F7");
+    await nurse.press("F8");
+    await nurse.page.locator(".page-calendar .cal-lane").first().waitFor();
+    await nurse.press("F7");
     await nurse.page.frameLocator("iframe").getByRole("heading", { name: "Ambulancia" }).waitFor();
     expect(await nurse.page.locator(".ecasenka").count()).toBe(0);
   });

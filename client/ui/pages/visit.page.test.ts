@@ -35,9 +35,7 @@ const button = (window: PracticeWindow, name: string) =>
 /** A record with one prescription. */
 const write = async (window: PracticeWindow, patientId: string) => {
   await window.open(patientId);
-  await window.type("r.").pause(500);
-  await window.type("parac").pause(1000).press("Enter").pause(300);
-  await window.press("Control+End").type("Text");
+  await window.press().add("r", "parac").press("Control+End").type("Text");
 };
 
 beforeAll(async () => {
@@ -56,10 +54,8 @@ const close = async (window: PracticeWindow) => {
   await button(window, "Pokračovať").waitFor();
   await window.press("Enter");
 };
-const isClosed = (patientId: string) =>
-  expect.poll(async () => (await newest(patientId)).state, { timeout: 50_000 }).toBe(1);
-const isIn = (window: PracticeWindow, wanted: string) =>
-  expect.poll(() => mode(window), { timeout: 50_000 }).toBe(wanted);
+const isClosed = (patientId: string) => expect.poll(async () => (await newest(patientId)).state).toBe(1);
+const isIn = (window: PracticeWindow, wanted: string) => expect.poll(() => mode(window)).toBe(wanted);
 
 it("is written by keyboard alone, checked, refused, mended and closed, while other windows follow or notice nothing", async () => {
   const patient = nextPatient();
@@ -67,22 +63,21 @@ it("is written by keyboard alone, checked, refused, mended and closed, while oth
   await doctor.open(patient);
   await doctor.type("Kasel a teplota");
   for (const [code, query] of [
-    ["vd.", "i10"],
-    ["r.", "parac"],
-    ["vv.", "62"],
+    ["vd", "i10"],
+    ["r", "parac"],
+    ["vv", "62"],
   ]) {
-    await doctor.press("F1").type(code!).pause(500);
-    await doctor.type(query!).pause(1000).press("Enter").pause(300);
+    await doctor.press("F1").add(code!, query!);
   }
-  await doctor.press("F1").type("pn.").pause(300);
+  await doctor.press("F1").type("pn.");
+  await expect.poll(() => doctor.lines()).toContainEqual(expect.stringMatching(/^pn:/));
   await doctor.press("Control+End");
   const codes = (await doctor.lines()).map((line) => line.split(":")[0]);
   expect(codes).toEqual(expect.arrayContaining(["t", "vd", "r", "vv", "pn"]));
 
   await doctor.press("Control+k");
   await doctor.page.getByText("Kontrola dekurzu").waitFor();
-  await doctor.press("Enter").pause(100);
-  await doctor.inEditor();
+  await doctor.press("Enter").inEditor();
   await doctor.saved();
 
   await nurse.open(patient, "history");
@@ -135,7 +130,7 @@ it("is left where another window closes it, and can be cancelled", async () => {
   await other.open(nextPatient());
   await other.open(patient, "demographics");
   await doctor.settled();
-  await doctor.press("Alt+Shift+a", "F2").pause(300);
+  await doctor.press("Alt+Shift+a", "F2");
   await doctor.page.getByText("Stornovať dekurz").click();
   await button(doctor, "Potvrdiť").waitFor();
   await doctor.press("Enter");
@@ -147,12 +142,12 @@ it("is left where another window closes it, and can be cancelled", async () => {
 
 describe("when the network fails while a record closes", () => {
   it.each([
-    ["before the post", {}, 0],
-    ["while the insurer is asked", { delay: 4000 }, 1500],
-    ["for good, so that the answer is lost", { delay: 1500 }, 800],
+    ["before the post", {}, false],
+    ["while the insurer is asked", { delay: 4000 }, true],
+    ["for good, so that the answer is lost", { delay: 1500 }, true],
   ] as const)(
     "%s, nothing hangs and the prescription goes out once",
-    async (_name, mood, pause) => {
+    async (_name, mood, isAsked) => {
       const patient = nextPatient();
       await write(doctor, patient);
       await doctor.saved();
@@ -160,15 +155,16 @@ describe("when the network fails while a record closes", () => {
       const before = sent();
       await doctor.press("F6");
       await button(doctor, "Pokračovať").waitFor();
-      if (!pause) practice.line.cut();
-      await doctor.press("Enter").pause(pause);
+      if (!isAsked) practice.line.cut();
+      await doctor.press("Enter");
+      if (isAsked) await expect.poll(sent, { interval: 20 }).toBe(before + 1);
       practice.line.cut();
       await doctor.settled();
       practice.line.mend();
-      if (pause) await isClosed(patient);
+      if (isAsked) await isClosed(patient);
       await doctor.page.locator(".top-bar.topBarNormal").waitFor();
-      if (pause) await isIn(doctor, "history");
-      expect(sent() - before).toBe(pause ? 1 : 0);
+      if (isAsked) await isIn(doctor, "history");
+      expect(sent() - before).toBe(isAsked ? 1 : 0);
     },
     90_000,
   );

@@ -26,23 +26,17 @@ const look = async (page: Page, name: string) => {
 
 /** The options are remembered, so later runs only confirm them. */
 async function runMonth(isFirst = false): Promise<Page> {
-  const opening = doctor.page.context().waitForEvent("page");
-  await doctor.press("Control+p").type("uzatvorenie mesiaca");
+  await doctor.press("Control+p").type("uzatvorenie mesiaca").found();
   await doctor.page.locator(".result", { hasText: "Uzatvorenie mesiaca" }).waitFor();
   await doctor.press("Enter");
   await doctor.page.locator(".editor-page h2", { hasText: "Uzatvorenie mesiaca" }).waitFor();
-  await doctor.press().pause(600);
+  await doctor.press().inForm();
   if (isFirst) {
     // Behind "neurčené" and the present month.
-    await doctor
-      .press("Control+Space")
-      .pause(400)
-      .press("ArrowDown", "ArrowDown", "ArrowDown")
-      .press("Enter");
-    await doctor.press().pause(300).type("=dnes").press("Tab").pause(300).press("Tab").type("14").pause(300);
+    await doctor.press("Control+Space").listed().press("ArrowDown", "ArrowDown", "ArrowDown", "Enter");
+    await doctor.type("=dnes").press("Tab", "Tab").type("14");
   }
-  await doctor.press("Control+p");
-  const viewer = await opening;
+  const viewer = await doctor.windowAfter(() => doctor.press("Control+p"));
   await viewer.setViewportSize({ width: 1280, height: 800 });
   await viewer.locator("main:not(.busy)").waitFor();
   return viewer;

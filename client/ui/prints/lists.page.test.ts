@@ -3,8 +3,12 @@ import { readFile, writeFile } from "node:fs/promises";
 import type { Dialog, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { hr, section, vd, vv } from "../../../test/builders.ts";
-import type { Keyboard } from "../../../test/keyboard.ts";
-import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+import {
+  openPractice,
+  type Practice,
+  type PracticeKeys,
+  type PracticeWindow,
+} from "../../../test/practice.ts";
 import { toPdf } from "../../../test/report-window.ts";
 
 let practice: Practice;
@@ -29,12 +33,10 @@ afterAll(async () => {
   await practice?.close();
 });
 
-const find = (words: string, window = doctor): Keyboard => window.press("Control+p").type(words).pause(1200);
+const find = (words: string, window = doctor): PracticeKeys => window.press("Control+p").type(words).found();
 
 async function reportAfter(keys: () => PromiseLike<unknown>, window = doctor): Promise<Page> {
-  const opening = window.page.context().waitForEvent("page");
-  await keys();
-  const page = await opening;
+  const page = await window.windowAfter(keys);
   await page.locator(".list").waitFor();
   return page;
 }
@@ -49,7 +51,7 @@ const look = async (page: Page, name: string) => {
 const textOf = async (page: Page) => (await page.locator(".list").innerText()).replace(/\s+/g, " ").trim();
 
 it("prints yesterday's visits by keyboard alone, opens one of them, and exports the book", async () => {
-  const settings = () => find("ambulantna kniha").press("Control+Shift+p").pause(900);
+  const settings = () => find("ambulantna kniha").press("Control+Shift+p").inForm();
   const book = await reportAfter(() => settings().type("=v").press("Tab").type("=v").press("Control+p"));
   expect(await textOf(book)).toMatch(
     /Milan Breza .* 9:05 Kontakt: .* Dg: I10 Hypertenzia|Dg: I10 Výkony: 62/,
@@ -73,7 +75,7 @@ it("prints the care overview, the patients, and the day of two calendars to be s
   const overview = await reportAfter(() =>
     find("prehlad starostlivosti")
       .press("Control+Shift+p")
-      .pause(900)
+      .inForm()
       .type("=v")
       .press("Tab", "Tab", "Space")
       .press("Control+p"),
@@ -98,7 +100,7 @@ it("prints the care overview, the patients, and the day of two calendars to be s
     .toBe("Breza");
 
   const day = await reportAfter(() =>
-    find("kalendar objednavky").press("Enter").pause(900).press("Tab", "Space").press("Control+p"),
+    find("kalendar objednavky").press("Enter").inForm().press("Tab", "Space").press("Control+p"),
   );
   expect(await textOf(day)).toContain("Podpis");
   await look(day, "objednavky");
@@ -111,8 +113,7 @@ it("issues no number twice, and asks each time how many", async () => {
       await find("posun ciselny", window);
       await window.page.locator(".result:first-child", { hasText: "Posuň číselný rad" }).waitFor();
       await window.press("Enter");
-      await window.page.waitForFunction(() => document.activeElement?.closest(".editor-page"));
-      await window.press("Tab", "Tab").type("3").press("Control+p");
+      await window.press().inForm().press("Tab", "Tab").type("3").press("Control+p");
     }, window);
     return (await textOf(page)).match(/\d{8}/g) ?? [];
   };
@@ -120,7 +121,7 @@ it("issues no number twice, and asks each time how many", async () => {
   expect(new Set(numbers.flat()).size).toBe(6);
 
   // The same row, still in the line.
-  await doctor.press("Alt+h").pause(300).press("Enter").pause(900);
+  await doctor.press("Alt+h").found().press("Enter").inForm();
   const form = doctor.page.locator(".editor-page");
   expect(await form.innerText()).toMatch(/Počet čísiel\s*1\s/);
   const [next] = [await reportAfter(() => doctor.press("Control+p"))];
@@ -152,16 +153,15 @@ it("mends records in bulk: shown first, then for real, with one of them open", a
   await doctor.type("Rozpisane");
   const run = (write: boolean) =>
     reportAfter(() => {
-      const keys = find("hromadne upravy").press("Enter").pause(900);
+      const keys = find("hromadne upravy").press("Enter").inForm();
       if (write) return keys.press("Tab", "Tab", "Tab", "Space").press("Control+p");
       return keys
         .type("=v")
         .press("Tab")
         .type("=d")
         .press("Tab")
-        .pause(500)
+        .listed()
         .press("ArrowDown", "ArrowDown", "Enter")
-        .pause(300)
         .press("Control+p");
     });
   const dry = await run(false);
@@ -192,7 +192,7 @@ it("remembers how far a card is written, with its own patient though the next on
     return dialog.accept();
   };
   doctor.page.context().on("dialog", answer);
-  await find("skratene vysetrenie").press("Enter").pause(900).press("Control+p");
+  await find("skratene vysetrenie").press("Enter").inForm().press("Control+p");
   await expect.poll(() => placeOf(breza)).toBeGreaterThan(0);
   expect(questions).toEqual(["Sú záznamy vytlačené na karte?"]);
   doctor.page.context().off("dialog", answer);

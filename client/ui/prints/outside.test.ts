@@ -85,10 +85,10 @@ it("the national system is asked by what the form says, and refuses a short note
     ],
   });
   run(title, { u, p, s: hr() }, filled("12345"));
-  await vi.waitFor(() => expect(JSON.stringify(dispatch.mock.calls)).toContain("zadajte minimálne 6 znakov"));
+  await expect.poll(() => JSON.stringify(dispatch.mock.calls)).toContain("zadajte minimálne 6 znakov");
   dispatch.mockClear();
   run(title, { u, p, s: hr() }, filled("123456"));
-  await vi.waitFor(() => expect(dispatch).toHaveBeenCalled());
+  await expect.poll(() => dispatch.mock.calls.length).toBeGreaterThan(0);
   expect(dispatch.mock.lastCall?.[0].payload).toMatchObject({
     msg: "UI_CALL_EVYSETRENIE",
     data: {

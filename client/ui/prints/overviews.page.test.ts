@@ -27,15 +27,11 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-async function viewerAfter(keys: () => PromiseLike<unknown>): Promise<Page> {
-  const opening = doctor.page.context().waitForEvent("page");
-  await keys();
-  return opening;
-}
+const viewerAfter = (keys: () => PromiseLike<unknown>): Promise<Page> => doctor.windowAfter(keys);
 
 it("the doctor asks for the overviews, writes on, and opens who is due, by keyboard alone", async () => {
   await doctor.open(patientCalled("Breza"));
-  await doctor.press("Control+p").type("sumarne");
+  await doctor.press("Control+p").type("sumarne").found();
   await doctor.page.locator(".result", { hasText: "Sumárne prehľady" }).waitFor();
   await doctor.press("Enter");
   await doctor.inEditor();

@@ -48,20 +48,21 @@ afterAll(async () => {
 const patientCalled = (name: string) => practice.patients.find(({ lastName }) => lastName === name)?.id ?? "";
 /** Types into the search line, and takes the first row once that is the one. */
 async function take(words: string, row: string): Promise<void> {
-  await doctor.page.keyboard.type(words);
+  await doctor.type(words).found();
   await doctor.page.locator(".result:first-child", { hasText: row }).waitFor();
-  await doctor.press("Enter").pause(300);
+  await doctor.press("Enter");
 }
 const choose = async (section: string, words: string, row: string) => {
-  await doctor.press("F1").type(`${section}.`).pause(300);
+  await doctor.press("F1").type(`${section}.`).found();
   await take(words, row);
+  await doctor.inEditor();
 };
 /** The report window that opens for it. */
 async function print(words: string, title: string): Promise<Page> {
-  const opening = doctor.page.context().waitForEvent("page");
-  await doctor.page.keyboard.press("Control+p");
-  await take(words, title);
-  const report = await opening;
+  const report = await doctor.windowAfter(async () => {
+    await doctor.press("Control+p");
+    await take(words, title);
+  });
   await report.locator(".sheet").first().waitFor();
   return report;
 }
@@ -80,12 +81,14 @@ it("writes and prints prescriptions by keyboard alone, each kind on its own pape
   const blue = expect.stringContaining("? Vložte recepty s modrým pruhom");
   const ordinary = expect.stringMatching(/^[^|]*I100006VITAKAPKYD3[^|]*$/);
   const report = await printAll();
-  await expect.poll(() => printed.length, { timeout: 5000 }).toBe(3);
+  await expect.poll(() => printed.length).toBe(3);
   expect(printed).toEqual([ordinary, blue, expect.stringMatching(/^([^|]*I100005MORFILIP[^|]*\|?){3}$/)]);
   await report.close();
 
   refused = "modrým";
-  await (await printAll()).waitForTimeout(500);
+  const other = await printAll();
+  await expect.poll(() => printed.length).toBeGreaterThan(1);
+  await other.waitForTimeout(500);
   expect(printed).toEqual([ordinary, blue]);
 });
 
@@ -98,12 +101,12 @@ it("gives the patient all papers of a visit that the insurer has answered", asyn
   })`);
   const prescribe = async (section: string, words: string, row: string) => {
     await choose(section, words, row);
-    await doctor.type("1-0-0").press("Tab").pause(100);
+    await doctor.type("1-0-0").press("Tab");
   };
   await choose("vd", "M17", "M17");
   await prescribe("r", "vitakapky", "VITAKAPKY");
   await prescribe("r", "ramikor", "RAMIKOR");
-  await doctor.press("Tab", "Tab", "Tab", "F2").pause(300);
+  await doctor.press("Tab", "Tab", "Tab", "F2").found();
   await take("vrbova", "Vrbová");
   await prescribe("r-p", "aspivita", "ASPIVITA");
   await prescribe("r", "morfilip", "MORFILIP");
@@ -133,7 +136,7 @@ it("gives the patient all papers of a visit that the insurer has answered", asyn
   await doctor.press("Enter");
   const closed = async () =>
     (await practice.records(id)).find(({ data, state }) => state === 1 && data?.["pp"]);
-  await expect.poll(closed, { timeout: 20_000 }).toBeDefined();
+  await expect.poll(closed).toBeDefined();
   await doctor.page.locator(".history").first().waitFor();
   await doctor.settled();
   expect(await voucherNumber()).toBe(number);

@@ -2,7 +2,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { applyMiddleware, legacy_createStore } from "redux";
 import createSagaMiddleware from "redux-saga";
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { Store } from "../features/store-adaptor.ts";
 import { environment } from "../libs/environment.ts";
 import { selAppointmentPatientSearch } from "../reducers/appointments.ts";
@@ -51,7 +51,7 @@ const names = () =>
   state()
     .get("results")
     .map(({ displayName }) => displayName);
-const isAnswered = () => vi.waitFor(() => expect(state().get("status")).toBe("responded"));
+const isAnswered = () => expect.poll(() => state().get("status")).toBe("responded");
 
 beforeEach(() => {
   const sagaMiddleware = createSagaMiddleware();
@@ -75,7 +75,7 @@ describe("a search", () => {
     expect(names()).toEqual(["a", "b", "c", "none"]);
     expect(state().get("results")[2]?.displayProps).toEqual({ last: "2026-03-01" });
     search({ query: "@liek ibal dole=doplatok" });
-    await vi.waitFor(() => expect(names()).toEqual(["none", "c", "b", "a"]));
+    await expect.poll(names).toEqual(["none", "c", "b", "a"]);
   });
 
   it("asks the server once for all its scopes, and for patients tells the calendar", async () => {
@@ -91,7 +91,7 @@ describe("a search", () => {
     held.set("stary", new Promise((resolve) => (release = resolve)));
     found = [drug("starý")];
     search({ query: "@liek stary" });
-    await vi.waitFor(() => expect(asked).toHaveLength(1));
+    await expect.poll(() => asked.length).toBe(1);
     found = [drug("nový")];
     search({ query: "@liek novy" });
     await isAnswered();

@@ -101,7 +101,11 @@ it("tells a print that the worker has died, and gives the next one another", asy
       ...content(section("t", { t: "Diéta" })),
     });
   const first = print();
-  for (const _ of [1, 2]) {
+  let isWaiting = true;
+  void first.finally(() => {
+    isWaiting = false;
+  });
+  while (isWaiting) {
     await new Promise((resolve) => setTimeout(resolve, 200));
     await page.clock.fastForward(6000);
   }

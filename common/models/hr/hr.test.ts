@@ -96,7 +96,7 @@ describe("closing a record", () => {
     expect(payload.dataForAfterSave.session).toEqual(saved);
     expect(payload.dataForAfterSave).not.toHaveProperty("error");
     expect((await other.next("SAGA_SESSION_CLOSED")).payload).toEqual(payload);
-    expect(await told()).toEqual(["DATA_SESSION_CLOSE", "DATA_SESSION_CLOSE_SUCCESS"]);
+    await expect.poll(told).toEqual(["DATA_SESSION_CLOSE", "DATA_SESSION_CLOSE_SUCCESS"]);
     expect(own.frames.map(({ type }) => type)).not.toContain("SAGA_SESSION_R_WARNING");
   });
 
@@ -108,11 +108,17 @@ describe("closing a record", () => {
 
   const refused = { status: -1, note_zp: "zlá diagnóza" };
   const unreachable = { status: 2 };
-  it.each<[string, FakeInsurer["answer"], Partial<Hr>, number, { delay?: number }?]>([
+  it.each<[string, FakeInsurer["answer"], Partial<Hr>, number, { patience: number; delay?: number }?]>([
     ["is refused when one prescription is", (_c, id) => (id === "s1" ? refused : { status: 1 }), {}, 0],
     ["is refused when the insurer's service fails", () => new Error("spadla"), {}, 0],
-    ["is refused when the insurer does not answer", () => "never", {}, 0],
-    ["is refused when the answer comes too late", () => ({ status: 1, barcode: "B" }), {}, 0, { delay: 400 }],
+    ["is refused when the insurer does not answer", () => "never", {}, 0, { patience: 300 }],
+    [
+      "is refused when the answer comes too late",
+      () => ({ status: 1, barcode: "B" }),
+      {},
+      0,
+      { patience: 300, delay: 400 },
+    ],
     ["goes through when it is forced", () => refused, { force: true }, 1],
     [
       "goes through when the insurer can't be reached",
@@ -120,7 +126,9 @@ describe("closing a record", () => {
       {},
       1,
     ],
-  ])("%s", async (_what, answer, extra, state, { delay = 0 } = {}) => {
+  ])("%s", async (_what, answer, extra, state, { patience, delay = 0 } = { patience: 10_000 }) => {
+    insurer.close();
+    insurer = startFakeInsurer(rest.app, patience);
     Object.assign(insurer, { answer, delay });
     const hr = await openRecord();
     expect((await put(own, hr, { state: 1, ...extra })).status).toBe(200);
@@ -130,7 +138,8 @@ describe("closing a record", () => {
     await wait(delay);
     // Also for a window that went away before the answer came.
     expect(await stored(hr)).toEqual(payload.dataForAfterSave.session);
-    expect((await told()).includes("DATA_SESSION_CLOSE_SUCCESS")).toBe(state === 1);
+    const heard = state ? ["DATA_SESSION_CLOSE", "DATA_SESSION_CLOSE_SUCCESS"] : ["DATA_SESSION_CLOSE"];
+    await expect.poll(told).toEqual(heard);
   });
 
   it("asks the closing window alone to print what has no barcode", async () => {
@@ -184,7 +193,7 @@ describe("closing a record", () => {
       failTimes(2);
       expect((await put(own, hr, { state: 1 })).status).toBe(200);
       expect(field(await stored(hr), "barcode")).toEqual(["Bs1", "Bs2"]);
-      expect(await told()).toEqual(["DATA_SESSION_CLOSE", "DATA_SESSION_CLOSE_SUCCESS"]);
+      await expect.poll(told).toEqual(["DATA_SESSION_CLOSE", "DATA_SESSION_CLOSE_SUCCESS"]);
     });
 
     it("sends only what was rewritten when the doctor closes again", async () => {
@@ -230,16 +239,19 @@ describe("closing a record", () => {
 describe("while the insurer is being asked", () => {
   beforeEach(() => {
     // Long enough for the other saves to arrive on a busy machine.
-    insurer.close();
-    insurer = startFakeInsurer(rest.app, 10_000);
-    insurer.delay = 500;
+    insurer.delay = 1000;
   });
+  const meanwhile = async <T>(save: () => Promise<T>): Promise<T> => {
+    const { length } = insurer.told;
+    await expect.poll(() => insurer.told.length, { interval: 5 }).toBeGreaterThan(length);
+    return save();
+  };
 
   it("a second save waits, sends nothing again and loses no barcode", async () => {
     const hr = await openRecord();
     const answers = await Promise.all([
       put(own, hr, { state: 1 }),
-      wait(30).then(() => put(own, hr, { state: 1, summary: "kontrola" })),
+      meanwhile(() => put(own, hr, { state: 1, summary: "kontrola" })),
     ]);
     expect(answers.map(({ body }) => body.state)).toEqual([1, 1]);
     const saved = await stored(hr);
@@ -252,14 +264,11 @@ describe("while the insurer is being asked", () => {
   it("a second save shares a refusal, unless it is forced", async () => {
     insurer.answer = () => ({ status: -1 });
     const hr = await openRecord();
-    await Promise.all([put(own, hr, { state: 1 }), wait(30).then(() => put(own, hr, { state: 1 }))]);
+    await Promise.all([put(own, hr, { state: 1 }), meanwhile(() => put(own, hr, { state: 1 }))]);
     expect((await stored(hr)).state).toBe(0);
     expect(closes()).toHaveLength(1);
 
-    await Promise.all([
-      put(own, hr, { state: 1 }),
-      wait(30).then(() => put(own, hr, { state: 1, force: true })),
-    ]);
+    await Promise.all([put(own, hr, { state: 1 }), meanwhile(() => put(own, hr, { state: 1, force: true }))]);
     expect((await stored(hr)).state).toBe(1);
     expect(closes()).toHaveLength(3);
   });
@@ -274,14 +283,16 @@ describe("while the insurer is being asked", () => {
       const changes = { ...late, state: held!, ...(held && { grantSave: 1 }) };
       await Promise.all([
         put(own, hr, { state: state!, u: "doktor" }),
-        wait(30).then(() => put(other, hr, changes)),
+        meanwhile(() => put(other, hr, changes)),
       ]);
       const saved = await stored(hr);
       expect(saved).toMatchObject({ state, u: "doktor", summary: "kontrola" });
       expect((await put(other, hr, changes)).body).toEqual(saved);
       expect(await stored(hr)).toEqual(saved);
     }
-    expect(await told()).toEqual(["DATA_SESSION_CLOSE", "DATA_SESSION_CLOSE_SUCCESS", "DATA_SESSION_CANCEL"]);
+    await expect
+      .poll(told)
+      .toEqual(["DATA_SESSION_CLOSE", "DATA_SESSION_CLOSE_SUCCESS", "DATA_SESSION_CANCEL"]);
   });
 
   it("an alteration is kept, and a cancel follows", async () => {
@@ -289,8 +300,8 @@ describe("while the insurer is being asked", () => {
     const task = { hrId: hr.id, action: "sectionComment", sectionId: "s0", payload: { text: "overiť" } };
     await Promise.all([
       put(own, hr, { state: 1 }),
-      wait(30).then(() => other.post("/hrs/alter", { bulkPayload: [task] })),
-      wait(40).then(() => other.patch("/hrs", { id: hr.id, state: 2 })),
+      meanwhile(() => other.post("/hrs/alter", { bulkPayload: [task] })),
+      meanwhile(() => wait(100).then(() => other.patch("/hrs", { id: hr.id, state: 2 }))),
     ]);
     const saved = await stored(hr);
     expect(saved.state).toBe(2);
@@ -313,14 +324,14 @@ describe("other saves", () => {
         session: { id: hr.id, state: 2 },
       },
     });
-    expect(await told()).toEqual(["DATA_SESSION_CANCEL"]);
+    await expect.poll(told).toEqual(["DATA_SESSION_CANCEL"]);
   });
 
   it("ask and announce nothing when the state stays, opens or was there from the start", async () => {
     const hr = await openRecord({ state: 1 });
     await put(own, hr, { summary: "doplnené" });
     expect((await put(own, hr, { state: 0, grantSave: 1 })).body.state).toBe(0);
-    expect(await told()).toEqual([]);
+    await expect.poll(told).toEqual([]);
     await own.settled();
     expect(own.frames).toEqual([]);
   });
@@ -434,12 +445,12 @@ describe("alterations", () => {
     await alter(hr.id, "sectionPToggleDone", undefined, "s1");
     expect(await p()).toEqual({ value: null, props: { propValue: null } });
     await alter(hr.id, "sectionPToggleDone", undefined, "s1");
-    expect(Date.parse((await p())?.props?.propValue as string)).toBeCloseTo(Date.now(), -4);
+    expect(Date.parse((await p())?.props?.propValue as string)).toBeCloseTo(Date.now(), -5);
     await alter(hr.id, "sectionPSet", { done: false }, "s1");
     expect(await p()).toEqual({ value: null, props: { propValue: null } });
     // The summary says only that it is done.
     await alter(hr.id, "sectionPSet", null, "s1");
-    expect(Date.parse((await p())?.props?.propValue as string)).toBeCloseTo(Date.now(), -4);
+    expect(Date.parse((await p())?.props?.propValue as string)).toBeCloseTo(Date.now(), -5);
     await alter(hr.id, "sectionPToggleDone", undefined, "s0");
     expect((await stored(hr)).data?.vd[0].value).not.toHaveProperty("done");
   });

@@ -1,6 +1,5 @@
 import { copyFile, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { actualizeInfo } from "../../../lib/info/actualize.ts";
 import { configuredDoctors } from "../../../lib/info/doctors.ts";
@@ -35,6 +34,7 @@ afterAll(async () => {
   await rest.close();
 });
 beforeEach(async () => {
+  vi.useRealTimers();
   code = `P${++count}`;
   const { body } = await own.post("/patients", { code, lastName: "Novák", firstName: "Ján" });
   patientId = body.id;
@@ -64,19 +64,26 @@ const changes = () => own.frames.filter(({ type }) => type === "PATIENT_INFO_CHA
 
 describe("background rebuild", () => {
   it("serves a burst of saves with one rebuild, and tells colleagues only what changed for them", async () => {
+    const { patientInfo } = rest.models;
+    // However long the saves take, they come within a moment.
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
     const { body } = await own.post(`/patients/${patientId}/hrs`, record({}, vd("I10")));
     for (let i = 0; i < 5; i++) {
       await own.put(`/patients/${patientId}/hrs/${body.id}`, { ...body, summary: `${i}` });
-      await wait(100);
+      vi.advanceTimersByTime(500);
     }
-    await own.next("PATIENT_INFO_CHANGED");
-    await wait(1200);
+    expect(changes()).toEqual([]);
+    vi.advanceTimersByTime(500);
+    vi.useRealTimers();
+    await patientInfo.finishRebuilds();
+    await own.settled();
     const seen = () =>
       changes().map(({ payload }) => [payload.identity, payload.patientCode, payload.data.lastHr]);
     const all = [doctor, colleague, specialist].map((identity) => [identity, code, body.time]);
     expect(seen()).toEqual(all);
     await own.put(`/patients/${patientId}/hrs/${body.id}`, { ...body, summary: "ešte raz" });
-    await wait(1200);
+    await patientInfo.finishRebuilds();
+    await own.settled();
     expect(seen()).toEqual([...all, all[0]]);
   });
 
@@ -101,11 +108,8 @@ describe("background rebuild", () => {
     const folder = rest.app.olvaPath("queuedb", "patient-info");
     await patientInfo.finishRebuilds();
     patientInfo.debouncedRebuildInfo(patientId, null);
-    const [note] = await vi.waitFor(async () => {
-      const names = await readdir(folder);
-      expect(names).toHaveLength(1);
-      return names;
-    });
+    await expect.poll(() => readdir(folder)).toHaveLength(1);
+    const [note] = await readdir(folder);
     await copyFile(join(folder, note!), join(folder, "former.json"));
     await writeFile(join(folder, "cut-off.json"), "");
     await patientInfo.finishRebuilds();
@@ -113,8 +117,8 @@ describe("background rebuild", () => {
 
     await store(record({}, dated("kp", "2026-01-05")));
     rest.app.emit("started");
-    await vi.waitFor(async () => expect((await infos())[doctor]?.kapitovany).toBe(true), 5000);
-    await vi.waitFor(async () => expect(await readdir(folder)).toEqual([]));
+    await expect.poll(async () => (await infos())[doctor]?.kapitovany).toBe(true);
+    await expect.poll(() => readdir(folder)).toEqual([]);
   });
 
   it("tells every doctor when a capitation changes", async () => {
@@ -347,7 +351,7 @@ describe("all patients", () => {
       return streamAllPatientIds(...args);
     });
     await patientInfo.buildAllOverwrite(false);
-    await vi.waitFor(async () => expect((await infos())[colleague]?.lastHr).toBe(time), 5000);
+    await expect.poll(async () => (await infos())[colleague]?.lastHr).toBe(time);
   });
 
   it("are written in slices, and added only with configured identities", async () => {

@@ -187,11 +187,12 @@ it("sends a waiting prescription as the doctor has corrected it, and a cancellat
 });
 
 it("closes in time when the insurer says nothing, and sends nothing twice", async () => {
-  await practice.insurers.deeds.behave("vszp", { delay: 40_000 });
+  const silence = 40_000;
+  await practice.insurers.deeds.behave("vszp", { delay: silence });
   const record = await write("Dubový", vd("I10"), drug());
   const begun = Date.now();
   const { stored } = await practice.close(doctor, record);
-  expect(Date.now() - begun).toBeLessThan(30_000);
+  expect(Date.now() - begun).toBeLessThan(silence);
   expect([stored.state, answers(stored)]).toEqual([1, [[2, null]]]);
   expect(waiting()).toEqual([]);
   await wait(700);

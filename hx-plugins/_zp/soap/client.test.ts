@@ -69,21 +69,30 @@ it("speaks HTTPS, also through a proxy, and only with a service whose certificat
 
 it("tells a request that never left from one that may have arrived", async () => {
   // It takes the connection, and then says nothing that would make it a safe one.
-  const silent = createServer(() => {}).listen(0, "127.0.0.1");
+  const early = new AbortController();
+  const silent = createServer((socket) => socket.once("data", () => early.abort())).listen(0, "127.0.0.1");
   await once(silent, "listening");
   const { port } = silent.address() as { port: number };
-  const limited = () => AbortSignal.timeout(400);
-  await expect(ask({ endpoint: `https://127.0.0.1:${port}/` }, limited())).rejects.toMatchObject({
+  await expect(ask({ endpoint: `https://127.0.0.1:${port}/` }, early.signal)).rejects.toMatchObject({
     isHeldBack: true,
     isUnanswered: false,
   });
   silent.close();
-  await insurers.deeds.behave("vszp", { delay: 1000 });
-  await expect(ask({ rejectUnauthorized: false }, limited())).rejects.toMatchObject({
-    isHeldBack: false,
-    isUnanswered: true,
-  });
-  await expect(ask({ rejectUnauthorized: false, timeLimit: 300 })).rejects.toMatchObject({
+  await insurers.deeds.behave("vszp", { delay: 20_000 });
+  const late = new AbortController();
+  const arrived = async () => (await insurers.deeds.seen("vszp")).length;
+  const before = await arrived();
+  await Promise.all([
+    expect(ask({ rejectUnauthorized: false }, late.signal)).rejects.toMatchObject({
+      isHeldBack: false,
+      isUnanswered: true,
+    }),
+    expect
+      .poll(arrived)
+      .toBeGreaterThan(before)
+      .then(() => late.abort()),
+  ]);
+  await expect(ask({ rejectUnauthorized: false, timeLimit: 1500 })).rejects.toMatchObject({
     isUnanswered: true,
   });
   await insurers.deeds.behave("vszp");

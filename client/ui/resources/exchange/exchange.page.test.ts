@@ -53,7 +53,7 @@ it("hands a patient on under a password, and takes him back only with it and aft
   await openImport(text);
   const refused = dialog().getByText("Nezadali ste správne heslo");
   await refused.waitFor();
-  await window.press("Control+Enter").pause(100);
+  await window.press("Control+Enter");
   await window.press("Alt+h").type("tajné");
   await dialog().getByText("Pozdrav").waitFor();
   expect(await refused.count()).toBe(0);
@@ -110,7 +110,7 @@ it("exports templates whole, and lists them where they arrive", async () => {
   await page.evaluate(
     `import("/sagas/apis/templates.ts").then(({ default: all }) => all.put(${JSON.stringify(template)}))`,
   );
-  await window.press("Alt+h").type("@vzor Môj ").pause(600);
+  await window.press("Alt+h").type("@vzor Môj ").found();
   await window.press("Alt+Space", "Control+s");
   await isFocused("Sprievodná správa");
   const { name, text } = await saved("Control+Enter");

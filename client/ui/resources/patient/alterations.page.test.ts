@@ -50,9 +50,12 @@ it("ends a sick leave and cancels a prescription while two windows write and the
   await window.press("ArrowUp", "Enter");
   await window.inEditor();
   expect(await window.lines()).toEqual(["t: Bolesť hlavy", "xr: 1234567890"]);
-  await window.press("Alt+Shift+S").pause(300);
-  await window.press("ArrowDown", "ArrowDown", "Enter").pause(300);
-  await window.press("Digit2");
+  await window
+    .press("Alt+Shift+S")
+    .listed()
+    .press("ArrowDown", "ArrowDown", "Enter")
+    .listed()
+    .press("Digit2");
   await expect.poll(() => window.lines()).toEqual([expect.stringContaining("xpn: A000101")]);
   practice.line.mend();
   await window.saved();
@@ -72,7 +75,7 @@ it("changes what a doctor recommended at all prescriptions that name him", async
     data: content(recommended("A", "Javor"), recommended("B", "Buk"), recommended("C", "Javor")),
   });
   await window.open(id);
-  await window.press("Control+Shift+a").pause(300);
+  await window.press("Control+Shift+a");
   await window.page.getByText("Zmena odporúčania").click();
   await window.page.locator(".page", { hasText: "Odporučenie" }).waitFor();
   await window.press("Tab").type("03.03.2026").press("Control+Enter");

@@ -79,16 +79,21 @@ it("is corrected apart from its record, by who may do so, and can be dropped", a
   const doctor = await practice.openWindow();
   await doctor.open(patient, "history");
   await doctor.page.locator(".history-header").first().click();
-  await doctor.press("Control+Alt+Enter").pause(1000);
+  await doctor.press("Control+Alt+Enter");
+  await doctor.page.locator(".reporting section").first().waitFor();
   await doctor.press("F1").type("Text").pause(1000);
   expect(await doctor.page.locator(".reporting").textContent()).not.toContain("Text");
-  await doctor.press("Alt+x").pause(500);
+  await doctor.press("Alt+x");
+  await doctor.page.locator(".reporting").waitFor({ state: "detached" });
+  await doctor.settled();
   expect(await copies()).toEqual([copy]);
 
   await openCopy();
-  await window.press("Control+Shift+Delete").pause(300);
-  await window.press("Enter").pause(300);
-  await window.press("Tab", "Enter");
+  await window.press("Control+Shift+Delete");
+  await window.page.getByText("Obsah výkazníctva bude zrušený.").waitFor();
+  await window.press().press("Enter");
+  await window.page.getByText("Ste si istý").waitFor();
+  await window.press().press("Tab", "Enter");
   await window.page.locator(".reporting").waitFor({ state: "detached" });
   await window.settled();
   expect(await copies()).toEqual([]);

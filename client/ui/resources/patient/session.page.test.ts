@@ -75,14 +75,14 @@ describe("what is typed", () => {
     await window.open(nextPatient());
     await window.type("z.").type("Bez zmien").press("ArrowLeft", "ArrowLeft");
     await page.getByLabel("Zhrnutie").focus();
-    await window.press("Escape").pause(100);
+    await window.press("Escape").inEditor();
     expect(await window.caret()).toBe("z:Bez zmi");
-    await window.press("Alt+h").pause(300).type("x").press("Escape").pause(300);
+    await window.press("Alt+h").type("x").press("Escape").inEditor();
     expect(await window.caret()).toBe("z:Bez zmi");
-    await window.press("Alt+k", "Alt+h").pause(500);
+    await window.press("Alt+k", "Alt+h");
     await page.locator(".session").waitFor({ state: "detached" });
-    await window.press("Alt+k", "Alt+v").pause(300);
-    await window.inEditor();
+    await window.settled();
+    await window.press("Alt+k", "Alt+v").inEditor();
     expect(await window.caret()).toBe("z:Bez zmi");
   });
 
@@ -120,7 +120,7 @@ describe("what is typed", () => {
   it("begins while the patient still opens, and loses no letter", async () => {
     await window.saved();
     const { code, lastName } = practice.patients[lastPatient++]!;
-    await window.press("Alt+h").pause(300).type(`${code} `);
+    await window.press("Alt+h").type(`${code} `).found();
     await page.locator(".result", { hasText: lastName! }).first().waitFor();
     await page.route("**/api/patients/*", async (route) => {
       await new Promise((resolve) => setTimeout(resolve, 300));
@@ -266,18 +266,19 @@ describe("what is typed", () => {
     const patient = nextPatient();
     const other = await practice.openWindow();
     await other.open(patient);
-    const typed: number[] = [];
-    const start = Date.now();
-    while (Date.now() - start < 17_000) {
-      await other.type(`slovo${typed.length} `).pause(100);
-      typed.push(Date.now());
+    const stored = async () => text((await openRecord(patient))?.data) ?? "";
+    // He never rests, and all the same it is saved again and again.
+    for (let [typed, awaited, saves] = [0, 0, 0]; saves < 2; typed++) {
+      await other.type(`slovo${typed} `).pause(100);
+      if (!(await stored()).includes(`slovo${awaited} `)) continue;
+      awaited = typed + 1;
+      saves++;
     }
+    const before = await stored();
     const session = await other.page.context().newCDPSession(other.page);
     void session.send("Page.crash").catch(() => {});
-    const stored = text((await openRecord(patient))?.data) ?? "";
-    const lastStored = typed.findLastIndex((_, at) => stored.includes(`slovo${at}`));
-    expect(typed.at(-1)! - (typed[lastStored] ?? start)).toBeLessThan(15_000);
-  }, 60_000);
+    expect(await stored()).toContain(before.replace("<br>", ""));
+  });
 
   it("is saved to the last letter when the page is loaded anew, in one record", async () => {
     const patient = nextPatient();
@@ -295,9 +296,7 @@ describe("what is typed", () => {
   it("is not written again by being looked at", async () => {
     const patient = nextPatient();
     await window.open(patient);
-    await window.type("vd.").pause(500);
-    await window.type("i10").pause(1000).press("Enter").pause(300);
-    await window.press("Control+End").type("Text");
+    await window.press().add("vd", "i10").press("Control+End").type("Text");
     await window.saved();
     const before = await openRecord(patient);
     await window.open(nextPatient());
@@ -311,13 +310,13 @@ describe("what is typed", () => {
 describe("the page answers the editor", () => {
   it("with the search bar, whose result goes into the field that asked", async () => {
     await window.open(nextPatient());
-    await window.type("Text").press("F1").type("vd.").pause(500);
-    await page.locator(".editor-single-line:focus").waitFor();
-    await window.type("i10").pause(1000).press("Enter").pause(300);
-    expect(await window.lines()).toEqual(["t: Text", "vd: [I10] Primárna artériová hypertenzia", "t:"]);
-    await window.type("vd.").pause(500);
+    await window.type("Text").press("F1").add("vd", "i10");
+    await expect
+      .poll(() => window.lines())
+      .toEqual(["t: Text", "vd: [I10] Primárna artériová hypertenzia", "t:"]);
+    await window.type("vd.").found();
     // Left without a choice, the search gives the caret back.
-    await window.press("Escape").pause(300);
+    await window.press("Escape").inEditor();
     expect(await window.caret()).toBe("id:");
   });
 
@@ -325,14 +324,14 @@ describe("the page answers the editor", () => {
     const patient = nextPatient();
     await addRecord(patient, { props: { type: "z" }, value: { z: { value: "Stary zaver<br>" } } });
     await window.open(patient);
-    await window.type("z.").press("F3").pause(1000);
+    await window.type("z.").press("F3").found();
     await page.getByText("Stary zaver").first().waitFor();
-    await window.press("ArrowUp", "Enter").pause(800);
-    expect(await window.lines()).toEqual(["z: Stary zaver"]);
+    await window.press("ArrowUp", "Enter").inEditor();
+    await expect.poll(() => window.lines()).toEqual(["z: Stary zaver"]);
     await window.press("Control+m");
     await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] input"));
-    await window.type("volat").press("Enter").pause(300);
-    expect(await comments()).toEqual(["volat"]);
+    await window.type("volat").press("Enter");
+    await expect.poll(comments).toEqual(["volat"]);
     await window.inEditor();
   });
 
@@ -348,8 +347,8 @@ describe("the page answers the editor", () => {
     const bulkPayload = [{ action: "sectionComment", hrId, sectionId, payload: { text: "od sestry" } }];
     await practice.call("POST", "/hrs/alter", { bulkPayload, speakToUi: true });
     await expect.poll(comments).toEqual(["od sestry", ""]);
-    await window.type("volat").press("Enter").pause(300);
-    expect(await comments()).toEqual(["od sestry", "volat"]);
+    await window.type("volat").press("Enter");
+    await expect.poll(comments).toEqual(["od sestry", "volat"]);
   });
 
   it("with templates, whose code-list values are those of today", async () => {
@@ -370,7 +369,7 @@ describe("the page answers the editor", () => {
     const store = `import("/sagas/apis/templates.ts").then(({ default: all }) => all.put(${JSON.stringify(template)}))`;
     await page.evaluate(store);
     await window.open(nextPatient());
-    await window.type("tk#").pause(800);
+    await window.type("tk#");
     await expect
       .poll(() => window.lines())
       .toEqual(["t: Kontrola tlaku.", "vv: [60] Komplexné vyšetrenie, 1"]);
@@ -388,8 +387,8 @@ describe("the page answers the editor", () => {
     const employer = { zamestnanie: { value: "Pekáreň &amp; syn; vodič" } };
     await addRecord(patient, { props: { type: "b-rd" }, value: employer });
     await window.open(patient);
-    await window.type("pn.").pause(300);
-    expect((await window.lines())[0]).toContain("Pekáreň & syn");
+    await window.type("pn.");
+    await expect.poll(async () => (await window.lines())[0]).toContain("Pekáreň & syn");
   });
 });
 
@@ -453,8 +452,8 @@ it("dates what is written with the new day when the page was open overnight", as
   const tomorrow = new Date(Date.now() + 24 * 60 * 60 * 1000);
   await other.page.clock.setFixedTime(tomorrow);
   await other.open(nextPatient());
-  await other.type("oc.").pause(300);
-  expect(await other.lines()).toEqual([`oc: ${formatDateTime(tomorrow, "DD.MM.YYYY")}`]);
+  await other.type("oc.");
+  await expect.poll(() => other.lines()).toEqual([`oc: ${formatDateTime(tomorrow, "DD.MM.YYYY")}`]);
 });
 
 it("reads no record's text under the name of another", async () => {

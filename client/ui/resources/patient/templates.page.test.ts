@@ -98,7 +98,7 @@ it("gives a template its own variables also when it is found in the search line"
   await window.press("F4");
   await page.locator(".editor-dropdown", { hasText: "hľadanie vzoru" }).waitFor();
   // While a new text waits, Enter only searches for it.
-  await window.press("Enter").pause(300).type("Piata").pause(1000);
+  await window.press("Enter").found().type("Piata").found();
   await page.locator(".search-results").getByText("Piata dávka").waitFor();
   await window.press("Enter");
   await expect.poll(() => window.lines()).toEqual(["t: Dávka 5 mg"]);

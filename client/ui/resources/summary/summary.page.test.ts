@@ -74,8 +74,7 @@ it("shows each patient's own chips and messages, whoever was open before", async
     }
     await chip(`Alergia-${id}`).waitFor();
     await page.locator(".messages", { hasText: `Odber-${id}` }).waitFor();
-    const state = await page.locator(".summary").getAttribute("class");
-    if (id === faulty.id) expect(state).toContain("state-failed");
+    if (id === faulty.id) await page.locator(".summary.state-failed").waitFor();
   }
   expect(await page.evaluate("window.strange")).toEqual([]);
 });
@@ -95,9 +94,7 @@ it("warns of something urgent when the doctor pauses, and takes no letter from h
   await write(id, planned("Zavolať pred operáciou", 20));
   await window.open(id);
   const words = "pacientka prichádza na kontrolu a cíti sa dobre";
-  const keys = window.type("");
-  for (const letter of words) keys.type(letter).pause(60);
-  await keys;
+  await page.keyboard.type(words, { delay: 60 });
   const warning = page.getByRole("dialog", { name: undefined }).filter({ hasText: "Upozornenie" });
   expect(await warning.count()).toBe(0);
   await warning.waitFor();
@@ -105,8 +102,7 @@ it("warns of something urgent when the doctor pauses, and takes no letter from h
   // Who thought for a moment and types on without looking up has to see it, too.
   await window.type("a ide").pause(100);
   expect(await warning.count()).toBe(1);
-  await window.press("Escape").pause(100);
-  await window.type(", ide domov");
+  await window.press("Escape").inEditor().type(", ide domov");
   expect(await window.lines()).toEqual([`t: ${words}, ide domov`]);
 });
 
@@ -174,18 +170,21 @@ it("runs no markup of contacts, appointments and results, and shows none of its 
   const warning = page.locator(".chip-dialog");
   await warning.waitFor();
   expect(await seen()).not.toMatch(/<\w|&lt;|onerror/);
-  await window.press("Escape").pause(100);
+  const isClosed = () => page.getByRole("dialog").waitFor({ state: "detached" });
+  await window.press("Escape");
+  await isClosed();
   await chip("Eva").click();
   await page.locator(".contacts").getByText("Ulica").waitFor();
-  await window.press("Escape").pause(100);
-  await window.press("Alt+Shift+KeyS").pause(200);
+  await window.press("Escape");
+  await isClosed();
+  await window.press("Alt+Shift+KeyS").listed();
   // The open menu hears this key, too.
   await window.press("Alt+KeyS");
   await page.locator(".overview").getByText("Glukóza").first().waitFor();
   await page.locator(".overview canvas").waitFor();
   expect(await seen()).not.toMatch(/<\w|&lt;|onerror/);
   expect(await page.evaluate("window.hacked")).toBeUndefined();
-  await window.press("Escape").pause(100);
+  await window.press("Escape");
 });
 
 it("hands dropped files and links to the patient's folder, and shows what it holds then", async () => {

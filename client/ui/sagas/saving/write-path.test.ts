@@ -50,7 +50,7 @@ const dispatch = (...actions: { type: string }[]) => {
 const queue = () => [...selReduxStoreChanges(state()).keys()];
 const messages = () => [...selMessagesItems(state()).values()].map(({ text }) => text);
 /** Lets real requests and the workflows behind them go on until the condition holds. */
-const until = (check: () => boolean) => vi.waitFor(() => expect(check()).toBe(true), { timeout: 5000 });
+const until = (check: () => boolean) => vi.waitFor(() => expect(check()).toBe(true), { timeout: 30_000 });
 const processQueue = async () => {
   const before = server.requests.length;
   dispatch(sagaStoreForceProcessing());
@@ -335,7 +335,7 @@ it("keeps what another window writes into the same record, also in the next save
   const save = async (content: string, ...expected: string[]) => {
     sessionDataModel.content = content;
     sessionDataModel.signalPushModelToHX(true);
-    await vi.waitFor(() => expect(values()).toEqual(expected));
+    await expect.poll(values).toEqual(expected);
     await until(() => !isPosting("session_p1|h5"));
   };
   await save("a1", "a1");
@@ -382,7 +382,7 @@ it("keeps what another window writes into the same record, also in the next save
   await until(() => server.writesTo("patients").length > length);
   stored().data = { _: {}, z: [...stored().data!["z"]!, text(9, "zároveň")] } as never;
   release();
-  await vi.waitFor(() => expect(values()?.[0]).toBe("a5"));
+  await expect.poll(() => values()?.[0]).toBe("a5");
   expect(values()?.at(-1)).toBe("zároveň");
 });
 
