@@ -142,7 +142,11 @@ export class SessionEditor implements SessionView {
     if (wrapper.editor) observer.observe(wrapper.editor.elEdit, all);
 
     const subscriptions = [
-      subscribe(EVENT_SEARCH_BLUR, () => this.focusEditor()),
+      subscribe(EVENT_SEARCH_BLUR, () => {
+        // At once, or the next letter would find nobody. Whoever gives the focus back may still take it once more.
+        this.takeFocus();
+        this.focusEditor();
+      }),
       subscribe(EVENT_SESSION_EDITOR_BLUR, () => this.signalPushModelToHX()),
       Store.instance.subscribe(() => this.sync()),
     ];
@@ -296,9 +300,10 @@ export class SessionEditor implements SessionView {
   }
 
   focusEditor(): void {
-    setTimeout(() => {
-      if (!dialogActive() && this.armed) this.wrapper.focus();
-    });
+    setTimeout(() => this.takeFocus());
+  }
+  private takeFocus(): void {
+    if (!dialogActive() && this.armed) this.wrapper.focus();
   }
 
   // From the editor to the model

@@ -86,6 +86,22 @@ describe("what is typed", () => {
     expect(await window.caret()).toBe("z:Bez zmi");
   });
 
+  it("goes on with the first letter after a search was closed", async () => {
+    await window.open(nextPatient());
+    await window.type("z.").type("Bez zmien").press("Control+p").pause(500);
+    await page.locator(".editor-single-line:focus").waitFor();
+    // A fast hand on a slow computer: the letter waits already when the page hears of Escape.
+    await page.evaluate(() => {
+      const work = () => {
+        for (const end = performance.now() + 200; performance.now() < end; );
+      };
+      document.addEventListener("keydown", work, { capture: true, once: true });
+    });
+    await Promise.all(["Escape", "y"].map((key) => page.keyboard.press(key)));
+    await window.press().pause(300);
+    expect(await window.caret()).toBe("z:Bez zmieny");
+  });
+
   it("goes on at the same place when the view that is open is asked for again", async () => {
     const patient = nextPatient();
     await window.open(patient);
