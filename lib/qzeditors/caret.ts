@@ -96,7 +96,8 @@ export function setCaretAtEnd(node: Node): void {
 
 /** Replaces the selection; the caret comes to stand behind what was inserted, or before it. */
 export function pasteHtmlAtCaret(html: string, setCaretToStart = false): void {
-  const range = selectedRange();
+  // A copy: at each change of its own range the browser looks through the whole record.
+  const range = selectedRange()?.cloneRange();
   if (!range) return;
   range.deleteContents();
   const content = document.createRange().createContextualFragment(cleanHtml(html));

@@ -89,7 +89,6 @@ export class EditingContext {
     this.element = element;
     const section = sectionAt(element);
     this.shownFields.of(section);
-    editor.moves.scrollIntoView(element);
     editor.pickers.closeTextPickers();
 
     const hasChanged = section !== leftSection && this.sectionChanged();
@@ -115,6 +114,10 @@ export class EditingContext {
       this.section?.classList.add("_focus");
       this.section?.previousElementSibling?.classList.add("_near");
       this.section?.nextElementSibling?.classList.add("_near");
+    }
+    // Once all has its place: the browser reckons with the record only once.
+    editor.moves.scrollIntoView(element);
+    if (isField(element)) {
       if (fromOutside) this.#field?.openEditor(element, false);
       else this.#field?.openEditor(element);
     }

@@ -399,13 +399,18 @@ export class Field {
     if (this.node) this.node.textContent = htmlToExactText(html);
   }
 
-  /** Only a page measures widths. */
+  /**
+   * Only a page measures widths. A text that is short enough in any letters needs no edge where it is cut: of hundreds
+   * of results, the browser would reckon with each one's at every key.
+   */
   _limitWidth(node: DomElement): void {
     if (!this._maxText || !isPage()) return;
     const text = node.textContent;
     if (text) node.setAttribute("title", text);
     else node.removeAttribute("title");
     setStyle(node, "width", text ? `${this._maxText}ch` : undefined);
+    const isShort = text && text.length * 1.5 <= this._maxText;
+    setStyle(node, "overflow", isShort ? "visible" : undefined);
     node.classList.toggle("truncate", Boolean(text));
   }
 

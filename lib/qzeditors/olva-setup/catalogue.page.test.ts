@@ -36,7 +36,8 @@ it("renders the same in a page and in a worker, but for what needs measuring", a
       }),
     `${bundle};postMessage(catalogue.renderAll())`,
   );
-  const measured = / title="[^"]*"(?= style="width: \d+ch")| style="width: \d+ch"| truncate(?=")/g;
+  const measured =
+    / title="[^"]*"(?= style="width: \d+ch)| style="width: \d+ch(?:; overflow: visible)?"| truncate(?=")/g;
   expect(inPage.join()).toMatch(measured);
   expect(inWorker.join()).not.toContain("truncate");
   expect(inPage.map((html) => html.replace(measured, ""))).toEqual(inWorker);
