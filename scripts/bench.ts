@@ -10,6 +10,7 @@ const benchmarks: { [name: string]: () => Promise<Figures> } = {
   closing: async () => (await import("./bench/closing.ts")).benchClosing(),
   "patient-info": async () => (await import("./bench/patient-info.ts")).benchPatientInfo(),
   "record-editor": async () => (await import("./bench/record-editor.ts")).benchRecordEditor(),
+  typing: async () => (await import("./bench/typing.ts")).benchTyping(),
   "background-rendering": async () =>
     (await import("./bench/background-rendering.ts")).benchBackgroundRendering(),
   templates: async () => (await import("./bench/templates.ts")).benchTemplates(),
