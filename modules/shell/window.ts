@@ -80,7 +80,7 @@ function defer<Value>(): Deferred<Value> {
 }
 
 /** Pages of the host's own have an address that no server answers. */
-export const ownAddress = (name: string): string => `https://desktop.invalid/${name}`;
+const ownAddress = (name: string): string => `https://desktop.invalid/${name}`;
 /**
  * The empty page with which a window begins. It comes from no server, or a busy computer shows the browser's own page
  * about that. The browser remembers by it where the user has put the window, but only when there is no dot in it.

@@ -155,6 +155,19 @@ it("the practice's overviews are leafed through and lead to a patient, by keyboa
   await page.close();
 });
 
+it("copies each row as one line, with all digits of its codes", async () => {
+  const page = await inline({}, { Kód: 8586000123457, Adresa: "Lipová 1\r\nZvolen" }, { Kód: 0.1 + 0.2 });
+  const copied = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        addEventListener("copy", (event) => resolve(event.clipboardData?.getData("text/plain")));
+      }),
+  );
+  await press(page, "Control+a", "Control+c");
+  expect(await copied).toBe("8586000123457\tLipová 1 Zvolen\n0,3\t");
+  await page.close();
+});
+
 it("tells what the server refuses", async () => {
   const page = await open({ data: { baseUrl } });
   await expect.poll(() => alerts).toEqual(["neprihlásený"]);

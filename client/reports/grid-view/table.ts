@@ -13,9 +13,10 @@ function readMoment(text: string): Date | undefined {
 
 const isFigure = (text: string): boolean => text.trim() !== "" && Number.isFinite(Number(text));
 
-/** Figures have the decimal comma, without the traces of binary arithmetic. */
+/** Figures have the decimal comma, without the traces of binary arithmetic. Codes of goods have thirteen digits. */
 function toText(value: unknown): string {
   if (value === undefined || value === null) return "";
+  if (Number.isInteger(value)) return String(value);
   if (typeof value === "number") return String(Number(value.toPrecision(12))).replace(".", ",");
   if (typeof value === "boolean") return value ? "áno" : "nie";
   if (Array.isArray(value)) return value.map(toText).join(", ");

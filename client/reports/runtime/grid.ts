@@ -266,9 +266,11 @@ export class Grid {
 
   #selectedText(): string {
     const [first, last] = this.#range();
+    // A text of several lines would fall into several rows of the spreadsheet.
+    const toField = (cell: GridCell) => textOf(cell).replace(/[\t\r\n]+/g, " ");
     const lines: string[] = [];
     for (let row = first; row <= last; row++)
-      lines.push((this.#content.rows.at(row) ?? []).map(textOf).join("\t"));
+      lines.push((this.#content.rows.at(row) ?? []).map(toField).join("\t"));
     return lines.join("\n");
   }
 
