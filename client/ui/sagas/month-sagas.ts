@@ -64,20 +64,20 @@ function* workFollowClosing(month: string) {
   const tell = (text: string, severity?: number) =>
     qzDispatchUiMessage({ id, text, ...(severity && { severity }) });
   tell(`Spojenie so serverom sa prerušilo. Overuje sa, či sa mesiac ${month} uzavrel.`);
-  let hasAnswered = false;
+  // What an earlier answer said may have changed since.
+  let isAnswering = false;
   for (let waited = 0; waited < PATIENCE; waited += ASK_AGAIN) {
     yield* delay(ASK_AGAIN);
     const months = yield* call(() => fetchMonths().catch(() => undefined));
-    if (!months) continue;
-    hasAnswered = true;
-    if (!months.some((one) => one.id === month && isClosed(one))) continue;
+    isAnswering = months !== undefined;
+    if (!months?.some((one) => one.id === month && isClosed(one))) continue;
     tell(
       `Mesiac ${month} je uzavretý. Jeho súbory získate cez "Uzatvorenie mesiaca" s voľbou "Prepočítať?" nie, tlačidlom "Uložiť všetko".`,
     );
     return;
   }
   tell(
-    hasAnswered
+    isAnswering
       ? `Mesiac ${month} sa neuzavrel. Spustite znova "Uzatvorenie mesiaca".`
       : `Server neodpovedá, a nevie sa, či sa mesiac ${month} uzavrel. Keď bude znova spustený, pozrite si ho cez "Uzatvorenie mesiaca".`,
     10,
