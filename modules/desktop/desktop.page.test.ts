@@ -87,6 +87,19 @@ it("prints without a dialog on the named printer, and says so when it has gone",
   await expect.poll(windows).toBe(1);
 });
 
+it("prints two papers that follow each other at once", async () => {
+  printer.printed.length = 0;
+  await print("potvrdenie", "Recepty");
+  await print("informovany-suhlas-jednoduchy", "Recepty");
+  await expect
+    .poll(papers)
+    .toEqual([
+      expect.stringContaining("Breza Milan"),
+      expect.stringContaining("Dolu podpísaný(á) Milan Breza"),
+    ]);
+  await expect.poll(windows).toBe(1);
+});
+
 it("opens a spreadsheet of this computer", async () => {
   const open = (file: string) =>
     main.evaluate((job) => qzOpenPrintWindow(job), {

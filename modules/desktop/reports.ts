@@ -1,6 +1,7 @@
 /** Report windows: how they open, print, and speak with the main window. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type {
   HostMessages,
   HostQuestions,
@@ -24,13 +25,26 @@ const bar = readFileSync(join(import.meta.dirname, "print-bar.js"), "utf8");
 /** The printer that a window's job named. */
 const printers = new WeakMap<DesktopWindow, string>();
 
+const isOpen = (window: DesktopWindow): boolean => windows.find(window.name) === window;
+
+/** A report that prints by itself does so within that time, unless something has to be mended first. */
+const soon = 5000;
+const mayPrintUntil = new WeakMap<DesktopWindow, number>();
+const printing = new WeakMap<DesktopWindow, Promise<unknown>>();
+
+/** Who prints two papers right after each other gets both: nobody would learn that the first one never came out. */
+async function giveWay(report: DesktopWindow): Promise<void> {
+  const left = (mayPrintUntil.get(report) ?? 0) - Date.now();
+  if (left > 0) await Promise.race([report.closed, pause(left)]);
+  await printing.get(report);
+  if (isOpen(report)) await report.close();
+  await report.closed;
+}
+
 async function replaceReport({ page, data, opts }: PrintWindow, from: DesktopWindow): Promise<void> {
-  const { name, maximize = false, role, printerProfile } = opts;
+  const { name, maximize = false, role, printerProfile, autoPrint } = opts;
   const former = windows.find(name);
-  if (former) {
-    await former.close();
-    await former.closed;
-  }
+  if (former) await giveWay(former);
   const window = await windows.open(name, {
     url: from.url,
     page,
@@ -40,6 +54,7 @@ async function replaceReport({ page, data, opts }: PrintWindow, from: DesktopWin
   });
   const { printerId } = printerProfile || {};
   if (printerId) printers.set(window, printerId);
+  if (autoPrint) mayPrintUntil.set(window, Date.now() + soon);
 }
 
 let last: Promise<void> = Promise.resolve();
@@ -77,9 +92,19 @@ async function print(pdf: Uint8Array, name?: string): Promise<boolean> {
   }
 }
 
+function printWindow(window: DesktopWindow, name?: string): Promise<boolean> {
+  const done = window.pdf().then((pdf) => print(pdf, name));
+  mayPrintUntil.delete(window);
+  printing.set(
+    window,
+    done.catch(() => {}),
+  );
+  return done;
+}
+
 /** The window's own menu. */
 export async function printNow(window: DesktopWindow): Promise<void> {
-  if (await print(await window.pdf(), printers.get(window))) await window.close();
+  if (await printWindow(window, printers.get(window))) await window.close();
 }
 
 export async function saveReport(window: DesktopWindow): Promise<void> {
@@ -92,19 +117,18 @@ export async function saveReport(window: DesktopWindow): Promise<void> {
  * place: that one prints when it is ready.
  */
 let asking: DesktopWindow | undefined;
-const isOpen = (window: DesktopWindow): boolean => windows.find(window.name) === window;
 
 /** The report window prints by itself, and has nothing to do afterwards. */
 export async function printAll({ opts }: HostMessages["ui-print-all"]): Promise<void> {
   const window = asking;
-  if (window && isOpen(window) && (await print(await window.pdf(), opts?.deviceName))) await window.close();
+  if (window && isOpen(window) && (await printWindow(window, opts?.deviceName))) await window.close();
 }
 
 /** One part, and the question that comes before the next one. */
 export async function printPart({ winName, partIdx, partsCount, message, opts }: PrintPart): Promise<void> {
   const window = asking;
   if (!window || !isOpen(window)) return;
-  const isPrinted = await print(await window.pdf(), opts?.deviceName);
+  const isPrinted = await printWindow(window, opts?.deviceName);
   const goesOn =
     isPrinted && (message === null || (await dialogs.ask(message, "Tlač", "Pokračovať", "Zrušiť")));
   // Behind the question the user may have begun another print, which must not take this answer for its own.

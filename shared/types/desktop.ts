@@ -38,6 +38,8 @@ export interface PrintWindow {
     role: NonNullable<PrintJob["role"]>;
     printerProfile?: PrinterProfile | false;
     currentGlobalProfile?: string | null;
+    /** It prints by itself as soon as it is open. */
+    autoPrint?: boolean;
     /** To be kept as a PDF under the window's title. */
     pdf?: boolean;
   };

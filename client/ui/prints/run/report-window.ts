@@ -1,7 +1,8 @@
 /** Opens the one report window. What its page finds there, and may ask of this window: `shared/types/print.ts`. */
 import { escapeHtml } from "../../../../shared/html-text.ts";
 import { installation } from "../../../../shared/installation.ts";
-import type { PrintJob, WindowContent } from "../../../../shared/types/print.ts";
+import { isOn } from "../../../../shared/scalar.ts";
+import type { FormOptions, PrintJob, WindowContent } from "../../../../shared/types/print.ts";
 import { desktop, environment } from "../../libs/environment.ts";
 import { prompt } from "../../libs/prompt.ts";
 
@@ -68,7 +69,17 @@ export async function openPrintWindow(job: PrintJob): Promise<void> {
   const host = desktop();
   if (host) {
     const page = renderReportHTML(new URL(script, document.baseURI).href, head);
-    const opts = { name: "print", title: "Tlač", maximize, role, printerProfile, currentGlobalProfile };
+    // Some forms have a switch of their own for it.
+    const autoPrint = Boolean(job.autoPrint) || isOn((data as FormOptions).autoprint);
+    const opts = {
+      name: "print",
+      title: "Tlač",
+      maximize,
+      role,
+      printerProfile,
+      currentGlobalProfile,
+      autoPrint,
+    };
     host.send("ui-print-open", { page, data, opts });
     return;
   }
