@@ -52,8 +52,9 @@ export class Place {
   async search(text: string): Promise<void> {
     await this.window.press("Alt+h");
     await this.page.waitForFunction(() => document.activeElement?.matches(".editor-single-line"));
-    await this.window.press().pause(100).type(text);
+    await this.window.press().pause(100).type(text).pause(400);
     await this.page.locator(".search-results :is(.result, p, li)").first().waitFor();
+    await this.page.locator(".search-progress").waitFor({ state: "detached" });
   }
 
   async go(route: string, shown: string): Promise<void> {
@@ -82,9 +83,9 @@ export class Place {
 
   /** The window that these keys or clicks open. */
   async opened(act: () => PromiseLike<unknown>): Promise<Page> {
-    const opening = this.page.context().waitForEvent("page");
-    await act();
-    return opening;
+    const opening = this.page.context().waitForEvent("page", { timeout: 90_000 });
+    const [page] = await Promise.all([opening, act()]);
+    return page;
   }
 
   async offline(): Promise<void> {

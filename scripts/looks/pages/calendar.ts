@@ -38,6 +38,14 @@ export const calendar: Scenes = async function* (place) {
   await page.evaluate(() => dispatchEvent(new Event("focus")));
   await page.locator(".cal-event", { hasText: "Slivka" }).first().waitFor();
   yield "objednaní pacienti";
+  await page.locator(".cal-event", { hasText: "Slivka" }).first().click({ button: "right" });
+  await place.shows(".context-menu");
+  yield "ponuka termínu";
+  await page.locator(".context-menu").getByText("Presunúť").click();
+  await page.getByText("Presunúť termín:").waitFor();
+  yield "presun termínu";
+  await page.getByText("Presunúť termín:").click();
+  await page.getByText("Zrušiť presun").click();
   await page.getByTitle("Zvoliť dátum").click();
   await place.shows(".date-picker");
   yield "výber dátumu";

@@ -64,6 +64,9 @@ export const dialogs: Scenes = async function* (place) {
     await window.dispatch("redAddUiMessage", message);
   await place.shows(".messages [role=option]");
   yield "správy";
+  await page.locator(".tasks .panel-heading").click();
+  yield "procesy";
+  await page.locator(".tasks .panel-heading").click();
   await page.locator(".messages [role=option]", { hasText: "Laboratórium" }).focus();
   await window.press("Enter");
   await dialog.waitFor();
@@ -72,9 +75,17 @@ export const dialogs: Scenes = async function* (place) {
 
   const saver = { fn: "local", prefix: "g", thumb: true };
   const config = { readonly: false, saver, validator: null, count: 4 };
-  const files = ["nález z interného oddelenia.pdf", "rtg.png"].map((name) => ({
-    path: `hx://${name}`,
-    name,
+  await page.evaluate(() => {
+    const canvas = document.createElement("canvas");
+    const context = canvas.getContext("2d")!;
+    context.fillRect(0, 0, canvas.width, canvas.height);
+    context.fillStyle = "silver";
+    context.fillRect(canvas.width * 0.4, 0, canvas.width * 0.2, canvas.height);
+    localStorage.setItem("rtg.png", canvas.toDataURL());
+  });
+  const files = ["hx://nález z interného oddelenia.pdf", "local://rtg.png"].map((path) => ({
+    path,
+    name: path.replace(/^.*:\/\//, ""),
   }));
   await window.dispatch("toolboxShow", { files: { config, files } });
   await place.shows(".files-panel li");

@@ -25,6 +25,7 @@ export const questions: Scenes = async function* (place) {
   await place.escape();
 
   await place.search("@liek para");
+  await page.locator(".result", { hasText: "PARAMAL" }).first().waitFor();
   await window.press("Alt+Enter");
   await dialog.waitFor();
   yield "informácie o lieku";
@@ -72,8 +73,8 @@ export const questions: Scenes = async function* (place) {
     at: { value: "", props: { propValue: "2024-01-02T08:00:00.000Z" } },
   };
   const warning = { code: "p", value: { text: { value: "Zavolať pred operáciou", props: {} }, ...planned } };
-  await place.write("Breza", [warning], "closed");
-  await window.open(place.patient("Breza"));
+  await place.write("Orech", [warning], "closed");
+  await window.open(place.patient("Orech"));
   await dialog.waitFor();
   yield "upozornenie";
   await place.escape();
@@ -86,13 +87,13 @@ export const questions: Scenes = async function* (place) {
     method: "POST",
     headers: { authorization: token },
   });
-  await window.dispatch("sagaSwitchCurrentPatient", {
-    patientId: place.patient("Orech"),
-    changeMode: "session",
-  });
+  await page.locator(".session .dekurz").click();
+  await window.type("Od rána kašeľ").pause(900);
+  await window.dispatch("sagaStoreForceProcessing");
   await page.getByText("Prihlásenie vypršalo").waitFor();
   yield "vypršané prihlásenie";
-  await window.type("zle").press("Enter");
+  await dialog.getByLabel("Heslo").fill("zle");
+  await window.press("Enter");
   await page.getByText("Nesprávne heslo.").waitFor();
   yield "vypršané prihlásenie s chybou";
 };

@@ -39,8 +39,13 @@ export const viewers: Scenes = async function* (place) {
   const of = { patientId: patient?.id, code: patient?.code, billTo: "25", time, ownerId: doctor };
   await practice.call("POST", "/hrs", { ...record, ...of, state: 1, type: "session" });
   const claims = await place.opened(async () => {
-    await window.press("Control+p").type("uzatvorenie mesiaca").pause(1200).press("Enter").pause(1200);
-    await window.press("Control+Space").pause(400).press("ArrowDown", "ArrowDown", "ArrowDown", "Enter");
+    await window.press("Control+p").type("uzatvorenie mesiaca");
+    await page.locator(".result", { hasText: /uzatvorenie mesiaca/i }).waitFor();
+    await window.press("Enter");
+    await place.shows(".editor-page ._focus");
+    await window.press().pause(600).press("Control+Space");
+    await place.shows(".editor-dropdown");
+    await window.press("ArrowDown", "ArrowDown", "ArrowDown", "Enter");
     await window.press().pause(300).type("=dnes").press("Tab").pause(300).press("Tab").type("14").pause(300);
     await window.press("Control+p");
   });

@@ -15,7 +15,7 @@ export const visit = (): DemoSection[] => [
     "o",
     "Hrdlo zarudnuté, dýchanie vpravo dole oslabené s ojedinelými chrôpkami, akcia srdca pravidelná.",
   ),
-  measurements({ sys: "135", diast: "85", puls: "92", weight: "82,5", height: "178" }),
+  measurements({ sys: "135", diast: "85", pulse: "92", weight: "82,5", height: "178" }),
   diagnosis("J18.9", "Nešpecifikovaná pneumónia"),
   drug("0001", "Perindopril 5 mg tbl 90", "1-0-0"),
   drug("0003", "Azitromycín 500 mg tbl 3", "1-0-0, tableta(y) denne perorálne, po dobu 3 dní"),

@@ -21,6 +21,25 @@ export const waitingRoom: Scenes = async function* (place) {
   yield "čakáreň";
   await place.view("Zoznam", ".cal-list-head, .cal-empty");
   yield "zoznam dňa";
+  await page.evaluate(() => {
+    const payload = [
+      {
+        idradu: 1,
+        nazovradu: "Ordinácia",
+        recepty: 2,
+        pocet: 5,
+        pocetvybavenych: 2,
+        nasleduje: [
+          { cislo: 3, priezvisko: "Breza", meno: "Milan", rc: "8203059084", smsinfo: true },
+          { cislo: 4, tel: "+421900002008", text: "bolesti hlavy" },
+        ],
+      },
+      { idradu: 2, nazovradu: "Odbery", pocet: 0, pocetvybavenych: 0 },
+    ];
+    globalThis.window.ui["Store"].instance.dispatch({ type: "REMOTE_ECASENKA_DATA", payload });
+  });
+  await place.shows(".ecasenka");
+  yield "eČasenka";
   await place.offline();
   yield "bez spojenia";
   await place.online();
