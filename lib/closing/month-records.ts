@@ -23,11 +23,18 @@ function claimedOf({ _id, _rev, state, data, time, billTo, ownerId }: Instance<H
 const personOf = ({ code, rc, lastName, firstName, birthDate, billTo, gender, country }: Patient): string =>
   JSON.stringify([code, rc, lastName, firstName, birthDate, billTo, gender, country]);
 
-/** What batches and invoices take of the settings: codes of doctors, agreements with payers, the supplier. */
+/** What batches and invoices take of the settings: codes of doctors, agreements with payers, prices, the supplier. */
 const settingsOf = ({ ico, pzsConfig, configHelper }: Company): string =>
   JSON.stringify([
     configHelper.getDodavatel(ico),
-    Object.entries(pzsConfig).map(([key, { code, pzs, care, config }]) => [key, code, pzs, care, config?.zp]),
+    Object.entries(pzsConfig).map(([key, { code, pzs, care, config }]) => [
+      key,
+      code,
+      pzs,
+      care,
+      config?.zp,
+      config?.cenniky,
+    ]),
   ]);
 
 /** For whom the company's doctors are paid monthly, also when he did not come, and what the insurers are told of him. */

@@ -7,7 +7,7 @@ import { MonthContextBase } from "../../../lib/closing/contexts/base.ts";
 import { preparePrintDataForDoklad } from "../../../lib/closing/jobs.ts";
 import { contextHandlers } from "../../../lib/closing/plan.ts";
 import type { FileMap } from "../../../lib/closing/types.ts";
-import type { PzsConfig } from "../../../lib/practice/types.ts";
+import type { ConfigEntry, PzsConfig } from "../../../lib/practice/types.ts";
 import { startClinicalApp } from "../../../test/clinical-app.ts";
 import type { TestRestApp } from "../../../test/rest-app.ts";
 import { account } from "../account/model.ts";
@@ -239,6 +239,10 @@ it("claims whose records, patients or settings have changed since are built anew
     // What the preview misses is often a birth number, or the agreement with an insurer.
     () => patient.updateAttributes(novak.id, { rc: "760216/1237" }),
     async () => void Object.assign(config.P90001020101, { config: { zp: { soc: { contractId: "1" } } } }),
+    async () => {
+      const cenniky = { 25: { params: "cenaBodu=0,05" } };
+      Object.assign((config.P90001020101 as ConfigEntry).config ?? {}, { cenniky });
+    },
     () => visit(lipa, { state: 0, data: { kp: [{ id: 1, order: 0, props: { type: "kp" }, value: {} }] } }),
   ];
   for (const change of changes) {

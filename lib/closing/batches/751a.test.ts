@@ -163,6 +163,16 @@ test.each([
     { data: content(vd("J00"), vv("3")) },
     ["chybný vzorec v cenníku (konzultácia) | 1"],
   ],
+  [
+    "a performance before the first of several diagnoses, and a drug before any performance",
+    {},
+    { data: content(vv("1"), vd("I10"), pl("0006", "A"), vv("60", {}, 1), vd("E11")) },
+    [
+      "výkon nemá pred sebou diagnózu, preto sa nevykáže: 1",
+      "liek nemá pred sebou vykázaný výkon, preto sa nevykáže: 0006",
+      "tip: pred výkonom chýba diagnóza | 1",
+    ],
+  ],
   ["no diagnosis", {}, { data: content(vv("1")) }, ["dekurz s výkonmi bez diagnózy"]],
   [
     "drugs without price, code or the right payment",

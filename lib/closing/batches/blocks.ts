@@ -1,6 +1,6 @@
 import { vvTypes } from "../../../shared/cs.ts";
 import type { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
-import { codeOf } from "../../../shared/hrval/sections.ts";
+import { codeOf, sectionsOf } from "../../../shared/hrval/sections.ts";
 import { asText } from "../../../shared/scalar.ts";
 
 /** A performance that is claimed, with its diagnosis and what was used up in it. */
@@ -41,4 +41,14 @@ export function blocksOf(reader: HrHelper, billTo: unknown): Block[] {
       };
     });
   });
+}
+
+/** What is lost by where it stands: performances before the first of several diagnoses, drugs before any performance. */
+export function unclaimedOf(reader: HrHelper, billTo: unknown): SectionHelper[] {
+  if (diagnosesOf(reader).length === 0) return [];
+  const blocks = blocksOf(reader, billTo);
+  const claimed = new Set(blocks.flatMap(({ vv, polozky }) => [vv, ...polozky].map(({ order }) => order)));
+  const performances = sectionsOf(reader, "vv").filter(isClaimed);
+  const drugs = sectionsOf(reader, "pl").filter(codeOf);
+  return [...performances, ...drugs].filter(({ order }) => !claimed.has(order));
 }

@@ -13,7 +13,7 @@ import { giveWay } from "../../give-way.ts";
 import { dateToMonthId } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
 import type { DavkaSummaryEntry } from "../types.ts";
-import { type Block, blocksOf, diagnosesOf } from "./blocks.ts";
+import { type Block, blocksOf, diagnosesOf, unclaimedOf } from "./blocks.ts";
 import {
   type Column,
   code,
@@ -243,6 +243,11 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
       );
     }
     if (hr.data?.["vv"]?.length && !hr.data["vd"]?.length) findings.push("dekurz s výkonmi bez diagnózy");
+    for (const section of unclaimedOf(new HrHelper(hr), hr.billTo)) {
+      const isDrug = section.getSectionType() === "pl";
+      const lack = isDrug ? "liek nemá pred sebou vykázaný výkon" : "výkon nemá pred sebou diagnózu";
+      findings.push(`${lack}, preto sa nevykáže: ${codeOf(section)}`);
+    }
     const { monthId } = this.run.masterState;
     const month = dateToMonthId(hr.time);
     if (month !== monthId) findings.push(`zly timezone! [${month} !== ${monthId}]`);
