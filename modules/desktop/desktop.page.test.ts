@@ -159,15 +159,15 @@ const optionOf = ({ options }: Dialog, name: string) =>
 it("opens several invoices at once, and keeps each as a PDF under its own name", async () => {
   await main.evaluate(() => {
     for (const number of [1, 2])
-      qzOpenPrintWindow({ body: `<p>Faktúra ${number}` }, { title: `fa-${number}.pdf` });
+      qzOpenPrintWindow({ body: `<p>Faktúra ${number}` }, { title: `fa-2026/${number}.pdf` });
   });
   await expect.poll(windows).toBe(3);
   for (const number of [1, 2]) {
-    const invoice = await desktop.page(`fa-${number}.pdf`);
+    const invoice = await desktop.page(`fa-2026/${number}.pdf`);
     await invoice.keyboard.press("Control+s");
     const dialog = await desktop.dialog();
     const path = join(home, `fa-${number}.pdf`);
-    expect(optionOf(dialog, "filename")).toMatch(new RegExp(`/fa-${number}.pdf$`));
+    expect(optionOf(dialog, "filename")).toMatch(new RegExp(`^/.*/fa-2026-${number}.pdf$`));
     dialog.answer(path);
     await expect.poll(() => existsSync(path)).toBe(true);
     expect(wordsOf(readFileSync(path)).words.map(({ text }) => text)).toEqual(["Faktúra", `${number}`]);

@@ -107,9 +107,12 @@ export async function printNow(window: DesktopWindow): Promise<void> {
   if (await printWindow(window, printers.get(window))) await window.close();
 }
 
+/** Numbers of invoices may have a slash, which would lead into another folder. */
+const savePdf = (pdf: Uint8Array, title: string): Promise<boolean> =>
+  saveAs(`${title.replace(/\.pdf$/i, "").replace(/[/\\]/g, "-")}.pdf`, pdf);
+
 export async function saveReport(window: DesktopWindow): Promise<void> {
-  const name = `${(await window.title()).replace(/\.pdf$/i, "")}.pdf`;
-  await saveAs(name, await window.pdf());
+  await savePdf(await window.pdf(), await window.title());
 }
 
 /**
@@ -155,7 +158,7 @@ export async function closeUnseen(): Promise<void> {
 
 /** The doctor chooses where an archive lies. */
 async function archive(pdf: Uint8Array, title: string): Promise<void> {
-  if (!(await saveAs(`${title}.pdf`, pdf))) return;
+  if (!(await savePdf(pdf, title))) return;
   await dialogs.message(
     "Súbor bol uložený. Nie je elektronicky podpísaný.",
     "Elektronická archivácia",
