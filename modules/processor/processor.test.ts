@@ -1,5 +1,13 @@
 import { spawnSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -73,8 +81,10 @@ it("puts batches and printed invoices into the chosen folder, over what is there
   const invoice = JSON.stringify({ items: [{ name: "Žofia </script><b>& synovia" }] });
   const jobs = [copy("a.001", "25/a.001"), copy("soc.xml", "sp\\"), print("fa.json", "25/fa.pdf")];
   const files = { "fa.json": invoice, "soc.xml": "<x/>", "doklady.report.js": shows };
-  await pack(jobs, { ...files, "a.001": "old" });
+  const former = "25/davka-101-751a-E-25.002";
+  await pack([...jobs, copy("a.001", former)], { ...files, "a.001": "old" });
   await run();
+  writeFileSync(result("25/protokol-25.002"), "of the insurer");
   // As if the program had been killed over it.
   const { pid } = spawnSync(process.execPath, ["--version"]);
   mkdirSync(join(tmpdir(), `olva-processing-${pid}-x`, "bundle"), { recursive: true });
@@ -83,6 +93,8 @@ it("puts batches and printed invoices into the chosen folder, over what is there
   expect(told).toEqual([]);
   expect(readFileSync(result("25/a.001"), "utf8")).toBe("new");
   expect(readFileSync(result("sp/soc.xml"), "utf8")).toBe("<x/>");
+  // A batch that the month no longer has must not be sent with the others.
+  expect(readdirSync(result("25")).sort()).toEqual(["a.001", "fa.pdf", "protokol-25.002"]);
   const { stdout } = spawnSync("pdftotext", [result("25/fa.pdf"), "-"], { encoding: "utf8" });
   expect(stdout).toContain("Žofia </script><b>& synovia");
   const info = spawnSync("pdfinfo", [result("25/fa.pdf")], { encoding: "utf8" });
