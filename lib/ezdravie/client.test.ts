@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import * as grpc from "@grpc/grpc-js";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { buildCast } from "../../demo/cast.ts";
 import type { EzdravieDeeds, Mood } from "../../demo/services/ezdravie/index.ts";
 import { isSigned, signatureKey } from "../../demo/services/poistovne/signature.ts";
 import { type StandIn, startStandIn } from "../../demo/services/start.ts";
@@ -47,7 +48,10 @@ const visit = {
   time: "2026-03-05T06:01:00.000Z",
   data: content(section("o", { o: "Tlak 150/90 [[ESID]]" })),
 };
-const [dubovy, newborn] = ["5504119071", "2662229009"];
+/** All are as old as their traits say, so their birth numbers change from day to day. */
+const codeOf = (lastName: string) => buildCast().find((one) => one.lastName === lastName)?.code ?? "";
+const [dubovy, newborn, orech] = [codeOf("Dubový"), codeOf("Púpavová"), codeOf("Orech")];
+const [lopuchova, cukor] = [codeOf("Lopúchová"), codeOf("Cukor")];
 
 beforeAll(async () => {
   gateway = await startStandIn("ezdravie", root);
@@ -86,7 +90,7 @@ describe("a patient's number", () => {
     await cache.close();
     client = await connect();
     await gateway.deeds.insertCard("");
-    expect(await find()).toBe("15504119071");
+    expect(await find()).toBe(`1${dubovy}`);
   });
 
   it("is missing until the registry knows him, which is asked for anew only in doubt", async () => {
@@ -97,16 +101,16 @@ describe("a patient's number", () => {
     await gateway.deeds.insertCard("");
     expect(await find(true)).toBe(null);
     await gateway.deeds.insertCard("20090001020");
-    expect([await find(true), await find()]).toEqual(["12662229009", "12662229009"]);
+    expect([await find(true), await find()]).toEqual([`1${newborn}`, `1${newborn}`]);
   });
 
   it("that nobody could tell is asked for again", async () => {
     await gateway.deeds.behave({ status: 14 });
-    expect(await client.patientRcToJruzId("7608049130")).toBe(null);
+    expect(await client.patientRcToJruzId(orech)).toBe(null);
     await gateway.deeds.behave({ nonsense: "" });
-    expect(await client.patientRcToJruzId("7608049130")).toBe(null);
+    expect(await client.patientRcToJruzId(orech)).toBe(null);
     await gateway.deeds.behave();
-    expect(await client.patientRcToJruzId("7608049130")).toBe("17608049130");
+    expect(await client.patientRcToJruzId(orech)).toBe(`1${orech}`);
   });
 });
 
@@ -123,7 +127,7 @@ it("finds out about doctors, departments and insurers", async () => {
   expect(await view.toJruzId("A90002001")).toBe(id);
 
   const insurer = async (rc: string) => view.jruzIdToZp(await view.patientZP(`1${rc}`)).short;
-  expect([await insurer("7454239320"), await insurer("7608049130")]).toEqual(["Union", "žiadna"]);
+  expect([await insurer(lopuchova), await insurer(orech)]).toEqual(["Union", "žiadna"]);
   expect(await view.zpToJruzId("27")).toBe("00020005740");
   expect(view.jruzIdToZp(false)).toEqual({ code: "0", v: "žiadna", zp: null, short: "žiadna" });
 });
@@ -131,7 +135,7 @@ it("finds out about doctors, departments and insurers", async () => {
 it("asks the patient's card who he is when nobody is named", async () => {
   const view = client.forIdentity(doctor);
   await expect(view.patientZP()).rejects.toMatchObject({ code: 1 });
-  await gateway.deeds.insertCard("17454239320", "pacient");
+  await gateway.deeds.insertCard(`1${lopuchova}`, "pacient");
   expect(await view.patientZP()).toBe("00020005740");
   expect(await asked(() => view.patientZapisSuhlas())).toEqual([
     "GetPatientIdentifier",
@@ -141,7 +145,7 @@ it("asks the patient's card who he is when nobody is named", async () => {
     "eID",
   );
   expect(await view.getPatientPresenceConfirmation(true)).toMatchObject({ is_present: true });
-  await view.patientRequirePresenceFor("17454239320");
+  await view.patientRequirePresenceFor(`1${lopuchova}`);
   await gateway.deeds.insertCard("", "pacient");
   await expect(view.getPatientPresenceConfirmation()).rejects.toThrow(NzisError);
 });
@@ -149,13 +153,13 @@ it("asks the patient's card who he is when nobody is named", async () => {
 it("writes visits in the doctor's name, the same one in the same place", async () => {
   const view = client.forIdentity(doctor);
   expect(view.citlivostVysetrenia).toBe(3);
-  const write = async () => recordIdOf(await view.zapisVysetrenie("15504119071", visit));
+  const write = async () => recordIdOf(await view.zapisVysetrenie(`1${dubovy}`, visit));
   const id = await write();
   expect(await write()).toBe(id);
   await gateway.stop();
   gateway = await startStandIn("ezdravie", root);
   expect(await gateway.deeds.records()).toMatchObject([
-    { id, patient: "15504119071", entry: expect.stringContaining("Tlak 150/90 &#91;[ESID]]") },
+    { id, patient: `1${dubovy}`, entry: expect.stringContaining("Tlak 150/90 &#91;[ESID]]") },
   ]);
   // The channel finds its way back to a gateway that was away.
   expect(await write()).toBe(id);
@@ -167,13 +171,13 @@ it.each<[string, Mood, object, number?]>([
   ["a gateway that stays silent", { stalls: true }, { code: 4 }, 300],
 ])("tells %s by its code", async (_what, mood, error, patience = 30_000) => {
   await gateway.deeds.behave(mood);
-  const writing = client.forIdentity(doctor).within(patience).zapisVysetrenie("15504119071", visit);
+  const writing = client.forIdentity(doctor).within(patience).zapisVysetrenie(`1${dubovy}`, visit);
   await expect(writing).rejects.toMatchObject(error);
 });
 
 it("finds the answer to an exchange ticket, and pages of all that was written", async () => {
   const view = client.forIdentity(doctor);
-  const patient = "16304159158";
+  const patient = `1${cukor}`;
   const answers: string[] = [];
   const write = async (day: number, ...sections: SectionDraft[]) => {
     const time = `2026-04-0${day}T07:00:00.000Z`;
@@ -209,7 +213,7 @@ it.each<[string, string, () => Promise<unknown>]>([
       return client.send(
         "DajZP_PrZS_GW_v2",
         [name, (elements as XmlElement[]).toReversed(), attributes],
-        "15504119071",
+        `1${dubovy}`,
       );
     },
   ],
@@ -217,12 +221,12 @@ it.each<[string, string, () => Promise<unknown>]>([
   [
     "a doctor without a specialisation",
     "<detail>UserContextSpecialization</detail>",
-    () => client.forIdentity("20090001020", "40001020101").zapisVysetrenie("15504119071", visit),
+    () => client.forIdentity("20090001020", "40001020101").zapisVysetrenie(`1${dubovy}`, visit),
   ],
   [
     "a record of another doctor than the card's",
     "Karta",
-    () => client.forIdentity("20090002001", "40001020101").zapisVysetrenie("15504119071", visit),
+    () => client.forIdentity("20090002001", "40001020101").zapisVysetrenie(`1${dubovy}`, visit),
   ],
 ])("is refused %s", async (_what, text, call) => {
   await expect(call()).rejects.toThrow(text);

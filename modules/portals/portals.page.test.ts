@@ -1,6 +1,7 @@
 /** The portals as the doctor sees them: real windows of the desktop, and sites that behave as portals do. */
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
+import { buildCast } from "../../demo/cast.ts";
 import type { DesktopBridge, LaboratoryPortalTask } from "../../shared/types/desktop.ts";
 import type { MainWindow } from "../../shared/types/print.ts";
 import { content, section, vd } from "../../test/builders.ts";
@@ -121,7 +122,7 @@ it("fills a request of AlphaLAB from the record behind the wait dialog, and leav
   await expect.poll(active).toMatch(/^AlphaLAB - nová žiadanka/);
   expect(await picked(page)).toEqual([...practice, "24 - Dôvera"]);
   expect(await fields(page)).toEqual({
-    code: "8203059084",
+    code: buildCast().find(({ lastName }) => lastName === "Breza")?.code,
     surname: "Breza",
     name: "Milan",
     street: "Cvičná 9",

@@ -172,9 +172,10 @@ describe("the waiting-room service", () => {
     (await service.deeds.seen()).filter((request) => request.startsWith("dalsi")).length;
 
   it("calls one person by a double click, and opens him", async () => {
+    const born = practice.patients.find(({ lastName }) => lastName === "Breza")?.code?.slice(0, 6);
     await expect
       .poll(() => people(nurse).nth(1).innerText())
-      .toContain("1. Breza, Milan, 820305, kontrola tlaku");
+      .toContain(`1. Breza, Milan, ${born}, kontrola tlaku`);
     await next(doctor).nth(1).dblclick();
     await doctor.inEditor();
     await doctor.page.locator(".patient-header", { hasText: "Breza" }).waitFor();

@@ -73,7 +73,7 @@ it("a wish for a prescription becomes a new visit with its text and its link", a
     "stav: nova",
     "priezvisko: Klenová",
     "meno: Božena",
-    "rc: 585914/9197",
+    `rc: ${practice.patients.find(({ lastName }) => lastName === "Klenová")?.["rc"]}`,
     "liek: Ibalin 400 mg",
   ]);
   await viewer.close();

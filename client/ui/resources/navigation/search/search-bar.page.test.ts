@@ -1,5 +1,6 @@
 import type { Browser, Locator, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
+import { buildCast } from "../../../../../demo/cast.ts";
 import { openBrowser, openContext } from "../../../../../test/browser.ts";
 import { type ServerProcess, startServerProcess } from "../../../../../test/server-process.ts";
 import { exposeModules, serveSources } from "../../../../../test/ui-sources.ts";
@@ -88,10 +89,12 @@ async function type(text: string): Promise<void> {
   await page.keyboard.type(text);
 }
 
+const orech = buildCast().find(({ lastName }) => lastName === "Orech");
+
 describe("a patient", () => {
   it.each([
     ["krizov lubom", "Krížovničková-Ďurďovičová Ľubomíra Žofia"],
-    ["760804/9130", "Orech Viktor"],
+    [String(orech?.["rc"]), "Orech Viktor"],
     ["tel=0900001001", "Púpavová Ela"],
   ])("is found by %s", async (text, name) => {
     await type(text);
@@ -141,7 +144,7 @@ describe("a patient", () => {
   });
 
   it("is opened by a search that asks for it, in a closed bar", async () => {
-    await dispatch("sagaSearchEmit", { query: "rc=7608049130\u00a0", follow: "initCurrentPatient" });
+    await dispatch("sagaSearchEmit", { query: `rc=${orech?.code}\u00a0`, follow: "initCurrentPatient" });
     await eventually(currentPatient).toBe("Orech");
   });
 
