@@ -95,13 +95,13 @@ export class Processor {
     if (targets.size > 0) await this.removeFormer(destination, targets);
   }
 
-  /** What was saved before the month was mended and closed would go to the insurers with the rest. */
+  /** What was saved before the month was mended and closed would go to the payers with the rest. */
   private async removeFormer(destination: string, targets: ReadonlySet<string>): Promise<void> {
-    for (const file of await readdir(destination, { recursive: true, withFileTypes: true })) {
-      const path = join(file.parentPath, file.name);
-      if (file.isFile() && ownFile.test(file.name) && !targets.has(path))
-        await about(file.name, () => rm(path));
-    }
+    for (const payer of (await readdir(destination)).filter((name) => /^(\d\d|sp)$/.test(name)))
+      for (const name of await readdir(join(destination, payer))) {
+        const path = join(destination, payer, name);
+        if (ownFile.test(name) && !targets.has(path)) await about(name, () => rm(path));
+      }
   }
 
   /** Gives the file that now lies there. */
