@@ -198,9 +198,11 @@ export function memberName({ lekarName, lekarKod, pzsKod }: Batch, members: read
   return `${lekarName} [${lekarKod.slice(0, 1)}${lekarKod.slice(-3)}@P${pzsKod.slice(-3)}]`;
 }
 
-/** One for each message and visit; the last one counts. */
+/** One for each message and visit; the last one counts. Without a visit the comment says whom it is about. */
 export const distinctErrors = (errors: readonly ClaimsError[]): ClaimsError[] => [
-  ...new Map(errors.map((error) => [`${error.message}\n${error.sessionId ?? ""}`, error])).values(),
+  ...new Map(
+    errors.map((error) => [`${error.message}\n${error.sessionId ?? error.comment ?? ""}`, error]),
+  ).values(),
 ];
 
 const LONGEST = 12;

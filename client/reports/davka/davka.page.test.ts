@@ -45,6 +45,11 @@ const report = (reportKey: string, zp: string, doctor: string, errors: ClaimsErr
     ),
   ],
 });
+const empty: ClaimsFile = {
+  title: "Prázdna",
+  globalErrors: ["Biela", "Dlhá"].map((comment) => ({ message: "pacient bez cenovej skupiny", comment })),
+  reports: [],
+};
 const performances: ClaimsFile = {
   title: "Výkony v ambulancii všeobecného lekára",
   globalErrors: [
@@ -92,7 +97,7 @@ const month = (more: object = {}): ClaimsViewData => ({
     _nextSequence: "20190042",
     _nextSequenceInfo: { pattern: "2019####", nPart: "0042" },
     overview: { main: `<table class="pivot"><tr class="header"><td>poisťovňa</td></tr>${outline}</table>` },
-    files: [performances, { type: "fa0" }, { title: "Prázdna", reports: [] }],
+    files: [performances, { type: "fa0" }, empty],
     ...more,
   },
   "config-pzs": {
@@ -193,7 +198,8 @@ it("a batch leads to its errors and to the visits behind them", async () => {
   expect(asked.at(-1)).toEqual(["qzOpenDocById", "s2", "rProper"]);
 
   await go(page, "Globálne chyby");
-  expect(await rows(page)).toHaveLength(1);
+  // One that was found twice, and those of two patients in a kind without files.
+  expect(await rows(page)).toHaveLength(3);
   await press(page, "Enter");
   expect(asked.at(-1)).toEqual(["qzOpenDocById", "snull", "history"]);
   await page.close();

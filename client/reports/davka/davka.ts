@@ -39,6 +39,11 @@ const doctors = Object.values(doctorsByKey)
 
 const batchPages = davka.files.flatMap((file) => toPage(file, doctorsByKey) ?? []);
 
+/** Also of a kind without any file: there the finding may be why. */
+const foundWrong = davka.files.flatMap(({ title = "", globalErrors = [] }) =>
+  distinctErrors(globalErrors).map((error) => [`${title}: ${plain(error.message)}`, error] as const),
+);
+
 /** What is shown, whatever the page. */
 const state: {
   mode: "file" | "errors";
@@ -349,13 +354,7 @@ const globalErrors: ViewerPage = {
   isUrgent: true,
   markup: () => monthView(html`<div class="grid-place"></div>`),
   setUp() {
-    showGlobalErrors(
-      batchPages.flatMap((page) =>
-        distinctErrors(page.globalErrors).map(
-          (error) => [`${page.title}: ${plain(error.message)}`, error] as const,
-        ),
-      ),
-    );
+    showGlobalErrors(foundWrong);
   },
 };
 
@@ -366,7 +365,7 @@ function batchPage(page: BatchPage): ViewerPage {
 
 const pages: readonly ViewerPage[] = [
   ...(davka.overview ? [overview] : []),
-  ...(batchPages.some((page) => page.globalErrors.length) ? [globalErrors] : []),
+  ...(foundWrong.length ? [globalErrors] : []),
   ...batchPages.map(batchPage),
 ];
 
