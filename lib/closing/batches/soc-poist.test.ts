@@ -69,3 +69,13 @@ test("what is missing is told, and the service is listed all the same", async ()
   ]);
   expect(batch.toDataFile().reports[0]?.content).toHaveLength(3);
 });
+
+test("a service for which the price list has no rule is told, as nobody would pay for it", async () => {
+  const batch = new BulkSocPoistBuilder(claimsRun());
+  const lists = await batch.company.configHelper.getPriceBuilders(lipova);
+  lists?.["soc"]?.data.vykon?.splice(0);
+  await batch.addHr(visit("5. 8:00", novak, [pn("A1"), soc("71.DPN", { propBody: 130 })]));
+  expect(findingsOf(batch)).toEqual([
+    expect.stringContaining("cenník Soc.Poisťovne nedáva cenu výkonu 71 | 05.03.2026"),
+  ]);
+});

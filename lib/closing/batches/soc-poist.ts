@@ -144,6 +144,7 @@ class ReportSocPoist extends ReportBuilderBase<SocPoistLine> implements HrReport
     const priced = cennik && (await priceOf(section, { cennik, ...asked }));
     // Not rounded: the insurance does that with the whole.
     const suma = priced ? sumAmounts([priced.price]) : "";
+    if (cennik && body && !suma) this.addError(`cenník Soc.Poisťovne nedáva cenu výkonu ${vv}`);
     if (priced) {
       const r = { ...priced, id: "socp", price: Number(suma), count: 1, code: vv, body: Number(body) };
       this.addFact2Group(factGroups.gSocPoist, r);
