@@ -145,11 +145,26 @@ it("takes no answer about a print that another one has replaced", async () => {
   expect(printer.printed).toHaveLength(2);
 });
 
-it("prints a card while its page stands still, and closes it", async () => {
+it("prints a card while its page stands still, and tells where it ended though another print follows", async () => {
   printer.printed.length = 0;
-  await print("zaznam-vysetrenia", "Recepty", { posTop: 0, fontSize: 10, sessions: [visit] });
+  await main.evaluate(() => {
+    olvaDesktop.on("qzMsgPrint2Ui", (told) => {
+      document.body.dataset["told"] = JSON.stringify(told);
+    });
+  });
+  const { code } = patient;
+  await print("zaznam-vysetrenia", "Recepty", {
+    posTop: 0,
+    fontSize: 10,
+    sessions: [visit],
+    patientCode: code,
+  });
+  await print("potvrdenie", "Recepty");
   // A second browser starts for it.
-  await expect.poll(papers).toEqual([expect.stringContaining("Breza")]);
+  await expect
+    .poll(papers)
+    .toEqual([expect.stringContaining("Breza"), expect.stringContaining("Breza Milan")]);
+  expect(await main.evaluate(() => document.body.dataset["told"])).toMatch(/zaznam-vysetrenia.*posTop/);
   await expect.poll(windows).toBe(1);
 });
 

@@ -36,7 +36,9 @@ const printing = new WeakMap<DesktopWindow, Promise<unknown>>();
 async function giveWay(report: DesktopWindow): Promise<void> {
   const left = (mayPrintUntil.get(report) ?? 0) - Date.now();
   if (left > 0) await Promise.race([report.closed, pause(left)]);
-  await printing.get(report);
+  const work = printing.get(report);
+  // The page of a card notes where the text ended: the next one begins there.
+  if (work) await work.then(() => Promise.race([report.closed, pause(1000)]));
   if (isOpen(report)) await report.close();
   await report.closed;
 }
@@ -92,15 +94,19 @@ async function print(pdf: Uint8Array, name?: string): Promise<boolean> {
   }
 }
 
-function printWindow(window: DesktopWindow, name?: string): Promise<boolean> {
-  const done = window.pdf().then((pdf) => print(pdf, name));
+function follow<Result>(window: DesktopWindow, work: Promise<Result>): Promise<Result> {
   mayPrintUntil.delete(window);
   printing.set(
     window,
-    done.catch(() => {}),
+    work.catch(() => {}),
   );
-  return done;
+  return work;
 }
+const printWindow = (window: DesktopWindow, name?: string): Promise<boolean> =>
+  follow(
+    window,
+    window.pdf().then((pdf) => print(pdf, name)),
+  );
 
 /** The window's own menu. */
 export async function printNow(window: DesktopWindow): Promise<void> {
@@ -166,10 +172,11 @@ async function archive(pdf: Uint8Array, title: string): Promise<void> {
   );
 }
 
-export async function printMarkup(
-  { html, options }: HostQuestions["ui-print-as-pdf"]["payload"],
-  from: DesktopWindow,
-): Promise<HostQuestions["ui-print-as-pdf"]["answer"]> {
+type Markup = HostQuestions["ui-print-as-pdf"];
+export const printMarkup = (markup: Markup["payload"], from: DesktopWindow): Promise<Markup["answer"]> =>
+  follow(from, toPaper(markup, from));
+
+async function toPaper({ html, options }: Markup["payload"], from: DesktopWindow): Promise<Markup["answer"]> {
   const pdf = await markupToPdf(await unseenBrowser(), html, options.border);
   if (options.sign) {
     // The page must not stand still until he has chosen.

@@ -96,6 +96,7 @@ async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOpt
 export const zaznamVysetrenia: PrintDefinition = {
   id: "zaznam-vysetrenia",
   title: "Skrátené vyšetrenie do karty",
+  autoPrint: true,
   enableProfile: true,
   isDisabled: needsRecord,
   // With the place of the last time it would print over what stands there.
