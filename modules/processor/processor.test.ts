@@ -1,13 +1,5 @@
 import { spawnSync } from "node:child_process";
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -81,13 +73,8 @@ it("puts batches and printed invoices into the chosen folder, over what is there
   const invoice = JSON.stringify({ items: [{ name: "Žofia </script><b>& synovia" }] });
   const jobs = [copy("a.001", "25/a.001"), copy("soc.xml", "sp\\"), print("fa.json", "25/fa.pdf")];
   const files = { "fa.json": invoice, "soc.xml": "<x/>", "doklady.report.js": shows };
-  const former = "25/davka-101-751a-E-25.002";
-  await pack([...jobs, copy("a.001", former)], { ...files, "a.001": "old" });
+  await pack(jobs, { ...files, "a.001": "old" });
   await run();
-  // What the doctor put there himself stays.
-  const kept = ["25/protokol-25.002", "25/odoslane/davka-101-751a-E-25.002"];
-  mkdirSync(result("25/odoslane"));
-  for (const path of kept) writeFileSync(result(path), "");
   // As if the program had been killed over it.
   const { pid } = spawnSync(process.execPath, ["--version"]);
   mkdirSync(join(tmpdir(), `olva-processing-${pid}-x`, "bundle"), { recursive: true });
@@ -96,9 +83,6 @@ it("puts batches and printed invoices into the chosen folder, over what is there
   expect(told).toEqual([]);
   expect(readFileSync(result("25/a.001"), "utf8")).toBe("new");
   expect(readFileSync(result("sp/soc.xml"), "utf8")).toBe("<x/>");
-  // A batch that the month no longer has must not be sent with the others.
-  expect(readdirSync(result("25")).sort()).toEqual(["a.001", "fa.pdf", "odoslane", "protokol-25.002"]);
-  expect(kept.every((path) => existsSync(result(path)))).toBe(true);
   const { stdout } = spawnSync("pdftotext", [result("25/fa.pdf"), "-"], { encoding: "utf8" });
   expect(stdout).toContain("Žofia </script><b>& synovia");
   const info = spawnSync("pdfinfo", [result("25/fa.pdf")], { encoding: "utf8" });

@@ -1,5 +1,5 @@
 import { createWriteStream, openAsBlob } from "node:fs";
-import { access, copyFile, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { access, copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { Writable } from "node:stream";
 import { pathToFileURL } from "node:url";
@@ -24,9 +24,6 @@ async function about<Result>(file: string, work: () => Promise<Result>): Promise
     throw new Error(`${file}: ${(error as Error).message}`, { cause: error });
   }
 }
-
-/** How a closing names its batches and printed invoices. */
-const ownFile = /^(davka-[\w-]+\.\d{3,}|fa-[\w-]+\.pdf)$/;
 
 const printPage = (data: unknown, report: string): string => `<!doctype html>
 <html lang="sk">
@@ -87,36 +84,18 @@ export class Processor {
   async process(): Promise<void> {
     const { head, jobs } = this.script as PostProcScript;
     const destination = below(this.folder, slashes(head.dest));
-    const targets = new Set<string>();
-    for (const job of jobs) {
-      const target = await about(job.src, () => this.run(job, destination));
-      if (target) targets.add(target);
-    }
-    if (targets.size > 0) await this.removeFormer(destination, targets);
+    for (const job of jobs) await about(job.src, () => this.run(job, destination));
   }
 
-  /** What was saved before the month was mended and closed would go to the payers with the rest. */
-  private async removeFormer(destination: string, targets: ReadonlySet<string>): Promise<void> {
-    for (const payer of (await readdir(destination)).filter((name) => /^(\d\d|sp)$/.test(name)))
-      for (const name of await readdir(join(destination, payer))) {
-        const path = join(destination, payer, name);
-        if (ownFile.test(name) && !targets.has(path)) await about(name, () => rm(path));
-      }
-  }
-
-  /** Gives the file that now lies there. */
-  private async run({ cmd, src, dest, data }: PostProcJob, destination: string): Promise<string | undefined> {
-    if (cmd !== "cp" && cmd !== "print-pdf") return undefined;
+  private async run({ cmd, src, dest, data }: PostProcJob, destination: string): Promise<void> {
+    if (cmd !== "cp" && cmd !== "print-pdf") return;
     const source = below(await this.unpacked(), slashes(src));
     const name = slashes(dest);
     const target = below(destination, name.endsWith("/") ? name + basename(slashes(src)) : name);
     await mkdir(dirname(target), { recursive: true });
-    if (cmd === "cp") await copyFile(source, target);
-    else {
-      const pdf = await this.print(source, `${data?._print}.report.js`);
-      if (pdf) await writeFile(target, pdf);
-    }
-    return target;
+    if (cmd === "cp") return copyFile(source, target);
+    const pdf = await this.print(source, `${data?._print}.report.js`);
+    if (pdf) await writeFile(target, pdf);
   }
 
   private async print(source: string, report: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
