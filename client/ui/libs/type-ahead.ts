@@ -186,8 +186,8 @@ export class TypeAhead {
 
   private takes(event: KeyboardEvent): boolean {
     if (this.isCut || !this.hears(event)) return false;
-    // Nothing works yet that would hold a command back.
-    if (isCommand(event)) return !this.isSought;
+    // While nobody is open yet, and nothing is written for him, the doctor may turn to something else.
+    if (isCommand(event)) return !this.isSought || this.keys.length > 0;
     if (!isWriting(event)) return false;
     // The key that opened the patient may be held down a moment longer.
     if (event.key === "Enter" || event.key === "Tab") return this.keys.length > 0;
@@ -196,7 +196,10 @@ export class TypeAhead {
 
   private onKeydown(event: KeyboardEvent): void {
     if (!this.takes(event)) {
-      if (this.isSought && isCommand(event)) this.drop();
+      if (this.isSought && isCommand(event)) {
+        this.drop();
+        return;
+      }
       if (this.keys.length === 0 || !this.hears(event) || isModifierKey(event)) return;
       // Arrows can't be given back. What follows them was meant for another place than the end of the text.
       this.isCut = true;

@@ -125,7 +125,7 @@ describe("a patient", () => {
     await press("Alt+c");
     await isClosed();
     await eventually(() => page.locator(".patient-line").allTextContents()).toContain("Breza M, 1982");
-    expect(await page.evaluate(() => document.activeElement?.matches(".reason"))).toBe(true);
+    await eventually(() => page.evaluate(() => document.activeElement?.matches(".reason"))).toBe(true);
   });
 
   it("is made from the line, goes on with the address, and is found at once", async () => {
