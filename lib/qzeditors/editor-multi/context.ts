@@ -6,6 +6,9 @@ import { fieldsOf, firstFocusTarget, isDisplayed, isField, sectionAt, sectionsOf
 import { ShownFields } from "./shown-fields.ts";
 import { trimSelection } from "./trim-selection.ts";
 
+/** More sections than a screen shows to either side of the caret, with what the browser draws ahead. */
+const NEAR = 60;
+
 export class EditingContext {
   readonly #editor: EditorMultiCtl;
   readonly shownFields = new ShownFields();
@@ -112,8 +115,7 @@ export class EditingContext {
     if (isField(element)) {
       element.classList.add("_focus");
       this.section?.classList.add("_focus");
-      this.section?.previousElementSibling?.classList.add("_near");
-      this.section?.nextElementSibling?.classList.add("_near");
+      if (this.section) this.#markNear(this.section);
     }
     // Once all has its place: the browser reckons with the record only once.
     editor.moves.scrollIntoView(element);
@@ -126,8 +128,21 @@ export class EditingContext {
   }
 
   #clearMarks(): void {
-    for (const marked of this.#editor.elEdit.querySelectorAll("._focus, ._near")) {
-      marked.classList.remove("_focus", "_near");
+    for (const marked of this.#editor.elEdit.querySelectorAll("._focus")) marked.classList.remove("_focus");
+  }
+
+  /**
+   * The sections around the caret are always laid out. They stay the same until it comes to their edge: each change
+   * would have the page draw them anew.
+   */
+  #markNear(section: HTMLElement): void {
+    const around = [section.previousElementSibling, section, section.nextElementSibling];
+    if (around.every((one) => !one || one.classList.contains("_near"))) return;
+    const all = [...this.#editor.elEdit.children];
+    const place = all.indexOf(section);
+    for (const [at, one] of all.entries()) {
+      const isNear = Math.abs(at - place) <= NEAR;
+      if (isNear !== one.classList.contains("_near")) one.classList.toggle("_near", isNear);
     }
   }
 
