@@ -68,9 +68,13 @@ const isFree = (port: number): Promise<boolean> =>
   });
 
 export async function freePort(): Promise<number> {
-  do lastPort = (lastPort + 1) % portsOfProcess;
-  while (!(await isFree(firstPort + lastPort)));
-  return firstPort + lastPort;
+  // Several may ask at once: what they have taken meanwhile is not this one's.
+  let port: number;
+  do {
+    lastPort = (lastPort + 1) % portsOfProcess;
+    port = firstPort + lastPort;
+  } while (!(await isFree(port)));
+  return port;
 }
 
 /** A data server as a process of its own, on free ports and over a data folder of its own. */
