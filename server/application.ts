@@ -10,6 +10,12 @@ import type { ServerMessage } from "../shared/types/plugin.ts";
 import type { Configuration } from "./configuration.ts";
 import { addRequestLog } from "./request-log.ts";
 
+/**
+ * Milliseconds. A request that comes just while its idle connection is being closed fails: after the usual five seconds
+ * that happens to programs that ask again and again.
+ */
+const idleLimit = 75_000;
+
 const wildcards = new Set(["0.0.0.0", "::", ""]);
 
 /** The address under which this computer reaches its own server. */
@@ -52,7 +58,8 @@ export class Application extends EventEmitter implements ServerApp {
   }
 
   start(): Server {
-    const server = createServer({ maxHeaderSize }, (req, res) => this.handler(req, res));
+    const options = { maxHeaderSize, keepAliveTimeout: idleLimit };
+    const server = createServer(options, (req, res) => this.handler(req, res));
     addRequestLog(server, this.olvaPath("log"));
     const host = this.get("host") ?? "0.0.0.0";
     server.listen(this.get("port") ?? 3000, host, () => {
