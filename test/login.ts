@@ -5,5 +5,6 @@ export async function logIn(page: Page, username = "doktor"): Promise<void> {
   await page.getByLabel("Meno", { exact: true }).fill(username);
   await page.getByLabel("Heslo", { exact: true }).fill("heslo");
   await page.keyboard.press("Enter");
-  await page.locator(".top-bar.topBarNormal").waitFor();
+  // The whole interface loads now, for the first time.
+  await page.locator(".top-bar.topBarNormal").waitFor({ timeout: 240_000 });
 }

@@ -241,7 +241,7 @@ export async function openPractice({
       const page = await (await openContext(browser)).newPage();
       await prepare?.(page);
       const window = new PracticeWindow(page);
-      await page.goto(sources.url);
+      await page.goto(sources.url, { timeout: 240_000 });
       await logIn(page, username);
       await window.shown();
       return window;

@@ -45,7 +45,7 @@ const endAtOnce: PluginHandler = (_msg, _data, response) => {
 };
 
 /** Plugins that all subscribe to "GO" unless they say otherwise; without `fn` they end at once with their own name. */
-function start(plugins: { [key: string]: Plugin }, patience = 200) {
+function start(plugins: { [key: string]: Plugin }, patience = 1500) {
   const loaded: LoadedPlugins = { plugins: {}, subscriptions: {} };
   for (const [key, { fn, ...config }] of Object.entries(plugins)) {
     const handler = fn ?? endAtOnce;
@@ -92,8 +92,7 @@ describe("who waits for the plugins", () => {
       elsewhere: { waitForMe: true, subscribeTo: { OTHER: null } },
     });
     expect(await ask()).toBe(false);
-    await later(1);
-    expect(seen.map(([key]) => key)).toEqual(["slow"]);
+    await expect.poll(() => seen.map(([key]) => key)).toEqual(["slow"]);
   });
 
   it("gets one answer from each, in the order of the subscriptions", async () => {
@@ -221,8 +220,7 @@ it("runs again what a former run left open, marked so, for nobody who waits now"
     gone: { fn: () => true },
   });
   await first.ask({ n: 1 }, undefined, { uiId: "window" });
-  await later(1);
-  expect(seen).toHaveLength(2);
+  await expect.poll(() => seen).toHaveLength(2);
   first.close();
 
   seen = [];

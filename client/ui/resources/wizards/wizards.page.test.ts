@@ -52,14 +52,13 @@ it("writes a dosage of each type, which stays when it is tabbed through and reac
   ];
   const patient = idOf("Dubový");
   await doctor.open(patient);
-  await doctor.type("vd.").pause(500).type("i10").pause(1000).press("Enter").pause(300);
+  await doctor.press().add("vd", "i10");
   for (const [key, typed] of dosages) {
-    await doctor.press("Control+End").pause(300).type("r.").pause(500);
-    await doctor.type("perind").pause(1000).press("Enter").pause(300).press("Control+Space");
+    await doctor.press("Control+End").add("r", "perind").press("Control+Space");
     await dialog.waitFor();
-    await doctor.press(`Alt+${key}`).pause(50);
+    await doctor.press(`Alt+${key}`);
     for (const step of typed) await (step === "Tab" ? doctor.press(step) : doctor.type(step));
-    await doctor.press("Control+Enter").pause(50);
+    await doctor.press("Control+Enter");
     if ("ord".includes(key)) await doctor.press("Enter");
     await dialog.waitFor({ state: "detached" });
   }
@@ -79,7 +78,7 @@ it("writes a dosage of each type, which stays when it is tabbed through and reac
   await doctor.press("F6");
   await doctor.page.getByRole("button", { name: "Pokračovať", exact: true }).waitFor();
   await doctor.press("Enter");
-  await expect.poll(() => insurers.deeds.registered("vszp"), { timeout: 20_000 }).toHaveLength(7);
+  await expect.poll(() => insurers.deeds.registered("vszp")).toHaveLength(7);
   const sent = (await insurers.deeds.registered("vszp")).map(({ record }) => record["Davkovanie"]);
   expect(sent).toEqual(
     dosages.map(([, , text, rest]) => expect.objectContaining({ ...rest, PrepisDavkovania: text })),
@@ -90,8 +89,11 @@ it("begins with what is written, refuses half a dose, and keeps a unit in sight 
   const doctor = windows[0]!;
   const dialog = doctor.page.getByRole("dialog", { name: "Dávkovanie" });
   await doctor.open(idOf("Topoľ"));
-  await doctor.type("r.").pause(500).type("perind").pause(1000).press("Enter").pause(300);
-  await doctor.type("á 8 hod. 1, po jedle").press("Tab", "Shift+Tab", "Control+Space");
+  await doctor
+    .press()
+    .add("r", "perind")
+    .type("á 8 hod. 1, po jedle")
+    .press("Tab", "Shift+Tab", "Control+Space");
   await dialog.waitFor();
   const value = (label: string) => dialog.getByLabel(label, { exact: true }).inputValue();
   expect([await value("Každých ? hodín"), await value("jednotiek"), await value("Voľný text")]).toEqual([
@@ -102,7 +104,7 @@ it("begins with what is written, refuses half a dose, and keeps a unit in sight 
   await dialog.getByLabel("Lieková forma").selectOption("SUP");
   const unit = dialog.getByLabel("Jednotka dávkovania").locator("option:checked");
   expect(await unit.textContent()).toBe("tableta(y)");
-  await doctor.press("Alt+p").pause(50).type("0,5").press("Control+Enter");
+  await doctor.press("Alt+p").type("0,5").press("Control+Enter");
   await dialog.getByText("Údaj musí byť číslo.").waitFor();
   await doctor.press("Escape");
   await dialog.waitFor({ state: "detached" });
@@ -129,13 +131,14 @@ it("gives each of two people numbers of his own, also when both were offered the
     await window.open(patient);
     await window.page.locator(".session-bar button").first().click();
     await window.page.getByText("účtovný doklad").click();
-    await window.press("Escape").pause(300).type("doklad.").pause(300).press("Tab", "Control+Space");
+    await window.press("Escape").inEditor().type("doklad.").press("Tab", "Control+Space");
     await dialog(window).getByText("Najprv vyberte typ dokladu").waitFor();
     await window
       .press("Enter")
-      .pause(100)
-      .press("Shift+Tab", "Control+Space", "ArrowDown", "Enter")
-      .pause(300);
+      .inEditor()
+      .press("Shift+Tab", "Control+Space")
+      .listed()
+      .press("ArrowDown", "Enter");
     const numbers: string[] = [];
     while (numbers.length < 10) {
       await openWizard(window);
