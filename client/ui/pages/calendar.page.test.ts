@@ -240,6 +240,9 @@ describe("a stored appointment", () => {
   });
 
   it("of a record that is passed on to another patient is the record's no longer", async () => {
+    // The one before looked the same.
+    await comeBack(doctor);
+    await shows(doctor, []);
     const { id } = await make(8 * 60, {
       ref: { source: "session", hrId: "h1", objId: "o1", patientId: practice.patients[5]!.id },
     });
