@@ -28,6 +28,17 @@ export function subscribe(name: string, listener: Listener): () => void {
   return () => all.delete(listener);
 }
 
+/**
+ * When the search has closed, whoever is shown takes the focus at once, or the next letter would find nobody; and once
+ * more afterwards, as the search gives it back meanwhile.
+ */
+export function afterSearch(takeFocus: () => void): () => void {
+  return subscribe(EVENT_SEARCH_BLUR, () => {
+    takeFocus();
+    setTimeout(takeFocus);
+  });
+}
+
 export function publish(name: string, payload?: unknown): void {
   for (const listener of [...(listeners.get(name) ?? [])]) listener(payload);
 }

@@ -30,7 +30,7 @@ import {
 import { Store } from "../../features/store-adaptor.ts";
 import { dialogActive } from "../../libs/dialogs.ts";
 import { desktop, environment } from "../../libs/environment.ts";
-import { EVENT_SEARCH_BLUR, EVENT_SESSION_EDITOR_BLUR, subscribe } from "../../libs/events.ts";
+import { afterSearch, EVENT_SESSION_EDITOR_BLUR, subscribe } from "../../libs/events.ts";
 import type { SessionView } from "../../libs/session-view.ts";
 import { type PatientData, type SessionData, useContentConverter } from "../../models/index.ts";
 import { docChanged, docChangedBulk } from "../../reducers/app.ts";
@@ -142,11 +142,7 @@ export class SessionEditor implements SessionView {
     if (wrapper.editor) observer.observe(wrapper.editor.elEdit, all);
 
     const subscriptions = [
-      subscribe(EVENT_SEARCH_BLUR, () => {
-        // At once, or the next letter would find nobody. Whoever gives the focus back may still take it once more.
-        this.takeFocus();
-        this.focusEditor();
-      }),
+      afterSearch(() => this.takeFocus()),
       subscribe(EVENT_SESSION_EDITOR_BLUR, () => this.signalPushModelToHX()),
       Store.instance.subscribe(() => this.sync()),
     ];

@@ -5,7 +5,7 @@ import { router } from "../../commands/router.ts";
 import { blurActiveElement, flushEditors } from "../../commands/ui-helpers.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { dialogActive } from "../../libs/dialogs.ts";
-import { EVENT_SEARCH_BLUR, publish, subscribe } from "../../libs/events.ts";
+import { afterSearch, publish, subscribe } from "../../libs/events.ts";
 import { prompt } from "../../libs/prompt.ts";
 import { errorMessages } from "../../libs/shared-validation-rules.ts";
 import { type SpeedDialItem, sagaSetSpeedDialItems } from "../../reducers/app.ts";
@@ -112,11 +112,9 @@ export function useDocumentPage<T extends TitledDocument>(page: DocumentPage<T>)
   /** Back from the search bar, whoever was in a field goes on there. */
   let last: HTMLElement | null = null;
   function returnFromSearch(): void {
-    setTimeout(() => {
-      if (dialogActive()) return;
-      if (last?.isConnected && !last.isContentEditable) last.focus();
-      else editor.value?.editor.focus();
-    });
+    if (dialogActive()) return;
+    if (last?.isConnected && !last.isContentEditable) last.focus();
+    else editor.value?.editor.focus();
   }
 
   const stops: (() => void)[] = [];
@@ -150,7 +148,7 @@ export function useDocumentPage<T extends TitledDocument>(page: DocumentPage<T>)
       () => changes.disconnect(),
       router.addStep(leave, { isFirst: true }),
       subscribe(page.deletedEvent, onDeleted),
-      subscribe(EVENT_SEARCH_BLUR, returnFromSearch),
+      afterSearch(returnFromSearch),
     );
     void open();
   });
