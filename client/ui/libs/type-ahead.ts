@@ -72,12 +72,14 @@ export class TypeAhead {
   private isOpened = false;
   /** The first sign stands in the editor. */
   private isGiving = false;
+  private isPressing = false;
   /** Nothing more is kept. */
   private isCut = false;
   /** Whom the doctor asked for is still being looked for. */
   private isSought = false;
   /** The field for which the keys are meant, where that is not the record editor. */
   private place: (() => Element | null | undefined) | undefined;
+  private hasEditor = true;
   /** A command was given: what follows is meant for where it leads. */
   private hasCommanded = false;
 
@@ -95,9 +97,12 @@ export class TypeAhead {
       current.isSought = false;
       return current;
     }
+    const next = new TypeAhead();
+    // One of the keys has opened the next patient: the others are meant for him.
+    if (current?.isPressing) next.keys.push(...current.keys);
     current?.drop();
-    TypeAhead.current = new TypeAhead();
-    return TypeAhead.current;
+    TypeAhead.current = next;
+    return next;
   }
 
   /** He is asked for by a search, which opens him when it finds nobody else. */
@@ -132,6 +137,7 @@ export class TypeAhead {
    */
   async release(isStillOpen: () => boolean, hasEditor = true, place?: TypeAhead["place"]): Promise<void> {
     this.isOpened = true;
+    this.hasEditor = hasEditor;
     this.place = place;
     let deadline = Date.now() + patience;
     const hasPage = typeof document !== "undefined";
@@ -139,14 +145,16 @@ export class TypeAhead {
       // Letters behind F6 are no answer to its question.
       if (dialogActive() && this.hasCommanded) break;
       if (dialogActive()) deadline = Date.now() + patience;
-      const target = dialogActive() || this.isElsewhere ? undefined : this.placeOfNext(hasEditor);
+      const target = dialogActive() || this.isElsewhere ? undefined : this.placeOfNext;
       const key = target && this.keys.shift();
       if (target && !key) break;
       if (!hasEditor && !this.hasCommanded && key?.sign !== undefined) break;
       if (target && key) {
         this.hasCommanded ||= key.isCommand === true;
         this.isGiving = true;
+        this.isPressing = true;
         press(target, key);
+        this.isPressing = false;
         deadline = Date.now() + patience;
       }
       await new Promise((resolve) => setTimeout(resolve, pauseAfter(key)));
@@ -154,9 +162,9 @@ export class TypeAhead {
     this.drop();
   }
 
-  private placeOfNext(hasEditor: boolean): HTMLElement | undefined {
+  private get placeOfNext(): HTMLElement | undefined {
     if (this.isBeforePlace) return undefined;
-    return focusedText() ?? (hasEditor || this.hasCommanded ? undefined : document.body);
+    return focusedText() ?? (this.hasEditor || this.hasCommanded ? undefined : document.body);
   }
 
   private get isBeforePlace(): boolean {
@@ -165,7 +173,7 @@ export class TypeAhead {
 
   /** The doctor writes into another field by now, which gets its keys itself. */
   private get isElsewhere(): boolean {
-    if (this.place || this.isGiving) return false;
+    if (this.place || this.isGiving || !this.hasEditor) return false;
     return !getSessionView()?.hasFocus() && focusedText() !== undefined;
   }
 
@@ -178,8 +186,8 @@ export class TypeAhead {
 
   private takes(event: KeyboardEvent): boolean {
     if (this.isCut || !this.hears(event)) return false;
-    // Nothing works yet that would hold a command back.
-    if (isCommand(event)) return !this.isSought;
+    // While nobody is open yet, and nothing is written for him, the doctor may turn to something else.
+    if (isCommand(event)) return !this.isSought || this.keys.length > 0;
     if (!isWriting(event)) return false;
     // The key that opened the patient may be held down a moment longer.
     if (event.key === "Enter" || event.key === "Tab") return this.keys.length > 0;
@@ -188,7 +196,10 @@ export class TypeAhead {
 
   private onKeydown(event: KeyboardEvent): void {
     if (!this.takes(event)) {
-      if (this.isSought && isCommand(event)) this.drop();
+      if (this.isSought && isCommand(event)) {
+        this.drop();
+        return;
+      }
       if (this.keys.length === 0 || !this.hears(event) || isModifierKey(event)) return;
       // Arrows can't be given back. What follows them was meant for another place than the end of the text.
       this.isCut = true;

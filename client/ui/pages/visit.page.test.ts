@@ -115,6 +115,19 @@ it("is written by keyboard alone, checked, refused, mended and closed, while oth
   }
 }, 120_000);
 
+it("lets the doctor call the next patient while the insurer is still asked", async () => {
+  const [patient, next] = [nextPatient(), practice.patients.at(-1)!];
+  await write(doctor, patient);
+  await doctor.saved();
+  insurer({ delay: 1500 });
+  await close(doctor);
+  await doctor.page.locator(".busy-overlay").waitFor();
+  await doctor.press("Alt+h").type(`${next.code}`).press("Enter").type("Kasel");
+  await isClosed(patient);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Kasel"]);
+  await doctor.page.locator(".patient-header h2", { hasText: next.lastName! }).waitFor();
+});
+
 it("is left where another window closes it, and can be cancelled", async () => {
   const patient = nextPatient();
   const other = await practice.openWindow();

@@ -14,6 +14,7 @@ import { prompt } from "../libs/prompt.ts";
 import { isRecordLocked } from "../libs/record-locks.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { getSessionView } from "../libs/session-view.ts";
+import { TypeAhead } from "../libs/type-ahead.ts";
 import { destroyModel, patientDataModel, sessionDataModel } from "../models/index.ts";
 import { noteSaved } from "../models/last-saved.ts";
 import { sagaNavigateTo, selRouteName } from "../reducers/app.ts";
@@ -199,6 +200,7 @@ export function* workSagaSessionClose({ force, silent = false }: CloseRequest = 
   const opened = selSession(before, patientId, openedId);
   if (opened) sessionDataModel.pullFromStore(opened, patientId, openedId);
 
+  let typed: TypeAhead | undefined;
   try {
     const isSaved = yield* call(whileBusy<boolean>, function* save() {
       yield* call(workPushEditorsToModel);
@@ -214,6 +216,8 @@ export function* workSagaSessionClose({ force, silent = false }: CloseRequest = 
     }
     if (!silent && !(yield* call(confirmClose))) return;
 
+    // While the insurer is asked, the doctor calls the next patient: Alt+H and the name count afterwards.
+    typed = TypeAhead.begin();
     yield* call(whileBusy<void>, function* close() {
       patientDataModel.freeze();
       if (!silent) yield* call(takeOverLatest);
@@ -230,18 +234,21 @@ export function* workSagaSessionClose({ force, silent = false }: CloseRequest = 
       const outcome = yield* call(postState, closed, record.state, inTurn(endLateClose));
       if (!outcome) return;
       if (hasErr(outcome)) yield* call(handlePostToHxErrorResponse, sessionDataModel.refKey, outcome.err);
-      else yield* call(workSagaRemoteSessionClosedWe, outcome);
+      else yield* call(workSagaRemoteSessionClosedWe, outcome, typed);
     });
   } finally {
     sessionDataModel.unfreeze();
     patientDataModel.unfreeze();
+    // What could not be closed has to be seen first.
+    if (sessionDataModel.refKey) typed?.drop();
+    else void typed?.release(() => true, false);
     // The questions and the busy sign have taken the caret away.
     if (sessionDataModel.refKey) getSessionView()?.focusEditor();
   }
 }
 
 /** The answer to this window's own closing, while the user waits for it. */
-export function* workSagaRemoteSessionClosedWe(answer: StateAnswer) {
+export function* workSagaRemoteSessionClosedWe(answer: StateAnswer, typed?: TypeAhead) {
   const { dataForAfterSave = {}, wasSilent = false } = answer;
   const { session } = dataForAfterSave;
   if (!session?.id || !session.patientId) return;
@@ -262,12 +269,13 @@ export function* workSagaRemoteSessionClosedWe(answer: StateAnswer) {
   yield* logSaga("afterHrClose", { targetMode: target });
   if (target === AFTER_CLOSE_HR[0].name) {
     yield* call(workHistoryExpandSessions, { sessionId: id });
-    yield* call(workSagaSwitchCurrentPatient, { patientId, changeMode: patientModes.MODE_HISTORY });
+    const changeMode = patientModes.MODE_HISTORY;
+    yield* call(workSagaSwitchCurrentPatient, { patientId, changeMode, ...(typed && { typed }) });
     return;
   }
   const params = { focusReasonOn: stackEntryOf(patient ?? {}).query };
   yield* call(workSagaNavigateTo, sagaNavigateTo({ route: "stack", params }));
-  yield* call(workSagaSwitchCurrentPatient, { patientId: null });
+  yield* call(workSagaSwitchCurrentPatient, { patientId: null, ...(typed && { typed }) });
   yield* put(redChangeCurrentPatientMode(patientModes.MODE_DEMOGRAPHICS));
   yield* call(workCleanPatientStore);
 }
