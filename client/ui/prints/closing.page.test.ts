@@ -67,15 +67,18 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
   await viewer.keyboard.type("V");
   await viewer.locator(".grid").focus();
   await look(viewer, "insurer");
-  await viewer.keyboard.press("Enter");
+  const openRow = async (text: string) => {
+    const rows = await viewer.locator(".grid-row").allInnerTexts();
+    const place = rows.findIndex((row) => row.includes(text));
+    expect(place, text).toBeGreaterThan(-1);
+    for (let step = 0; step < place; step++) await viewer.keyboard.press("ArrowDown");
+    await viewer.keyboard.press("Enter");
+  };
+  // On the first days of a month, the last one has batches of other doctors, too.
+  await openRow("Lipová");
   await viewer.locator(".file", { hasText: "VšZP" }).waitFor();
   await look(viewer, "batch");
-  const names = await viewer.locator(".grid-row").allInnerTexts();
-  const place = names.findIndex((row) =>
-    row.includes((patient?.lastName ?? "").normalize("NFD").replace(/\p{M}/gu, "")),
-  );
-  for (let step = 0; step < place; step++) await viewer.keyboard.press("ArrowDown");
-  await viewer.keyboard.press("Enter");
+  await openRow((patient?.lastName ?? "").normalize("NFD").replace(/\p{M}/gu, ""));
   await doctor.page
     .getByText(patient?.lastName ?? "")
     .first()
