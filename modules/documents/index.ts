@@ -49,8 +49,8 @@ async function storeItem(
   const target = targetIn(folder, type === 2 ? nameInAddress(item) : basename(item));
   log.info("%s do %s", item, target);
   try {
-    // A slow server keeps nobody else's scans waiting.
-    // A finding lies behind the login of its portal: without that, the portal's login page would be stored in its place.
+    // A slow server keeps nobody else's scans waiting. A finding lies behind the login of its portal: without that, the
+    // portal's login page would be stored in its place.
     if (type === 2) await download(item, target, { cookie: await from.cookiesFor(item) });
     else await storing(() => (isMoved ? move : copy)(item, target));
   } catch (error) {

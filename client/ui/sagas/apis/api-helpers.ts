@@ -1,5 +1,6 @@
-/** Codes of field checks, as error details carry them. */
 import { noteRevision } from "../../models/last-saved.ts";
+
+/** Codes of field checks, as error details carry them. */
 export const hxFieldErrors = { presence: "presence", emptyHr: "emptyHr" } as const;
 
 type Document = { [name: string]: unknown };
