@@ -1,4 +1,4 @@
-import { type Component, markRaw, shallowReactive } from "vue";
+import { type Component, markRaw, nextTick, shallowReactive } from "vue";
 import { EVENT_SEARCH_BLUR, publish } from "./events.ts";
 import { focusedPlace, isFocusFree } from "./focus.ts";
 
@@ -53,8 +53,12 @@ export function openDialog<T = unknown>(
       const index = openDialogs.findIndex((dialog) => dialog.id === id);
       if (index < 0) return;
       openDialogs.splice(index, 1);
-      resolve(result);
-      // The page draws itself first, and may have given the focus to something else on purpose.
+      // As soon as the dialog is out of sight: the next key may wait already.
+      void nextTick().then(() => {
+        if (isFocusFree()) opener?.focus();
+        resolve(result);
+      });
+      // The page may still draw itself, or have given the focus to something else on purpose.
       setTimeout(() => {
         if (!opener || !isFocusFree()) return;
         opener.focus();

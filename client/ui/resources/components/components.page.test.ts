@@ -130,6 +130,18 @@ describe("questions", () => {
     await expect.poll(chosen).toBe("null");
   });
 
+  it("give the focus back before another key can come", async () => {
+    await ask();
+    const place = await page.evaluate(async () => {
+      const key = new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true });
+      document.activeElement?.dispatchEvent(key);
+      // All of them belong to the turn of that key.
+      for (let step = 0; step < 50; step++) await null;
+      return document.activeElement?.textContent?.trim();
+    });
+    expect(place).toBe("Otázka");
+  });
+
   it("ask for a text, which Enter confirms, changed or not", async () => {
     await page.getByRole("button", { name: "Text" }).click();
     await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] input"));
