@@ -1,5 +1,6 @@
 import type { Component } from "vue";
 import { type DialogController, type DialogResult, openDialog } from "./dialogs.ts";
+import { onDemand } from "./on-demand.ts";
 
 export interface FormField {
   label: string;
@@ -35,19 +36,20 @@ export interface PromptModel {
   callbackOk?: (event: Event, controller: DialogController) => void;
 }
 
+const question = onDemand(() => import("../resources/components/prompt.vue"));
+const notice = onDemand(() => import("../resources/summary/chip-dialog/chip-dialog-default.vue"));
+const popup = onDemand(() => import("../resources/components/html-popup.vue"));
+
 export async function prompt(model: PromptModel): Promise<DialogResult<PromptOutput | null>> {
-  const { default: component } = await import("../resources/components/prompt.vue");
-  return openDialog(component, model, { isLocked: model.isLocked !== false });
+  return openDialog(await question(), model, { isLocked: model.isLocked !== false });
 }
 
 /** An important text that has to be noticed. */
 export async function uiPrompt(text: string): Promise<DialogResult> {
-  const { default: component } = await import("../resources/summary/chip-dialog/chip-dialog-default.vue");
-  return openDialog(component, { body: text });
+  return openDialog(await notice(), { body: text });
 }
 
 /** A document or page of a plugin, in a frame that can't reach this window. */
 export async function uiHtmlPopup(content: string, isHtml = true): Promise<DialogResult> {
-  const { default: component } = await import("../resources/components/html-popup.vue");
-  return openDialog(component, { content, isHtml }, { isLocked: false });
+  return openDialog(await popup(), { content, isHtml }, { isLocked: false });
 }

@@ -1,0 +1,11 @@
+/**
+ * A part of the interface that is a download of its own. Once it is there it is at hand at once: with `import()` alone
+ * the next key could still come before the dialog that it is meant for.
+ */
+export function onDemand<T>(load: () => Promise<{ default: T }>): () => Promise<T> {
+  let part: T | undefined;
+  return async () => {
+    part ??= (await load()).default;
+    return part;
+  };
+}
