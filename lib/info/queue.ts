@@ -25,6 +25,8 @@ export class RebuildQueue {
   readonly #jobs = new PQueue({ concurrency: AT_ONCE });
   /** From the first request to the moment at which its rebuild begins to read. */
   readonly #waiting = new Map<string, Waiting>();
+  /** Patients whose last rebuild failed, with the notes that tell the next start of it. */
+  readonly #failed = new Map<string, string[]>();
   readonly #watchers = new Set<Set<string>>();
   readonly #notes: RebuildNotes;
 
@@ -62,7 +64,13 @@ export class RebuildQueue {
       request.quiet = undefined;
       void this.#jobs.add(async () => {
         this.#waiting.delete(patientId);
-        if (await this.#rebuild(patientId, askedBy)) await this.#notes.remove(await note);
+        const notes = [...(this.#failed.get(patientId) ?? []), await note];
+        const isDone = await this.#rebuild(patientId, askedBy);
+        if (!isDone) this.#failed.set(patientId, notes);
+        else {
+          this.#failed.delete(patientId);
+          for (const name of notes) await this.#notes.remove(name);
+        }
       });
     };
     const request: Waiting = { askedBy, note, start, quiet: setTimeout(start, QUIET) };
@@ -70,8 +78,15 @@ export class RebuildQueue {
     await note;
   }
 
-  /** Does at once what is waiting. */
+  /** Does at once what is waiting, and once more what failed: the disk was full, perhaps, and no longer is. */
   async finish(): Promise<void> {
+    await this.#emptied();
+    if (this.#failed.size === 0) return;
+    for (const patientId of this.#failed.keys()) void this.request(patientId, null);
+    await this.#emptied();
+  }
+
+  async #emptied(): Promise<void> {
     for (const { quiet, start } of this.#waiting.values()) if (quiet) start();
     await this.#jobs.onIdle();
   }

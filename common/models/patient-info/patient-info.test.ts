@@ -121,6 +121,17 @@ describe("background rebuild", () => {
     await expect.poll(() => readdir(folder)).toEqual([]);
   });
 
+  it("is made once more for the claims when it failed", async () => {
+    const { patientInfo, patient } = rest.models;
+    await patientInfo.finishRebuilds();
+    await store(record({}, dated("kp", "2026-01-05")));
+    const reads = vi.spyOn(patient, "findById").mockRejectedValueOnce(new Error("disk full"));
+    patientInfo.debouncedRebuildInfo(patientId, null);
+    expect((await patientInfo.collectInfosForAll()).get(code)?.[doctor]?.kapitovany).toBe(true);
+    expect(await readdir(rest.app.olvaPath("queuedb", "patient-info"))).toEqual([]);
+    reads.mockRestore();
+  });
+
   it("tells every doctor when a capitation changes", async () => {
     await own.post(`/patients/${patientId}/hrs`, record({}, dated("kp", "2026-01-05")));
     const told = [1, 2, 3].map(async () => (await own.next("PATIENT_INFO_CHANGED")).payload);
