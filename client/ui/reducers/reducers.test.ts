@@ -68,6 +68,24 @@ describe("stack", () => {
     expect(stack.selStack(state).get("_changes")).toEqual([]);
   });
 
+  it("two rooms that add somebody at the same time show one order, which can be changed", () => {
+    const rooms = ["A", "B"].map((name) => {
+      state = rootReducer(undefined, { type: "@@room" });
+      return [dispatch(add(name)), stack.selStack(state).get("_changes")] as const;
+    });
+    const told = rooms.map(([room], index) => {
+      state = room;
+      const payload = rooms[1 - index]?.[1];
+      dispatch({ type: "REMOTE_STACK_APPLY_UPDATES", payload } as Action<string>);
+      return waiting();
+    });
+    expect(told[1]).toEqual(told[0]);
+    dispatch(add("C"), stack.redStackReorderPatients({ patient: "B", direction: "up" }));
+    expect(waiting()).toEqual(["B", "A", "C"]);
+    dispatch(stack.redStackReorderPatients({ patient: "B", direction: "down" }));
+    expect(waiting()).toEqual(["A", "B", "C"]);
+  });
+
   it("lays its own unposted changes over what the server sends", () => {
     dispatch(add("A"), stack.redStackClearChanges());
     dispatch(stack.redUpdateStackPatients({ patients: { A: { reason: "kontrola" } } }), add("B"));

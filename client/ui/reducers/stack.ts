@@ -81,10 +81,11 @@ export const sagaStackLoad = createAction("SAGA_STACK_LOAD");
 export const sagaStackStartNew = createAction<boolean | undefined>("SAGA_STACK_START_NEW");
 export const sagaStackForceSave = createAction("SAGA_STACK_FORCE_SAVE");
 
+/** Rooms that add somebody at the same time give both the same place: then the keys decide, in every window alike. */
 const byOrder =
   (patients: StackPatients) =>
   (a: string, b: string): number =>
-    (patients[a]?.order ?? 0) - (patients[b]?.order ?? 0);
+    (patients[a]?.order ?? 0) - (patients[b]?.order ?? 0) || (a < b ? -1 : 1);
 
 function withPatients(state: StackState, patients: StackPatients): StackState {
   const keys = Object.keys(patients).sort(byOrder(patients));
@@ -193,6 +194,11 @@ export const stack = createReducer<StackState>(initial, (on) => {
     const other = list[direction === "up" ? index - 1 : index + 1];
     const neighbour = other === undefined ? undefined : patients[other];
     if (other === undefined || !neighbour) return state;
+    if (neighbour.order === entry.order) {
+      const places = list.with(index, other).with(list.indexOf(other), patient);
+      const numbered = places.map((key, order) => [key, { ...patients[key], order }]);
+      return change(state, { ...patients, ...Object.fromEntries(numbered) });
+    }
     return change(state, {
       ...patients,
       [patient]: { ...entry, order: neighbour.order ?? 0 },
