@@ -31,7 +31,7 @@ import {
   hxUpsertAppointment,
 } from "./apis/hx-appointment.ts";
 import { mergeAppointment } from "./appointment-merge.ts";
-import { guarded, handleErrorFromSaga, takeEvery } from "./saga-helpers.ts";
+import { guarded, handleErrorFromSaga, takeEvery, turns } from "./saga-helpers.ts";
 
 function* takeOverTypes() {
   const identity = selCurrentUserIdentity((yield* select()) as RootState);
@@ -91,10 +91,11 @@ function* withStored({ data, before = {} }: SaveAppointment) {
   return hasErr(stored) ? stored : stored && mergeAppointment(stored, before, data);
 }
 
-export function* workSagaSaveAppointment({ payload }: { payload: SaveAppointment }) {
+/** A change is laid over the appointment as the last one has left it. */
+const inTurn = turns();
+
+const saveInTurn = inTurn(function* save(payload: SaveAppointment) {
   const { data, before, source = "calendar" } = payload;
-  // The calendar shows it where it was dropped, until the server says otherwise.
-  if (before) yield* put(redReplaceAppointment(data));
   const appointment = source === "calendar" ? yield* withStored(payload) : { ...data };
   const answer =
     appointment && !hasErr(appointment) ? yield* call(hxUpsertAppointment, appointment, source) : appointment;
@@ -103,6 +104,12 @@ export function* workSagaSaveAppointment({ payload }: { payload: SaveAppointment
   if (error && before) yield* put(redReplaceAppointment(before));
   yield* call(handleErrorFromSaga, "watchSaveAppointment", error);
   if (!hasErr(answer)) yield* put(sagaFetchAppointments());
+});
+
+export function* workSagaSaveAppointment({ payload }: { payload: SaveAppointment }) {
+  // The calendar shows it where it was dropped, until the server says otherwise.
+  if (payload.before) yield* put(redReplaceAppointment(payload.data));
+  yield* call(saveInTurn, payload);
 }
 
 export function* workSagaDeleteAppointment({
@@ -121,5 +128,5 @@ export default function* appointmentSagas() {
   yield* takeEvery(redRefreshStoreKey, followStored);
   yield* fork(watchFetch);
   yield* takeEvery(sagaSaveAppointment, workSagaSaveAppointment);
-  yield* takeEvery(sagaDeleteAppointment, workSagaDeleteAppointment);
+  yield* takeEvery(sagaDeleteAppointment, inTurn(workSagaDeleteAppointment));
 }

@@ -69,7 +69,7 @@ import { redStackAddPatient } from "../reducers/stack.ts";
 import { hasErr, valuesToApi } from "./apis/api-helpers.ts";
 import { type FetchedPatient, hxFetchPatient } from "./apis/hx-patient.ts";
 import { workSagaNavigateTo } from "./app-sagas.ts";
-import { handleErrorFromSaga, type Worker, workPushEditorsToModel } from "./saga-helpers.ts";
+import { handleErrorFromSaga, turns, workPushEditorsToModel } from "./saga-helpers.ts";
 import { postsOfPatient } from "./saving/hx-post.ts";
 import {
   workPushModelsToHx,
@@ -96,23 +96,8 @@ const state = function* () {
   return (yield* select()) as RootState;
 };
 
-let lastTurn: Promise<void> = Promise.resolve();
-
 /** A listener's worker that begins when all earlier ones have ended. */
-export const inTurn = (worker: Worker): Worker =>
-  function* takeTurn(...args: unknown[]) {
-    const earlier = lastTurn;
-    let end = (): void => {};
-    lastTurn = new Promise((resolve) => {
-      end = resolve;
-    });
-    try {
-      yield* call(() => earlier);
-      return yield* call(worker, ...args);
-    } finally {
-      end();
-    }
-  };
+export const inTurn = turns();
 
 /** A record that may have been stored since somebody noted its temporary key. */
 const currentSessionKey = (patientKey: string, key: string): string =>

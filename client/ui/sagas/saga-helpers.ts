@@ -152,6 +152,25 @@ export function* takeSerialSagas(
   });
 }
 
+/** Gives what makes a worker begin only when all earlier ones made so have ended. */
+export function turns(): (worker: Worker) => Worker {
+  let lastTurn: Promise<void> = Promise.resolve();
+  return (worker) =>
+    function* takeTurn(...args: unknown[]) {
+      const earlier = lastTurn;
+      let end = (): void => {};
+      lastTurn = new Promise((resolve) => {
+        end = resolve;
+      });
+      try {
+        yield* call(() => earlier);
+        return yield* call(worker, ...args);
+      } finally {
+        end();
+      }
+    };
+}
+
 export function* wait(ms: number) {
   yield* delayEffect(ms);
 }

@@ -1,0 +1,38 @@
+/** What becomes of an appointment that is changed again before its last change is saved. */
+import { runSaga } from "redux-saga";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { Workflows } from "../../../test/workflows.ts";
+import { Store } from "../features/store-adaptor.ts";
+import type { Appointment } from "../reducers/appointments.ts";
+import { workSagaSaveAppointment } from "./appointment-sagas.ts";
+
+const ui = new Workflows();
+beforeAll(() => ui.start());
+afterAll(() => ui.stop());
+
+const save = (before: Appointment, change: Partial<Appointment>) => {
+  const payload = { data: { ...before, ...change }, before };
+  const io = { dispatch: ui.dispatch as never, getState: () => Store.instance.getState() };
+  return runSaga(io, workSagaSaveAppointment as never, ...([{ payload }] as never)).toPromise();
+};
+
+it("both changes are kept", async () => {
+  const stored = { id: "1", start: "2026-03-02T08:00", end: "2026-03-02T08:10", description: "" };
+  ui.server.answers.set("GET appointments/1", { ...stored });
+  let answer = () => {};
+  ui.server.hold = new Promise((resolve) => {
+    answer = resolve;
+  });
+  const described = save(stored, { description: "kontrola" });
+  const moved = save(
+    { ...stored, description: "kontrola" },
+    { start: "2026-03-02T09:00", end: "2026-03-02T09:10" },
+  );
+  const writes = () => ui.server.writesTo("appointments/calendar/1");
+  await ui.until(() => writes().length > 0);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  ui.server.answers.set("GET appointments/1", writes()[0]?.body);
+  answer();
+  await Promise.all([described, moved]);
+  expect(writes().at(-1)?.body).toMatchObject({ description: "kontrola", start: "2026-03-02T09:00" });
+});
