@@ -206,6 +206,27 @@ describe("the list", () => {
     await press("Escape");
     await isClosed();
   });
+
+  it("shows one detail, that of the last row asked for, however slow the answers are", async () => {
+    await type("@liek ibal");
+    await eventually(async () => (await names()).length).toBeGreaterThan(1);
+    const [, second] = await names();
+    const waits = [1500, 500];
+    await page.route("**/codesystem/liek/entity/*", async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, waits.shift()));
+      await route.continue();
+    });
+    await press("Alt+Enter", "ArrowDown", "Alt+Enter");
+    await page.getByRole("dialog").first().waitFor();
+    await page.waitForTimeout(1500);
+    await page.unroute("**/codesystem/liek/entity/*");
+    expect(await page.getByRole("dialog").count()).toBe(1);
+    expect(await page.getByRole("dialog").textContent()).toContain(second);
+    await press("Escape");
+    await hasFocus();
+    await press("Escape");
+    await isClosed();
+  });
 });
 
 it("selects its line also when it opens as soon as it has closed", async () => {
