@@ -12,16 +12,15 @@ import { hrStates } from "../../../shared/cs.ts";
 import { olvaToNcziId } from "../../../shared/luhn-calc.ts";
 import { asText, isOn } from "../../../shared/scalar.ts";
 import type { ExaminationFilter } from "../../../shared/types/plugin.ts";
-import { handleErrorFromApi } from "../features/errors.ts";
 import { environment } from "../libs/environment.ts";
 import { UiError } from "../libs/ui-error.ts";
-import { askPlugins } from "./ask-plugins.ts";
+import { askByOptions, askPlugins } from "./ask-plugins.ts";
 import { needsRecord, noRecord } from "./availability.ts";
-import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
+import type { PrintDefinition } from "./definition.ts";
 import { choiceField, chosenDay } from "./list-options.ts";
 import { optionsForm } from "./options-form.ts";
 import type { ConfiguratorForm } from "./print-configurator.ts";
-import { savedSettings } from "./saved-settings.ts";
+import type { SavedSettings } from "./saved-settings.ts";
 
 const notInstalled = "eZdravie install ID nie je známy";
 
@@ -96,8 +95,7 @@ const form = (title: string): ConfiguratorForm => ({
   dontSave: true,
 });
 
-async function readFilter(item: PrintSearchItem): Promise<ExaminationFilter> {
-  const settings = await savedSettings(item);
+function readFilter(settings: SavedSettings): ExaminationFilter {
   const text = (name: string) => settings.shown(name, "", "filter").trim();
   const moment = (name: string) => settings.date(name, "filter")?.toISOString() ?? null;
   /** Without its version. */
@@ -124,21 +122,15 @@ async function readFilter(item: PrintSearchItem): Promise<ExaminationFilter> {
   };
 }
 
-async function searchRecords(item: PrintSearchItem, openSettings?: () => void): Promise<void> {
-  try {
-    askPlugins("UI_CALL_EVYSETRENIE", { patient: item._data?.p, filter: await readFilter(item) });
-  } catch (error) {
-    await handleErrorFromApi(item.displayName, error);
-    openSettings?.();
-  }
-}
-
 export const hladajVysetrenia: PrintDefinition = {
   title: "eVyšetrenie - vyhľadanie záznamov vyšetrenia",
   isDisabled: needsRecord,
   forceSetup: true,
   setup: { editorDef: form, storageKey: true },
-  executeReport: (item, openSettings) => void searchRecords(item, openSettings),
+  executeReport: askByOptions("UI_CALL_EVYSETRENIE", ({ _data }, settings) => ({
+    patient: _data?.p,
+    filter: readFilter(settings),
+  })),
 };
 
 export const opisVysetrenia: PrintDefinition = {

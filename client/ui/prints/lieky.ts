@@ -1,23 +1,17 @@
 /** What the insurers know of a patient's drugs. */
 import { FieldDate } from "../../../lib/qzeditors/fields/index.ts";
 import { Section } from "../../../lib/qzeditors/sections/index.ts";
-import { asText } from "../../../shared/scalar.ts";
 import { localIso } from "../../../shared/time-helper.ts";
-import { askPlugins } from "./ask-plugins.ts";
+import { askByOptions, askPlugins } from "./ask-plugins.ts";
 import { isBloEnabled, isUnionEnabled, isVszpEnabled } from "./availability.ts";
 import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
 import { optionsForm } from "./options-form.ts";
-import { savedSettings } from "./saved-settings.ts";
+import type { SavedSettings } from "./saved-settings.ts";
 
-async function askForCard(item: PrintSearchItem): Promise<void> {
-  const { p, s } = item._data ?? {};
-  const since = asText((await savedSettings(item)).chosen("term", "", "epoch"));
-  const month = since && localIso(new Date(since)).slice(0, 7).replace("-", "");
-  askPlugins("UI_GET_MED_CARD_INTERACTION", {
-    patient: p,
-    session: s,
-    filter: month ? { Obdobie: month } : {},
-  });
+function cardData({ _data: { p, s } = {} }: PrintSearchItem, settings: SavedSettings) {
+  const since = settings.date("term", "epoch");
+  const filter = since ? { Obdobie: localIso(since).slice(0, 7).replace("-", "") } : {};
+  return { patient: p, session: s, filter };
 }
 
 export const liekovaKarta: PrintDefinition = {
@@ -35,7 +29,7 @@ export const liekovaKarta: PrintDefinition = {
   },
   forceSetup: true,
   enableProfile: true,
-  executeReport: (item) => void askForCard(item),
+  executeReport: askByOptions("UI_GET_MED_CARD_INTERACTION", cardData),
 };
 
 export const predpisaneLieky: PrintDefinition = {

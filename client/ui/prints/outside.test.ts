@@ -106,3 +106,17 @@ it("the national system is asked by what the form says, and refuses a short note
   run("eVyšetrenie - opis môjho záznamu", { u, p, s: { ...hr(), ts: "2026-03-12T08:05:00.000Z" } });
   expect(dispatch.mock.lastCall?.[0].payload.data.filter.IDZaznamuVysetrenia).toMatch(/^027001234567\d{11}$/);
 });
+
+it("the medication card is asked for since the month that the form means today", async () => {
+  const since = (value: string, props: object) => {
+    const saved = { epoch: [{ order: 0, props: { type: "epoch" }, value: { term: { value, props } } }] };
+    run("Lieková karta, Prehľad interakcií (služby ZP - VšZP, Dôvera)", { u, p, s: hr() }, saved);
+    return expect.poll(() => JSON.stringify(dispatch.mock.lastCall));
+  };
+  await since("05.03.2020", { propValue: "2020-03-04T23:00:00.000Z" }).toContain('{"Obdobie":"202003"}');
+  const month = new Date().toLocaleDateString("sv").slice(0, 7).replace("-", "");
+  await since("05.03.2020", { propValue: "2020-03-04T23:00:00.000Z", expr: "=dnes" }).toContain(
+    `{"Obdobie":"${month}"}`,
+  );
+  await since("vlani", { propValue: null }).toContain("nie je dátum");
+});
