@@ -66,7 +66,7 @@ function keepOnWorkstation(data: DekurzJSON): void {
   if (startPage) localStorage.setItem("startPage", startPage);
 }
 
-/** A form that could not be saved stays open, with all that was typed and with its files. */
+/** True when it is saved. A form that could not be saved stays open, with all that was typed and with its files. */
 export function* workSagaCuUpdate({ payload }: { payload: SettingsUpdate }) {
   const { data, editorHtml, navigateBack } = payload;
   const user = selCurrentUser((yield* select()) as RootState);
@@ -79,9 +79,11 @@ export function* workSagaCuUpdate({ payload }: { payload: SettingsUpdate }) {
     const answer = yield* call(orReport<Hello>, "config", () => hello(user?.ci));
     if (answer?.user) yield* put(cuUpdated({ user: answer.user }));
     if (navigateBack) router.back();
+    return true;
   } catch (error) {
     console.error(error);
     qzDispatchUiMessage({ id: "cu_update", text: "Chyba pri ukladaní konfigurácie", severity: 10 });
+    return false;
   } finally {
     Busy.instance.off();
   }

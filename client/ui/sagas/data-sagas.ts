@@ -17,6 +17,7 @@ import { sagaExportData, sagaImportData, sagaImportPrintSettings } from "../redu
 import { hasErr } from "./apis/api-helpers.ts";
 import { type DataImport, hxImportData } from "./apis/hx-admin.ts";
 import { fetchBundlesMeta, hxFetchCodeSystemItems } from "./apis/hx-codesystem.ts";
+import { workSagaCuUpdate } from "./current-user-sagas.ts";
 import { handleErrorFromSaga, takeEvery } from "./saga-helpers.ts";
 
 const printSettings = "print-settings";
@@ -49,7 +50,8 @@ export function* workSagaImportPrintSettings({ payload: { file } }: { payload: {
       printId,
     ),
   );
-  yield* put(sagaCuUpdate({ data: gWrapedIdentitySectionToJson(identity, sections) }));
+  const update = sagaCuUpdate({ data: gWrapedIdentitySectionToJson(identity, sections) });
+  if (!(yield* call(workSagaCuUpdate, update))) return;
   qzDispatchUiMessage({ text: "... import bol úspešný.", severity: 1 });
 }
 
@@ -70,8 +72,7 @@ function renew(entry: HistoryEntry, item: SearchItem): HistoryEntry {
 /** Code lists change: what was chosen before must not come back under an old price or name. */
 export function* workUpdateExpandHistory() {
   const history = new ExpandHistory("");
-  const stored = history.getData();
-  const ids = new Set(Object.values(stored).flatMap(Object.keys));
+  const ids = new Set(Object.values(history.getData()).flatMap(Object.keys));
   if (ids.size === 0) return;
   try {
     const meta = yield* call(fetchBundlesMeta);
@@ -87,7 +88,8 @@ export function* workUpdateExpandHistory() {
     const itemOf = (id: string) =>
       items[sourceOf(id)]?.[id.slice(sourceOf(id).length + 1)] as SearchItem | undefined;
     const refreshed: Histories = {};
-    for (const [key, entries] of Object.entries(stored)) {
+    // Something may have been chosen since.
+    for (const [key, entries] of Object.entries(history.getData())) {
       refreshed[key] = {};
       for (const [id, entry] of Object.entries(entries)) {
         const item = itemOf(id);
