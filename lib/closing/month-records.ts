@@ -37,6 +37,24 @@ const settingsOf = ({ ico, pzsConfig, configHelper }: Company): string =>
     ]),
   ]);
 
+/**
+ * The price lists as they are at present. The insurers publish new ones, and what a practice has agreed on counts from
+ * the next start.
+ */
+async function pricesOf({ pzsConfig, configHelper }: Company): Promise<string[]> {
+  const lines: string[] = [];
+  for (const identity of Object.keys(pzsConfig).filter((key) => key.includes("@"))) {
+    const { _hasError, _info, ...builders } = { ...(await configHelper.getPriceBuilders(identity)) };
+    for (const [payer, { data }] of Object.entries(builders)) {
+      // Builders write down that a service rule without a condition holds for every service.
+      const rules = JSON.stringify(data, (key, value) => (key === "if" ? value || "1" : value));
+      lines.push(`${identity} ${payer} ${createHash("sha256").update(rules).digest("hex")}`);
+      await giveWay();
+    }
+  }
+  return lines;
+}
+
 /** For whom the company's doctors are paid monthly, also when he did not come, and what the insurers are told of him. */
 async function capitatedIn({ company, monthId, patients }: MasterState): Promise<string[]> {
   if (!company.configHelper.faNeedsKap()) return [];
@@ -56,13 +74,13 @@ async function capitatedIn({ company, monthId, patients }: MasterState): Promise
 
 /**
  * A digest of what the month's claims are made of: its records with their reporting copies, their patients, those who
- * are paid for monthly, and the settings. Another one means that the doctor has mended something, and the claims have
- * to be built anew.
+ * are paid for monthly, the settings and the price lists. Another one means that the doctor has mended something, or
+ * that prices have changed, and the claims have to be built anew.
  */
 export async function digestRecords(masterState: MasterState): Promise<string> {
   const { company, monthId } = masterState;
   const { hr, patient } = company.app.models;
-  const lines = [settingsOf(company)];
+  const lines = [settingsOf(company), ...(await pricesOf(company))];
   for await (const chunk of hr.streamFind({ where: { month: monthId } }, CHUNK)) {
     const own: RecordItem[] = chunk.filter(({ hr }: RecordItem) => company.owns(hr.ownerId));
     await patient.batchLoadPatientData(own);

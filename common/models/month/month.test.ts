@@ -8,6 +8,7 @@ import { preparePrintDataForDoklad } from "../../../lib/closing/jobs.ts";
 import { contextHandlers } from "../../../lib/closing/plan.ts";
 import type { FileMap } from "../../../lib/closing/types.ts";
 import type { ConfigEntry, PzsConfig } from "../../../lib/practice/types.ts";
+import { PriceBuilder } from "../../../shared/price-builder.ts";
 import { startClinicalApp } from "../../../test/clinical-app.ts";
 import type { TestRestApp } from "../../../test/rest-app.ts";
 import { account } from "../account/model.ts";
@@ -242,6 +243,12 @@ it("claims whose records, patients or settings have changed since are built anew
     async () => {
       const cenniky = { 25: { params: "cenaBodu=0,05" } };
       Object.assign((config.P90001020101 as ConfigEntry).config ?? {}, { cenniky });
+    },
+    // A new price list, or new parameters of it, are in force from the next start.
+    async () => {
+      const list = new PriceBuilder({ vykon: [{ label: "body", if: "", value: 0.05, calc: "cena" }] });
+      getPriceBuilders.mockImplementation(async () => ({ 25: list, _hasError: false, _info: [] }));
+      delete rest.app.get("configHelper").getCachedPriceBuilders()[lipa];
     },
     () => visit(lipa, { state: 0, data: { kp: [{ id: 1, order: 0, props: { type: "kp" }, value: {} }] } }),
   ];
