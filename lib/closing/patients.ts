@@ -1,6 +1,20 @@
 import { batchAddPatientInfo } from "../info/batch.ts";
-import type { InfosByCode, PatientItem } from "../info/types.ts";
+import type { Capitation, InfosByCode, PatientItem } from "../info/types.ts";
+import { dateToMonthId } from "../utils.ts";
 import type { Company } from "./types.ts";
+
+/**
+ * Who pays for a capitated patient. Insurers change on 1 January, when December is not claimed yet: a capitation that
+ * was written for a later month means that the patient's present insurer is not the one of this month.
+ */
+export function payerIn(
+  monthId: string,
+  { billTo }: { billTo?: Capitation["zp"] },
+  { log = [], zp }: Capitation,
+): Capitation["zp"] {
+  const isHeldAnew = log.some(({ d, s }) => s === "kp" && (dateToMonthId(d) ?? "") > monthId);
+  return (isHeldAnew && zp) || billTo;
+}
 
 /** What the doctors know of all patients: read once a run, for all contexts. */
 export class KnownPatients {

@@ -290,3 +290,20 @@ it("a score stays with its performance when the doctor has changed what is repor
     "I10|1|1|||N|80||||",
   ]);
 });
+
+it("who changed his insurer after the month is paid for by the old one", async () => {
+  const december = { refDate: "2026/12" };
+  const paid = "18 - 62 rokov | 1 x 2.60 | 2.60";
+  const payers = async () => {
+    const { invoices } = await simulate(december);
+    return Object.keys(invoices).filter((fn) => invoices[fn]?.includes(paid));
+  };
+  expect(await payers()).toEqual(["fa-24-N-101.json", "fa-25-N-101.json"]);
+  const { hr: visitInJanuary } = visit("1. 8:00", { ...breza, billTo: "27" }, [kp("2026-12-31T23:00:00Z")], {
+    time: "2027-01-04T08:00:00Z",
+  });
+  await rest.models.patient.updateAttributes(breza._id, { billTo: "27" });
+  await rest.models.hr.create(visitInJanuary);
+  await rest.models.patientInfo.buildByPatientCode(breza.code ?? "", lipova, true);
+  expect(await payers()).toEqual(["fa-24-N-101.json", "fa-25-N-101.json"]);
+});

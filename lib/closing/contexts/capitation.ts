@@ -1,6 +1,7 @@
 import { sameText } from "../../../shared/scalar.ts";
 import type { Capitation, LogEntry } from "../../info/types.ts";
-import type { FileMap, LogBulkBuilder, LogEvent, LogItem } from "../types.ts";
+import { payerIn } from "../patients.ts";
+import type { FileMap, LogBulkBuilder, LogEvent, LogItem, ReportedPatient } from "../types.ts";
 import { DavkaLogBased } from "./logs.ts";
 
 /** Whom the practice's doctors capitate at the end of the month, and whose capitation began or ended in it. */
@@ -25,6 +26,10 @@ export class DavkaKapStav extends DavkaLogBased {
     await super.make();
     await this.#diff.finito();
     await this.#state.finito();
+  }
+
+  protected override payerOf(patient: ReportedPatient, holder: Capitation): Capitation["zp"] {
+    return payerIn(this.monthId, patient, holder);
   }
 
   protected override async report(item: LogItem, log: LogEntry[], { lekar }: Capitation): Promise<void> {
