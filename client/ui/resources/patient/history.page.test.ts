@@ -45,18 +45,24 @@ it("is walked through, unfolded and extended by keys", async () => {
   await expect.poll(() => window.page.locator(".history-preview").count()).toBe(81);
 });
 
-it("changes a section of a closed record, and a mask then shows that record alone", async () => {
-  await record(2).scrollIntoViewIfNeeded();
-  await record(2).getByText("Subj.:").click({ button: "right" });
-  await window.page.getByText("upraviť komentár").click();
-  await window.page.getByLabel("komentár").fill("volať");
-  await window.press("Enter");
-  await record(2).locator("aside .comment").hover();
-  await window.page.locator("#editor-message", { hasText: "volať" }).waitFor();
+it("changes sections of closed records, and is then walked through behind a mask that shows these alone", async () => {
+  for (const place of [2, 4]) {
+    await record(place).scrollIntoViewIfNeeded();
+    await record(place).getByText("Subj.:").click({ button: "right" });
+    await window.page.getByText("upraviť komentár").click();
+    await window.page.getByLabel("komentár").fill("volať");
+    await window.press("Enter");
+    await record(place).locator("aside .comment").hover();
+    await window.page.locator("#editor-message", { hasText: "volať" }).waitFor();
+  }
 
+  await record(0).locator(".history-header").click();
   await window.dispatch("toggleMaskPanelModes", "withCommentOrPriority" as never);
   await window.press("Alt+f");
-  await expect.poll(lines).toBe(1);
+  await expect.poll(lines).toBe(2);
+  await expect.poll(focused).toBe(2);
+  await window.press("ArrowDown");
+  expect(await focused()).toBe(4);
   await window.press("Alt+f");
   await expect.poll(lines).toBe(81);
 });
