@@ -9,8 +9,9 @@ beforeAll(async () => {
   practice = await openPractice();
   doctor = await practice.openWindow();
   const content = `
+    import { selMessagesItems } from "/reducers/messages.ts";
     import { selToolboxFiles, toolboxShow } from "/reducers/toolbox.ts";
-    Object.assign(window.ui, { selToolboxFiles, toolboxShow });
+    Object.assign(window.ui, { selMessagesItems, selToolboxFiles, toolboxShow });
   `;
   await doctor.page.addScriptTag({ type: "module", content });
   await doctor.page.waitForFunction(() => window.ui["toolboxShow"]);
@@ -84,6 +85,22 @@ it("is put in order and emptied by keys, which are its own only while it is open
   await doctor.press("Alt+h").type("ab").press("ArrowLeft", "Delete");
   expect(await doctor.page.locator(".top-bar [contenteditable]").first().textContent()).toContain("a");
   await doctor.press("Escape");
+});
+
+it("says so when it was closed before a file had arrived", async () => {
+  await open({});
+  await doctor.page.evaluate(() => {
+    const { Store, toolboxShow } = window.ui;
+    addEventListener("drop", () => Store.instance.dispatch(toolboxShow(false)), { once: true });
+  });
+  await drop(0, ["neskoro.png", "image/png"]);
+  const said = () =>
+    doctor.page.evaluate(() => {
+      const { Store, selMessagesItems } = window.ui;
+      const items = selMessagesItems(Store.instance.getState());
+      return [...items.values()].map(({ text }) => text).join();
+    });
+  await expect.poll(said).toContain("neskoro.png sa nepriložil");
 });
 
 it("only shows what may not be changed", async () => {

@@ -4,7 +4,7 @@ import { parseFileLocation } from "../../../../shared/file-location.ts";
 import { escapeHtml } from "../../../../shared/html-text.ts";
 import { saveFiles } from "../../commands/save-files.ts";
 import { qzDispatchUiMessage } from "../../commands/ui-helpers.ts";
-import { handleErrorFromApi, orReport } from "../../features/errors.ts";
+import { createError, handleErrorFromApi, orReport } from "../../features/errors.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { prompt } from "../../libs/prompt.ts";
 import { selToolboxFiles, toolboxSetFiles } from "../../reducers/toolbox.ts";
@@ -29,14 +29,15 @@ function change(
   if (gallery) dispatch(toolboxSetFiles({ ...gallery, ...edit([...(gallery.files ?? [])], gallery) }));
 }
 
-/** In the place of the file that it replaces, else behind the others while there is room. */
-function put(config: GalleryConfig, entry: FileEntry, replaced: FileEntry | undefined): void {
+/** In the place of the file that it replaces, else behind the others while there is room. False when it finds no place. */
+function put(config: GalleryConfig, entry: FileEntry, replaced: FileEntry | undefined): boolean {
   change(config, (files) => {
     const at = replaced ? files.indexOf(replaced) : -1;
     if (at >= 0) files[at] = entry;
     else if (files.length < maxFiles(config)) files.push(entry);
     return { files };
   });
+  return openGallery(config)?.files?.includes(entry) ?? false;
 }
 
 async function upload(config: GalleryConfig, file: File, replaced: FileEntry | undefined): Promise<void> {
@@ -45,7 +46,12 @@ async function upload(config: GalleryConfig, file: File, replaced: FileEntry | u
   qzDispatchUiMessage({ id: "files_validator", text: reason ?? true, severity: 5, when: new Date() });
   if (reason) return;
   try {
-    put(config, await storeFile(file, config), replaced);
+    // The doctor went on while it was on its way.
+    if (!put(config, await storeFile(file, config), replaced)) {
+      throw createError(
+        `Súbor ${file.name} sa nepriložil, lebo ste medzitým zavreli súbory. Pridajte ho znova.`,
+      );
+    }
     await handleErrorFromApi("files");
   } catch (error) {
     await handleErrorFromApi("files", error);
