@@ -111,6 +111,23 @@ it("offers by the right button what the keys do, and shows the entries of a menu
   await expect.poll(copied).toMatch(/^Modul: spravy\nID: a\nČas: 05\.01\.2026 \d\d:09\nPrvá správa$/);
 });
 
+it("lets the arrows walk through failed work, also after a look at a page without it", async () => {
+  await doctor.page.evaluate(() => {
+    for (const text of ["Prvá úloha", "Druhá úloha"])
+      window.ui["Store"].instance.dispatch({ type: "REMOTE_START", payload: { id: text, text } });
+  });
+  await doctor.page.getByTitle("Spracovanie").click();
+  const task = (text: string) => doctor.page.locator(".tasks").getByRole("option", { name: text });
+  await task("Druhá úloha").waitFor();
+  await doctor.press("F8");
+  await task("Druhá úloha").waitFor({ state: "detached" });
+  await doctor.press("F7");
+  await task("Prvá úloha").focus();
+  await doctor.press("ArrowDown");
+  await doctor.page.waitForFunction(() => document.activeElement?.textContent?.includes("Druhá úloha"));
+  await doctor.open(practice.patients[0]!.id);
+});
+
 /** Answers go out again. */
 const connected = () =>
   doctor.page.waitForFunction(() => {
