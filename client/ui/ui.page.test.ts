@@ -47,6 +47,10 @@ describe("a day at the desk", () => {
   it("begins with a login that a wrong password does not pass", async () => {
     await logIn(page, "sestra", "zle");
     await page.getByText("Nesprávne meno alebo heslo.").waitFor();
+    await page.getByText("Iný server…").click();
+    await page.keyboard.press("Escape");
+    await page.keyboard.type("?");
+    expect(await page.getByLabel("Heslo").inputValue()).toContain("?");
     await logIn(page, "sestra");
     await isConnected(page);
   });
