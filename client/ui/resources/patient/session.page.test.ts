@@ -580,6 +580,16 @@ describe("the bar below", () => {
     expect(stored.data.t).toBeUndefined();
   });
 
+  it("shows the time that a record keeps when its field is emptied", async () => {
+    await window.open(nextPatient());
+    const time = page.getByLabel("Čas vyšetrenia");
+    const shown = await time.inputValue();
+    expect(shown).toMatch(/^\d/);
+    await time.fill("");
+    await window.press("Tab");
+    await expect.poll(() => time.inputValue()).toBe(shown);
+  });
+
   it("takes a summary from the clipboard, also from a record", async () => {
     await window.open(nextPatient());
     const summary = page.getByLabel("Zhrnutie");
