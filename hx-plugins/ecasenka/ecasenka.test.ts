@@ -144,6 +144,20 @@ describe("the line for notices", () => {
     await expect.poll(() => service.deeds.lines()).toBe(1);
   });
 
+  it("never leaves an older state of the queues when its answer comes last", async () => {
+    const [{ pocet = 0 }] = (await service.deeds.status()) as [EcasenkaQueue];
+    const asked = async () => (await service.deeds.seen()).filter((request) => request === "status").length;
+    const before = await asked();
+    await service.deeds.behave({ delay: 1000, only: ["status"] });
+    await service.deeds.takeTicket("odb", {});
+    await expect.poll(asked, { interval: 20 }).toBe(before + 1);
+    await service.deeds.behave();
+    await service.deeds.takeTicket("odb", {});
+    await told(nurse).toMatch(new RegExp(`^\\d/${pocet + 2} `));
+    await new Promise((resolve) => setTimeout(resolve, 1200));
+    expect(queues(nurse)).toMatch(new RegExp(`^\\d/${pocet + 2} `));
+  });
+
   it("comes back when the service itself was away", async () => {
     await service.stop();
     expect(await send({ posun: 1, idradu: "amb" })).toEqual([unreachable, unreachable]);

@@ -61,6 +61,8 @@ const ecasenka: PluginFactory<Settings> = (config, toWindows, log) => {
   const client = new EcasenkaClient(address, credentials, patience);
   let queues: EcasenkaQueue[] | undefined;
   let timer: NodeJS.Timeout | undefined;
+  /** Two notices right after each other ask twice, and the first answer may come last. */
+  const questions = { last: 0, answered: 0 };
   /** The one for which times are reserved and prescriptions requested. */
   const primary = () => queues?.find(({ marezervacie }) => marezervacie)?.idradu;
 
@@ -72,12 +74,16 @@ const ecasenka: PluginFactory<Settings> = (config, toWindows, log) => {
 
   async function refresh(response?: Response): Promise<void> {
     clearTimeout(timer);
+    const question = ++questions.last;
     try {
       const answer = await client.call<EcasenkaQueue[]>("GET", "status");
       if (!Array.isArray(answer) || !answer.every(Boolean))
         throw new Error("the status is no list of queues");
-      queues = answer;
-      toWindows.hxToUI("ECASENKA_DATA", queues, false);
+      if (question > questions.answered) {
+        questions.answered = question;
+        queues = answer;
+        toWindows.hxToUI("ECASENKA_DATA", queues, false);
+      }
     } catch (error) {
       failed(error, response);
     }

@@ -4,6 +4,7 @@ import { readFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
+import { setTimeout as wait } from "node:timers/promises";
 import { type WebSocket, WebSocketServer } from "ws";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import type { EcasenkaPerson, EcasenkaQueue } from "../../../shared/types/ecasenka.ts";
@@ -13,6 +14,8 @@ import { Queues, Refusal } from "./queues.ts";
 
 /** How the service behaves until it is told otherwise; an empty mood is its best. */
 export interface Mood {
+  /** Milliseconds until it answers; what was asked has been done by then. */
+  delay?: number;
   /** It does what it was asked for, and never answers. */
   stalls?: boolean;
   /** Says no, in these words. */
@@ -68,6 +71,7 @@ await play("ecasenka", async ({ root, folder }) => {
   const seen: string[] = [];
   const lines = new Set<WebSocket>();
   let mood: Mood = {};
+  const moodFor = (name: string): Mood => (mood.only?.includes(name) === false ? {} : mood);
 
   const changed = <T>(value: T): T => {
     for (const line of lines) line.send(JSON.stringify({ zmena: "rady" }));
@@ -101,12 +105,13 @@ await play("ecasenka", async ({ root, folder }) => {
     if (!Object.hasOwn(resources, `${request.method} ${name}`)) return void response.writeHead(404).end();
     if (!isSigned(request)) return void response.writeHead(401).end();
     seen.push(`${name} ${body}`.trim());
-    const { stalls, refusal, status = 200, nonsense } = mood.only?.includes(name) === false ? {} : mood;
+    const { delay, stalls, refusal, status = 200, nonsense } = moodFor(name);
     const isBroken = refusal !== undefined || status !== 200;
     const result = isBroken
       ? { error: "odmietnute", errmsg: refusal }
       : answerOf(`${request.method} ${name}`, body);
     if (stalls) return;
+    if (delay) await wait(delay);
     response
       .writeHead(status, { "content-type": "application/json" })
       .end(nonsense ?? JSON.stringify(result));
