@@ -1,9 +1,13 @@
+import { htmlToText } from "../html-text.ts";
 import { dateOf, sectionsOf } from "./records.ts";
 import type { PatientSummaryData, SickLeave, SummaryTransform } from "./types.ts";
 
+/** Two fields show the same number also when a blank was typed behind one of them. */
+const isSame = (one: string, other: string): boolean => htmlToText(one).trim() === htmlToText(other).trim();
+
 function sickLeave(summary: PatientSummaryData, pnCislo: string): SickLeave {
   summary.pn ??= [];
-  let entry = summary.pn.find(({ data }) => data.pnCislo === pnCislo);
+  let entry = summary.pn.find(({ data }) => isSame(data.pnCislo, pnCislo));
   if (!entry) {
     entry = { data: { pnCislo } };
     summary.pn.push(entry);

@@ -113,7 +113,7 @@ const summaries: [key: string, records: Hr[], expected: unknown, given?: Given][
     "pn",
     [
       on("2024-01-02", section("pn", { id: "A1" }), section("pn", { id: "A2", date: date("2024-01-05") })),
-      on("2024-01-20", section("xpn", { id: "A1" }), section("xpn", { id: "A9" })),
+      on("2024-01-20", section("xpn", { id: "A1&nbsp;" }), section("xpn", { id: "A9" })),
       on("2024-02-01", section("pn", { id: "A1" })),
     ],
     [
