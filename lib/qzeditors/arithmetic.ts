@@ -1,9 +1,16 @@
+/** Thousands are written apart: "1 200". */
+const GROUP = /(?<=\d)\s(?=\d{3}(?!\d))/g;
+
 /**
  * Evaluates what a doctor types into a number field: decimal numbers with point or comma, the four basic
  * operations and parentheses. A text that is no such expression gives 0.
  */
 export function evaluateArithmetic(text: string): number {
-  const tokens = text.replace(/,/g, ".").match(/\d+\.?\d*|\.\d+|\S/g) ?? [];
+  const tokens =
+    text
+      .replace(GROUP, "")
+      .replace(/,/g, ".")
+      .match(/\d+\.?\d*|\.\d+|\S/g) ?? [];
   let position = 0;
 
   const operand = (): number => {
