@@ -30,11 +30,6 @@ export async function medians<T>(items: readonly T[], rivals: readonly Timed<T>[
   return times.map((list) => list.sort((a, b) => a - b)[Math.floor(list.length / 2)] ?? Number.NaN);
 }
 
-export async function median<T>(items: readonly T[], work: (item: T) => Promise<unknown>): Promise<number> {
-  const [middle] = await medians(items, [(item) => milliseconds(() => work(item))]);
-  return middle!;
-}
-
 export const seconds = async (work: () => Promise<unknown>): Promise<number> =>
   (await milliseconds(work)) / 1000;
 
