@@ -1,6 +1,7 @@
-import { mkdir, open, readdir, readFile, rename, rm } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import type { PostProcScript } from "../../shared/types/closing-bundle.ts";
+import { replaceFile } from "../flush.ts";
 import { createLogger } from "../logger.ts";
 import { type Fact, FactStore } from "./facts.ts";
 import { KnownPatients } from "./patients.ts";
@@ -35,18 +36,6 @@ async function readJson<T>(path: string): Promise<T | undefined> {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
     throw new Error(`${path}: ${(error as Error).message}`, { cause: error });
   }
-}
-
-/** After a power cut there is the old file or the new one. */
-async function replaceFile(path: string, text: string): Promise<void> {
-  const file = await open(`${path}.new`, "w");
-  try {
-    await file.writeFile(text);
-    await file.sync();
-  } finally {
-    await file.close();
-  }
-  await rename(`${path}.new`, path);
 }
 
 /** The closings of one company: a folder for each month, whose register says how far it has come. */

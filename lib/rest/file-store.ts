@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { copyFile, link, mkdir, readdir, rm, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
+import { flushFile, flushFolder } from "../flush.ts";
 import type { UploadedFile } from "./args.ts";
 import { badRequest, notFound, RestError } from "./errors.ts";
 
@@ -66,12 +67,14 @@ export function createFileStore({ root, maxFileSize }: FileStoreOptions): FileSt
       const wanted = checkName(basename(file.name.replaceAll("\\", "/")), "file");
       const extension = extname(wanted);
       const arriving = join(folder, `.${randomUUID()}`);
-      await copyFile(file.path, arriving);
       try {
+        await copyFile(file.path, arriving);
+        await flushFile(arriving);
         for (let name = wanted; ; name = `${basename(wanted, extension)}-${randomUUID()}${extension}`) {
           try {
             // Fails when the name is taken, also by an upload of the same moment.
             await link(arriving, join(folder, name));
+            await flushFolder(folder);
             return { container, name, size: file.size };
           } catch (error) {
             if (!isTaken(error)) throw error;

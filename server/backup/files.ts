@@ -1,20 +1,10 @@
 /** What is done with all files of a folder, of which an export has hundreds of thousands. */
 import { execFile } from "node:child_process";
-import { open } from "node:fs/promises";
 import { promisify } from "node:util";
 import { filesBelow } from "../../lib/files-below.ts";
+import { flushFile } from "../../lib/flush.ts";
 
 export const FILES_AT_A_TIME = 50;
-
-async function flushFile(path: string): Promise<void> {
-  // Windows flushes only what may be written.
-  const file = await open(path, "r+");
-  try {
-    await file.sync();
-  } finally {
-    await file.close();
-  }
-}
 
 /**
  * Ends when a file, or all that lies below a folder, is on the disk for certain: after a power cut, whole names and

@@ -1,15 +1,11 @@
 /** The file in the data root that says when the last backup was made. */
-import { readFile, rename, writeFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { replaceFile } from "../../lib/flush.ts";
 
 const fileIn = (root: string): string => join(root, "backup-ts.dat");
 
-/** Under another name first: half a date would be none. */
-export async function noteBackup(root: string): Promise<void> {
-  const path = fileIn(root);
-  await writeFile(`${path}.new`, String(new Date()), { flush: true });
-  await rename(`${path}.new`, path);
-}
+export const noteBackup = (root: string): Promise<void> => replaceFile(fileIn(root), String(new Date()));
 
 /** Nothing when there was none, or its date can't be read. */
 export async function lastBackup(root: string): Promise<Date | undefined> {

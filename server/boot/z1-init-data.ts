@@ -2,10 +2,11 @@
  * Needs the databases with their views, and the folder `config-pzs`.
  * Provides `pzsConfig`, `pzsAccount`, `systemAccounts`, and accounts that can log in.
  */
-import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import JSON5 from "json5";
 import type { ServerApp } from "../../lib/application.ts";
+import { replaceFile } from "../../lib/flush.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { loadPzsData } from "../../lib/practice/pzs-data.ts";
 import { createInstance } from "../../lib/practice/remote-configs.ts";
@@ -56,7 +57,7 @@ export default async function (app: ServerApp): Promise<void> {
     log.info(`loading initial data for: ${model}`);
     await importEntries(app, model, list);
   }
-  if (listed) writeWithoutPasswords(accountFile, listed);
+  if (listed) await writeWithoutPasswords(accountFile, listed);
   await warnWithoutAccounts(app, accountFile);
 
   await importPatients(app);
@@ -100,11 +101,10 @@ function readAccounts(path: string): SeedItem[] | undefined {
 }
 
 /** An account that was left out stays as it was written: its password serves once its name is mended. */
-function writeWithoutPasswords(path: string, items: SeedItem[]): void {
+async function writeWithoutPasswords(path: string, items: SeedItem[]): Promise<void> {
   const kept = items.map((item) => {
     const { __update, password, ...others } = item;
     return isNamed(item, accountKey) ? others : item;
   });
-  writeFileSync(`${path}.new`, JSON.stringify(kept, null, "\t"), { mode: 0o600 });
-  renameSync(`${path}.new`, path);
+  await replaceFile(path, JSON.stringify(kept, null, "\t"), 0o600);
 }

@@ -1,6 +1,7 @@
-import { mkdir, rename, writeFile } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import ICAL from "ical.js";
+import { replaceFile } from "../../../lib/flush.ts";
 import { addDuration, formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import type { Instance, Model } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
@@ -41,9 +42,7 @@ export async function exportIcal(
     calendar.addSubcomponent(toEvent(appointment, code));
   }
   await mkdir(dirname(file), { recursive: true });
-  // Whoever reads the file meanwhile sees the old one whole.
-  await writeFile(`${file}.new`, `${calendar}\r\n`);
-  await rename(`${file}.new`, file);
+  await replaceFile(file, `${calendar}\r\n`);
 }
 
 function toEvent(appointment: Instance<Appointment>, code: string | undefined): ICAL.Component {

@@ -1,5 +1,5 @@
 import { createReadStream, createWriteStream } from "node:fs";
-import { copyFile, mkdir, readFile, rename, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { Readable, Writable } from "node:stream";
 import { configure, ZipWriter } from "@zip.js/zip.js";
@@ -31,7 +31,8 @@ const writeThrough = (path: string, data: Content): Promise<void> => writeFile(p
 /** The desktop prints the documents with them, without a server. */
 async function copyPages(app: ServerApp, folder: string): Promise<void> {
   const pages = app.get("closingReportPages") ?? builtPages;
-  for (const page of reportPages) await copyFile(join(pages, page), join(folder, page));
+  for (const page of reportPages)
+    await writeThrough(join(folder, page), await readFile(join(pages, page), "utf8"));
 }
 
 export async function makeUzavierkaBundle(

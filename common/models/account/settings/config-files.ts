@@ -1,8 +1,9 @@
 import { existsSync } from "node:fs";
-import { copyFile, open, readdir, readFile, rename, stat } from "node:fs/promises";
+import { copyFile, readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import JSON5 from "json5";
 import type { ServerApp } from "../../../../lib/application.ts";
+import { replaceFile } from "../../../../lib/flush.ts";
 import { OneAfterAnother } from "../../../../lib/one-after-another.ts";
 import { readPzsFiles } from "../../../../lib/practice/pzs-data.ts";
 import type { ConfigEntry } from "../../../../lib/practice/types.ts";
@@ -30,21 +31,11 @@ async function fileOf(folder: string, key: string): Promise<string> {
   return join(folder, `${used ?? `${pzs}-${doctor}`}.json`);
 }
 
-/** Replaced whole: a power cut leaves the old file or the new one. */
-async function replaceFile(path: string, content: object): Promise<void> {
-  const mode = await stat(path).then(
+const modeOf = (path: string): Promise<number> =>
+  stat(path).then(
     ({ mode }) => mode & 0o777,
     () => 0o600,
   );
-  const file = await open(`${path}.new`, "w", mode);
-  try {
-    await file.writeFile(`${JSON.stringify(content, null, 2)}\n`);
-    await file.sync();
-  } finally {
-    await file.close();
-  }
-  await rename(`${path}.new`, path);
-}
 
 /** What a file without a `config` inherits as a whole: that of its higher unit, or the defaults of all identities. */
 async function inheritedConfig(folder: string, key: string, inForce: Partial<ConfigEntry> = {}) {
@@ -83,7 +74,7 @@ export function saveSettings(app: ServerApp, key: string, sections: SettingsSect
     }
 
     await keepDefaults(folder);
-    await replaceFile(path, changed);
+    await replaceFile(path, `${JSON.stringify(changed, null, 2)}\n`, await modeOf(path));
     const { entries } = readPzsFiles(folder, defaultsFolder);
     for (const [reader, entry] of Object.entries(inForce)) {
       const fresh = follows(reader, key) ? entries[reader] : undefined;
