@@ -7,6 +7,7 @@ import type { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import type { TLSSocket } from "node:tls";
 import type { ServerApp } from "./application.ts";
+import { byText } from "./lists.ts";
 import { createLogger } from "./logger.ts";
 import { sevenZipPath } from "./seven-zip.ts";
 import { untar } from "./untar.ts";
@@ -151,7 +152,7 @@ export const stripStoreMeta = <T extends object>(record: T): Partial<T> =>
   ) as Partial<T>;
 
 export const sortObjectPropertiesByKey = <T>(map: { [key: string]: T }): { [key: string]: T } =>
-  Object.fromEntries(Object.entries(map).sort(([a], [b]) => (a < b ? -1 : a > b ? 1 : 0)));
+  Object.fromEntries(Object.entries(map).sort(([a], [b]) => byText(a, b)));
 
 export const parseDate = (value: string): Date => new Date(value);
 

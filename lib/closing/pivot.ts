@@ -1,6 +1,7 @@
 import { escapeHtml } from "../../shared/html-text.ts";
 import { sumAmounts } from "../../shared/money.ts";
 import { giveWay } from "../give-way.ts";
+import { byText } from "../lists.ts";
 
 /** Sums rows over the levels of an outline: by insurer, within it by batch, within that by doctor. */
 
@@ -77,7 +78,7 @@ export function renderFromRawPivot<Row>(
 ): string {
   const headers = [...groupings.map(({ header }) => header), ...dataHeaders.map(({ label }) => label)];
   const rows = [...pivot]
-    .sort(([a], [b]) => (a < b ? -1 : a > b ? 1 : 0))
+    .sort(([a], [b]) => byText(a, b))
     .map(([, entry]) => [
       ...groupings.map((_, level) =>
         level === entry.labels.length - 1 ? escapeHtml(entry.labels[level]) : "",

@@ -1,4 +1,5 @@
 import { answerTo } from "../callback.ts";
+import { slices } from "../lists.ts";
 import { type AllDocsResult, pagesOf } from "./pages.ts";
 import { type Database, type OpenDatabase, remoteDatabases } from "./pouch.ts";
 import type { BulkResult, StoredDoc, ViewOptions, ViewResult } from "./types.ts";
@@ -157,10 +158,6 @@ export class RefusedDocuments extends Error {
 async function currentRevisions(dbName: string, ids: string[]): Promise<Map<string, string>> {
   const { rows } = await pAllDocs(dbName, { keys: ids });
   return new Map(rows.flatMap((row) => (row.value && !row.value.deleted ? [[row.id, row.value.rev]] : [])));
-}
-
-function* slices<T>(list: T[], size: number): Generator<T[]> {
-  for (let start = 0; start < list.length; start += size) yield list.slice(start, start + size);
 }
 
 /** The library takes a present but undefined option for a given one. */

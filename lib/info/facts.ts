@@ -2,6 +2,7 @@ import { hrStates } from "../../shared/cs.ts";
 import { SectionHelper } from "../../shared/hr-helper.ts";
 import { toDate } from "../../shared/time-helper.ts";
 import type { Hr } from "../../shared/types/record.ts";
+import { byText } from "../lists.ts";
 import { dateToMonthId } from "../utils.ts";
 import type { DerivedInfo, DiagnosisEntry, Doctor, LogEntry, PatientInfo } from "./types.ts";
 
@@ -81,8 +82,7 @@ function findEntry(
   return undefined;
 }
 
-const byDate = (a: LogEntry, b: LogEntry): number => compare(a.d, b.d) || compare(a.dHr, b.dHr);
-const compare = (a = "", b = ""): number => (a < b ? -1 : a > b ? 1 : 0);
+const byDate = (a: LogEntry, b: LogEntry): number => byText(a.d, b.d) || byText(a.dHr, b.dHr);
 
 /** The doctor's own part: his flags follow from the newest entry that is his, whatever others wrote later. */
 export function infoFromFacts(facts: RecordFacts, doctor: Doctor): DerivedInfo {

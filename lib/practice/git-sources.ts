@@ -6,6 +6,7 @@ import { dirname, join, posix } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { ReadableStream } from "node:stream/web";
+import { OneAfterAnother } from "../one-after-another.ts";
 import { untar } from "../untar.ts";
 
 type Site = "github" | "gitlab" | "bitbucket";
@@ -186,19 +187,8 @@ export class Source<Ref = unknown> {
   }
 }
 
-const running = new Map<string, Promise<unknown>>();
-
-/** Runs work on a folder after whatever else is at work on it. */
-async function oneAtATime<T>(folder: string, work: () => Promise<T>): Promise<T> {
-  const before = running.get(folder) ?? Promise.resolve();
-  const mine = before.then(work, work);
-  running.set(folder, mine);
-  try {
-    return await mine;
-  } finally {
-    if (running.get(folder) === mine) running.delete(folder);
-  }
-}
+/** By folder: what is at work on one comes to its end first. */
+const turns = new OneAfterAnother();
 
 /** Keeps copies of repository folders below one root folder. */
 export class Downloader<Ref = unknown> {
@@ -227,7 +217,7 @@ export class Downloader<Ref = unknown> {
 
   async syncAll(): Promise<Source<Ref>[]> {
     for (const source of this.#sources.values())
-      await oneAtATime(source.target, async () => {
+      await turns.run(source.target, async () => {
         if (await source.needsDownload()) await source.download();
       });
     return [...this.#sources.values()];

@@ -7,6 +7,7 @@ import type { ServerApp } from "../application.ts";
 import { openDatabase, pAllDocs, pBulkDocs, queryView, RefusedDocuments } from "../db/client.ts";
 import { statusOf } from "../db/store-error.ts";
 import type { StoredDoc, ViewOptions, ViewResult } from "../db/types.ts";
+import { slices } from "../lists.ts";
 import { createLogger } from "../logger.ts";
 import { OneAfterAnother } from "../one-after-another.ts";
 import { exportPatient } from "../patient-imports/export.ts";
@@ -307,10 +308,6 @@ export class PatientSource implements SearchSource {
       }),
     );
   }
-}
-
-function* slices<T>(list: T[], size: number): Generator<T[]> {
-  for (let start = 0; start < list.length; start += size) yield list.slice(start, start + size);
 }
 
 const isPatient = (doc: StoredDoc): boolean => doc.loopbackModel === "patient";

@@ -1,6 +1,7 @@
 import type { ServerApp } from "../application.ts";
 import { RefusedDocuments } from "../db/client.ts";
 import type { PatientItem } from "../info/types.ts";
+import { slices } from "../lists.ts";
 import { createLogger } from "../logger.ts";
 import type { PatientSource } from "../sources/patient.ts";
 import { procedures } from "./procedures/index.ts";
@@ -96,7 +97,7 @@ async function write(
 ): Promise<void> {
   const changed = [...outcomes].filter(([, outcome]) => outcome.write);
   const patientIds = new Set<string>();
-  for (const slice of slices(changed)) {
+  for (const slice of slices(changed, SLICE)) {
     let open = slice.map(([, outcome]) => outcome);
     for (let tries = 1; open.length > 0; tries++) {
       for (const { patientId } of open) if (patientId) patientIds.add(patientId);
@@ -128,13 +129,9 @@ async function writeOnce(patients: PatientSource, open: Outcome[], isLast: boole
 /** The records were written past their hooks. */
 async function rebuildInfos(app: ServerApp, patientIds: string[]): Promise<void> {
   const { patient, patientInfo } = app.models;
-  for (const ids of slices(patientIds)) {
+  for (const ids of slices(patientIds, SLICE)) {
     const items = ids.map((id): PatientItem => ({ id }));
     await patient.batchLoadPatientData(items);
     await patientInfo.batchEnsurePatientInfo(items, null, null, { forceRebuild: true });
   }
-}
-
-function* slices<T>(list: T[]): Generator<T[]> {
-  for (let start = 0; start < list.length; start += SLICE) yield list.slice(start, start + SLICE);
 }

@@ -11,6 +11,7 @@ import { createStorage, type Database, type PouchConstructor, type StorageKind }
 import type { ModelSource, StoredDoc } from "../../lib/db/types.ts";
 import { quickViewBuilder } from "../../lib/db/view-builder.ts";
 import { filesBelow } from "../../lib/files-below.ts";
+import { slices } from "../../lib/lists.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { BackupQuick } from "./copy.ts";
 import { ExitError } from "./exit-error.ts";
@@ -37,10 +38,6 @@ function progress(): (done: number, all: number, refused?: number) => void {
     if (refused) log.info("%d%% ... %d / %d dokumentov (chýb %d)", share, done, all, refused);
     else log.info("%d%% ... %d / %d dokumentov", share, done, all);
   };
-}
-
-function* slices<T>(list: readonly T[], size: number): Generator<T[]> {
-  for (let start = 0; start < list.length; start += size) yield list.slice(start, start + size);
 }
 
 /** Under a numbered name where another document has the same: ids differ by more than file names can. */

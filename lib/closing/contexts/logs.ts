@@ -2,6 +2,7 @@ import { billto2ZP, verifyRC } from "../../../shared/clever-utils.ts";
 import { asNumber } from "../../../shared/scalar.ts";
 import { giveWay } from "../../give-way.ts";
 import type { Capitation, LogEntry } from "../../info/types.ts";
+import { byText } from "../../lists.ts";
 import { dateToMonthId, monthIdToObdobie } from "../../utils.ts";
 import { logBatches } from "../batches/index.ts";
 import type { FileMap, LogBulkBuilder, LogEvent, LogItem, ReportedPatient } from "../types.ts";
@@ -19,8 +20,6 @@ export interface GroupSummary {
   count: number;
   codes: string[];
 }
-
-const byText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);
 
 /**
  * Batches that are made of what the records say of each patient over the years: who capitates him, which diagnoses are

@@ -1,5 +1,6 @@
 import { billto2ZP } from "../../../shared/clever-utils.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
+import { byText } from "../../lists.ts";
 import { createLogger } from "../../logger.ts";
 import type { Payer } from "../../practice/types.ts";
 import { monthToString, parsePzsKodFromIdentity } from "../../utils.ts";
@@ -21,7 +22,6 @@ interface Group {
 
 const log = createLogger("uzavierka");
 
-const byText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);
 const pzsOf = (identity: string): string => parsePzsKodFromIdentity(identity) || "";
 const icoPartOf = (identity: string): string => pzsOf(identity).slice(0, 6);
 

@@ -1,4 +1,5 @@
 import { escapeHtml } from "../../../shared/html-text.ts";
+import { byText } from "../../lists.ts";
 import { monthToString } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
 import { postProcHtml2Pdf, preparePrintDataForDavka } from "../jobs.ts";
@@ -78,7 +79,7 @@ export class DavkaSocPoistovna extends DavkaReportHrs {
     const { reports, ...data } = this.bulkBuilder.toDataFile();
     const allRows = reports.flatMap(({ content }) => content.slice(2).map(rowOf));
     // "DDMMYYYY" of one month: the text gives the order of the days.
-    allRows.sort(({ date: a = "" }, { date: b = "" }) => (a < b ? -1 : a > b ? 1 : 0));
+    allRows.sort((a, b) => byText(a.date, b.date));
     const { datumOdoslania, datumSplatnosti } = this.getHeaderFromOpts();
     const customer = company.configHelper.getOdberatelSocPoist(company.ico) ?? {};
     const { from, to } = this.headerOf(customer, { message: "" });
