@@ -5,6 +5,7 @@ import { patientDataModel, sessionDataModel } from "../models/index.ts";
 import { selPageSplit } from "../reducers/app.ts";
 import { type CurrentUser, selCurrentUser, selCurrentUserIdentity } from "../reducers/current-user.ts";
 import {
+  getZamestnavatel,
   patientModes,
   selCurrentPatientId,
   selCurrentPatientMode,
@@ -57,10 +58,12 @@ export function currentDataForPrint(keys: PrintKeys): PrintData {
   const { identities: _, ...user } = selCurrentUser(state) as CurrentUser;
   const identity = selCurrentUserIdentity(state)?.info;
   const patient = patientDataModel.dataToState();
+  // His card has no place for it.
+  const employer = getZamestnavatel(state);
   const record = isLive ? sessionDataModel.dataToState() : selSession(state, patientKey, sessionKey);
   return {
     u: { ...user, ...(identity ? { identity } : {}) },
-    ...(patient ? { p: valuesToApi(patient) } : {}),
+    ...(patient ? { p: { ...valuesToApi(patient), ...(employer && { employer }) } } : {}),
     ...(record ? { s: record } : {}),
   };
 }
