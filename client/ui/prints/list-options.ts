@@ -6,6 +6,7 @@ import {
   FieldSearch,
   OPEN_ON_HOTKEY,
 } from "../../../lib/qzeditors/fields/index.ts";
+import { fixCode } from "../../../shared/clever-utils.ts";
 import { localIso } from "../../../shared/time-helper.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { UiError } from "../libs/ui-error.ts";
@@ -62,7 +63,7 @@ export async function chosenPatient(settings: SavedSettings): Promise<string | n
   const id = settings.id("patientId", "filter");
   const typed = settings.shown("patientId", "", "filter").trim();
   if (id || !typed) return id || null;
-  const found = await hxFindPatientId(typed.replace("/", ""));
+  const found = await hxFindPatientId(fixCode(typed));
   if (!found) throw new UiError(`Pacient "${typed}" sa nenašiel.`);
   return found;
 }

@@ -1,12 +1,15 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { hr, patient, r, section, td } from "../../../test/builders.ts";
+import { FakeDataServer } from "../../../test/fake-data-server.ts";
 import { Workflows } from "../../../test/workflows.ts";
 import { reportPages } from "../../reports/pages.config.ts";
 import { environment } from "../libs/environment.ts";
+import { configureEndpoint } from "../sagas/apis/endpoint.ts";
 import templates from "../sagas/apis/templates.ts";
 import type { PrintDefinition } from "./definition.ts";
 import { fetchDoctors } from "./doctors.ts";
 import prints, { listOfPrints } from "./index.ts";
+import { chosenPatient } from "./list-options.ts";
 import { takeOffsets } from "./print-configurator.ts";
 import { resolvePrinterProfile } from "./run/profile.ts";
 import { copiesCount, SavedSettings } from "./saved-settings.ts";
@@ -217,4 +220,14 @@ it("reads saved options, with a fallback for those that were never saved", () =>
   expect([settings.shown("x"), settings.chosen("x"), settings.chosen("igaz", 0)]).toEqual(["x", 1, 0]);
   expect(copiesCount(settings)).toBe(3);
   expect(copiesCount(new SavedSettings(null))).toBe(1);
+});
+
+it("finds the patient of a list however his code is typed", async () => {
+  const server = new FakeDataServer();
+  configureEndpoint({ server: await server.start() });
+  server.answers.set("GET patients", [{ id: "p1" }]);
+  const typed = { filter: [{ value: { patientId: { value: "aab 123-cz " } } }] };
+  expect(await chosenPatient(new SavedSettings(typed as never))).toBe("p1");
+  expect(decodeURIComponent(server.requests[0]?.path ?? "")).toContain("[code]=AAB123-CZ&");
+  await server.stop();
 });
