@@ -148,6 +148,24 @@ describe("a patient", () => {
     await eventually(currentPatient).toBe("Orech");
   });
 
+  it("stays closed when the search that was to open him was left before it ended", async () => {
+    await isFree();
+    await page.route("**/search/multi?*", async (route) => {
+      await page.waitForTimeout(800);
+      await route.continue();
+    });
+    // As a patient's name in a printed list does it.
+    const follow = { isOpen: true, focusEditor: true, follow: "initCurrentPatient" };
+    await dispatch("sagaSearchEmit", { query: "klenova\u00a0", ...follow });
+    await hasFocus();
+    await press("Escape");
+    await isClosed();
+    await page.waitForTimeout(2000);
+    await page.unroute("**/search/multi?*");
+    await isFree();
+    expect(await currentPatient()).toBe("Orech");
+  });
+
   it("tells more when asked", async () => {
     await type("klenova");
     await eventually(names).toEqual(["Klenová Božena"]);

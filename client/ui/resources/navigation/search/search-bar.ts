@@ -357,8 +357,11 @@ export class SearchBar {
     }
   }
 
+  /** Whoever is still being looked for is no longer meant: he would open over what is written by then. */
   private close(): void {
-    this.saveUi({ focusedIndex: this.state.focusedIndex, isOpen: false });
+    const isFollowed = typeof this.slice?.get("follow") === "string";
+    const { focusedIndex } = this.state;
+    this.saveUi({ focusedIndex, isOpen: false, ...(isFollowed ? { follow: false } : {}) });
   }
 
   /** A waiting field learns that it gets nothing; else, with `leave`, the page takes the focus back. */
