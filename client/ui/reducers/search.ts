@@ -5,6 +5,7 @@ import type { SpeedDialItem } from "./app.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer, pick } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
+import { sagaSwitchCurrentPatient } from "./patient-actions.ts";
 
 export const STATUS_PROCESSED = "processed";
 export const STATUS_EMITTED = "emitted";
@@ -184,6 +185,10 @@ const codeOf = (item: SearchItem): string | undefined => {
   return code === undefined || code === null ? undefined : String(code);
 };
 
+/** One who is still being looked for must not open over the one who was opened meanwhile. */
+const opensPatient = (follow: SearchShape["follow"]): boolean =>
+  typeof follow === "string" && /^(initCurrentPatient|open-)/.test(follow);
+
 export const search = createReducer<SearchState>(initial, (on) => {
   on(redSearchEmit, (state, payload) => {
     const patch: Patch = {
@@ -201,6 +206,9 @@ export const search = createReducer<SearchState>(initial, (on) => {
     if (payload.follow !== false && payload.followParams) patch.followParams = payload.followParams;
     return put(state, patch);
   });
+  on(sagaSwitchCurrentPatient, (state, { patientId }) =>
+    patientId && opensPatient(state.get("follow")) ? put(state, { follow: false, followParams: {} }) : state,
+  );
   on(redSearchProcessed, (state) =>
     put(state, {
       status: STATUS_PROCESSED,

@@ -148,21 +148,40 @@ describe("a patient", () => {
     await eventually(currentPatient).toBe("Orech");
   });
 
-  it("stays closed when the search that was to open him was left before it ended", async () => {
+  const slowly = async (work: () => Promise<void>) => {
     await isFree();
     await page.route("**/search/multi?*", async (route) => {
       await page.waitForTimeout(800);
       await route.continue();
     });
-    // As a patient's name in a printed list does it.
-    const follow = { isOpen: true, focusEditor: true, follow: "initCurrentPatient" };
-    await dispatch("sagaSearchEmit", { query: "klenova\u00a0", ...follow });
-    await hasFocus();
-    await press("Escape");
-    await isClosed();
+    await work();
     await page.waitForTimeout(2000);
     await page.unroute("**/search/multi?*");
     await isFree();
+  };
+
+  it("gives way to the one who was opened while he was looked for", async () => {
+    const { id } = (await page.evaluate(() => {
+      const { ui } = globalThis as unknown as { ui: Ui };
+      return ui["selCurrentPatient"](ui["Store"].instance.getState());
+    })) as { id: string };
+    await slowly(async () => {
+      await dispatch("sagaSearchEmit", { query: "klenova\u00a0", follow: "initCurrentPatient" });
+      await page.waitForTimeout(100);
+      await dispatch("sagaSwitchCurrentPatient", { patientId: id, changeMode: "session" });
+    });
+    expect(await currentPatient()).toBe("Orech");
+  });
+
+  it("stays closed when the search that was to open him was left before it ended", async () => {
+    // As a patient's name in a printed list does it.
+    const follow = { isOpen: true, focusEditor: true, follow: "initCurrentPatient" };
+    await slowly(async () => {
+      await dispatch("sagaSearchEmit", { query: "klenova\u00a0", ...follow });
+      await hasFocus();
+      await press("Escape");
+      await isClosed();
+    });
     expect(await currentPatient()).toBe("Orech");
   });
 
