@@ -6,7 +6,7 @@ import { closeAllDialogs, dialogActive } from "../libs/dialogs.ts";
 import { environment } from "../libs/environment.ts";
 import { sessionDataModel } from "../models/index.ts";
 import { redSetPluginData } from "../reducers/app.ts";
-import { selMessagesItems } from "../reducers/messages.ts";
+import { redAddUiMessage, selMessagesItems, selMessagesList } from "../reducers/messages.ts";
 import * as patient from "../reducers/patient.ts";
 
 environment.debug = false;
@@ -147,6 +147,15 @@ it("tells of urgent events: results in one message, each of the others in its ow
   ).toEqual(["Laboratórne výsledky (04.03.2024) (3)", "zavolať"].sort());
   expect(found.map(([id]) => id)).toEqual(["patient-summary0", "patient-summary1"]);
   expect(sessionDataModel.hasUnsavedEdits).toBe(false);
+
+  // Worked out anew after each change of a record, they stay where the doctor saw them.
+  ui.dispatch(redAddUiMessage({ id: "later", text: "neskôr" }));
+  ui.dispatch(patient.sagaCalculatePatientSummary({ patient: true, sessions: true }));
+  await calculated();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(selMessagesList(ui.state)).toEqual(["patient-summary0", "patient-summary1", "later"]);
+  ui.dispatch(redAddUiMessage({ id: "later", text: true }));
+
   ui.dispatch(patient.redSwitchCurrentPatient({ patientId: "p9" }));
   expect(messages()).toEqual([]);
 });

@@ -26,7 +26,7 @@ import {
   selCurrentUserIdentity,
 } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
-import { redAddUiMessage, redCleanMessages, summaryProcess, type UiMessage } from "../reducers/messages.ts";
+import { redAddUiMessage, selMessagesItems, summaryProcess, type UiMessage } from "../reducers/messages.ts";
 import {
   type CalculationRequest,
   type PatientSummary,
@@ -248,8 +248,13 @@ export function* workSagaPatientSummaryMessages() {
     id: `${summaryProcess}${index}`,
   }));
   if (errors.length) messages.push(messageOfFaults(errors) as (typeof messages)[number]);
-  yield* put(redCleanMessages({ processId: summaryProcess }));
+  // Those that stay keep their place in the list.
   for (const message of messages) yield* put(redAddUiMessage({ ...message, processId: summaryProcess }));
+  const ids = new Set(messages.map(({ id }) => id));
+  for (const { id, processId } of selMessagesItems(yield* state()).values()) {
+    if (processId === summaryProcess && id && !ids.has(String(id)))
+      yield* put(redAddUiMessage({ id, text: true }));
+  }
 }
 
 export function* workSagaPatientSummaryPopupDialog() {

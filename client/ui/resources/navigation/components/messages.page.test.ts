@@ -15,6 +15,7 @@ beforeAll(async () => {
   practice = await openPractice({ plugins: { spravy: { subscribeTo, data } } });
   doctor = await practice.openWindow();
   await doctor.open(practice.patients[0]!.id);
+  await connected();
 });
 afterAll(async () => {
   expect(doctor.faults).toEqual([]);
@@ -126,6 +127,27 @@ it("lets the arrows walk through failed work, also after a look at a page withou
   await doctor.press("ArrowDown");
   await doctor.page.waitForFunction(() => document.activeElement?.textContent?.includes("Druhá úloha"));
   await doctor.open(practice.patients[0]!.id);
+});
+
+it("brings a warning into sight that comes below a long list, unless somebody reads there", async () => {
+  const warn = async (id: string) => {
+    await send({ id, text: `Recept odmietnutý ${id}`, severity: 5 });
+    await row(id).waitFor();
+    await doctor.press().pause(50);
+    return row(id).evaluate((element) => {
+      const [seen, place] = [element.parentElement!, element].map((box) => box.getBoundingClientRect());
+      return place!.bottom <= seen!.bottom + 1;
+    });
+  };
+  await doctor.page.locator(".session .dekurz").focus();
+  await send(...Array.from({ length: 25 }, (_, n) => ({ id: `n${n}`, text: `Oznam ${n}.` })));
+  await row("Oznam 24.").waitFor();
+  expect(await list().evaluate(({ scrollTop }) => scrollTop)).toBe(0);
+  expect(await warn("w1")).toBe(true);
+  await row("Oznam 0.").focus();
+  expect(await warn("w2")).toBe(false);
+  await send(...Array.from({ length: 25 }, (_, n) => ({ id: `n${n}`, text: true as const })));
+  await row("Oznam 24.").waitFor({ state: "detached" });
 });
 
 /** Answers go out again. */
