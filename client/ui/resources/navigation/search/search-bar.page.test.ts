@@ -355,6 +355,16 @@ describe("a field that searches", () => {
     expect(await answers()).toMatchObject([{ token: 2, item: { displayName: "Zvolen", classId: "psc" } }]);
   });
 
+  it("gets the service whose whole code was typed, also when Enter comes before the rows", async () => {
+    await open(5);
+    await eventually(focused).toBe("Skôr zvolené");
+    await page.keyboard.press("Control+a");
+    await page.keyboard.type("@vykon 62");
+    await press("Enter");
+    await isClosed();
+    expect(await answers()).toMatchObject([{ token: 5, item: { displayCode1: "62" } }]);
+  });
+
   it("hears of Escape, and of nothing once the page has closed the bar", async () => {
     await open(3);
     await eventually(focused).toBe("Skôr zvolené");

@@ -207,7 +207,7 @@ export class SearchBar {
         if (this.token && !isSpecial) return;
         this.actions.execute(follow, item, params, !isSpecial);
       });
-    } else if (early && others.length === 0 && (this.token || item?.classId === "pacient")) {
+    } else if (early && item && this.isMeant(item, others) && (this.token || item.classId === "pacient")) {
       setTimeout(() => {
         if (!this.isOutdated) early();
         TypeAhead.giveUp();
@@ -220,6 +220,12 @@ export class SearchBar {
         qzDispatchUiMessage({ id: "search-empty", text: "Nenašli sa žiadne výsledky.", autoremove: 3000 }),
       );
     }
+  }
+
+  /** Nothing else was found, or the line names its code: "62" is meant, though 620 was found, too. */
+  private isMeant(item: SearchItem, others: readonly SearchItem[]): boolean {
+    const words = this.state.query.replace(/@\S*/g, "").trim().toLowerCase();
+    return others.length === 0 || (item === this.focusedItem && words === item.displayCode1?.toLowerCase());
   }
 
   private onOpened(): void {
