@@ -19,6 +19,8 @@ export interface SessionView {
   isOkWithModel(): boolean | null;
   /** Puts a section at the record's end; false when nothing can be written there now. */
   append(section: SectionEntry): boolean;
+  /** Shows the stored text again when all was deleted from it, and says why; true when that was so. */
+  restoreEmptied(): boolean;
   /** The keys go into the record's text. */
   hasFocus(): boolean;
   /** At the next turn, unless a dialog is open by then. */

@@ -204,6 +204,8 @@ export function* workSagaSessionClose({ force, silent = false }: CloseRequest = 
   try {
     const isSaved = yield* call(whileBusy<boolean>, function* save() {
       yield* call(workPushEditorsToModel);
+      // Its deleted prescriptions would go to the insurers.
+      if (getSessionView()?.restoreEmptied()) return false;
       sessionDataModel.freeze();
       return yield* call(saveOpenRecord);
     });

@@ -38,6 +38,7 @@ import { selCurrentUserSectionShortcutMap } from "../../reducers/current-user.ts
 import {
   getZamestnavatel,
   sagaCalculatePatientSummary,
+  selCurrentPatient,
   selCurrentPatientId,
   selCurrentPatientSession,
   selCurrentPatientSessionId,
@@ -59,6 +60,9 @@ useContentConverter((content, stored = {}) => {
 /** Typed text reaches the model that long after the last key, and the first unread one waits no longer than that. */
 const readDelay = 800;
 const longestWait = 3000;
+
+const keepsText =
+  "Vyšetrenie nemôže ostať prázdne, uložený je v ňom pôvodný text. Ak tam nepatrí, zmažte celý dekurz: v histórii pravým tlačidlom myši.";
 
 const state = () => Store.instance.getState();
 /** The whole record goes to the server with each of its sections that is left: no key has to wait for that. */
@@ -83,11 +87,13 @@ export class SessionEditor implements SessionView {
   private wrapper!: EditorMulti;
   private scroller: HTMLElement | null = null;
   /** The record that the editor shows. */
-  private armed: { sessionId: string; binding: number } | undefined;
+  private armed: { sessionId: string; binding: number; name: string } | undefined;
   /** The record of the store as the editor shows it; none while something else is written there. */
   private shownData: DekurzJSON | undefined;
   /** The editor's value as the model knows it. */
   private known = "";
+  /** All was deleted from a stored record, which keeps its text then. */
+  private isEmptied = false;
   private hasLoaded = false;
   private readTimer: ReturnType<typeof setTimeout> | undefined;
   private unreadSince: number | undefined;
@@ -161,6 +167,7 @@ export class SessionEditor implements SessionView {
 
   detach(): void {
     this.pushEditorToModel();
+    this.tellOfEmptied();
     if (this.armed) left = { binding: this.armed.binding, caret: this.wrapper.getCaretPlace() };
     this.stop();
   }
@@ -247,7 +254,27 @@ export class SessionEditor implements SessionView {
     this.write("", undefined, true);
   }
 
+  /** Who deleted what he had written about somebody else would take it for gone. */
+  private tellOfEmptied(): void {
+    if (!this.isEmptied || !this.armed) return;
+    this.isEmptied = false;
+    qzDispatchUiMessage({
+      id: "record-emptied",
+      text: `${escapeHtml(this.armed.name)}: ${keepsText}`,
+      severity: 10,
+      dialog: { only: true },
+    });
+  }
+
+  restoreEmptied(): boolean {
+    if (!this.isEmptied || this.armed?.binding !== this.model.binding) return false;
+    this.refill();
+    qzDispatchUiMessage({ id: "record-emptied", text: keepsText, severity: 5, autoremove: 30_000 });
+    return true;
+  }
+
   private write(html: string, refId: string | undefined, skipFocus: boolean): void {
+    this.isEmptied = false;
     const recordKey = this.model.binding;
     this.wrapper.setValue(html, refId, { recordKey, skipFocus });
     this.known = this.wrapper.getValue(refId) || "";
@@ -260,9 +287,12 @@ export class SessionEditor implements SessionView {
     const sessionId = model._storeSessionId;
     if (!sessionId) return;
     if (this.armed) this.wrapper.cleanFiles();
+    if (this.armed && this.armed.binding !== model.binding) this.tellOfEmptied();
     this.defineSections();
     if (this.options.sections !== this.catalogue) this.wrapper.setSections(this.catalogue);
-    this.armed = { sessionId, binding: model.binding };
+    const { lastName, firstName } = selCurrentPatient(state()) ?? {};
+    const name = [lastName, firstName].filter(Boolean).join(" ");
+    this.armed = { sessionId, binding: model.binding, name };
     const data = model.dataToState()?.data;
     this.shownData = model.slice?.data;
     this.write(JSONToDekurz(data ?? {}, this.catalogue), sessionId, true);
@@ -347,6 +377,7 @@ export class SessionEditor implements SessionView {
     if (value === false) return undefined;
     // An empty editor never blanks a stored record.
     const isWritten = value !== "" || isTempSessionId(sessionId);
+    this.isEmptied = !isWritten && this.known !== "";
     if (isWritten && this.hasChanged(value)) {
       model.content = value;
       this.onContent();

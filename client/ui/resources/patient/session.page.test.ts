@@ -228,6 +228,31 @@ describe("what is typed", () => {
     expect(await window.lines()).toEqual(["t: Bolest hlavy"]);
   });
 
+  it("stays stored when all of it is deleted, and nobody takes it for gone", async () => {
+    const patient = nextPatient();
+    await window.open(patient);
+    await window.type("Kasel 3 dni");
+    await window.saved();
+    await window.press("Control+Delete").pause(900);
+    expect(await window.lines()).toEqual(["t:"]);
+
+    // Closing shows what would be closed.
+    await window.press("F6");
+    await page.locator(".messages").getByText("Vyšetrenie nemôže ostať prázdne").waitFor();
+    expect(await window.lines()).toEqual(["t: Kasel 3 dni", "t:"]);
+    expect(await page.getByRole("alertdialog").count()).toBe(0);
+
+    await window.inEditor();
+    await window.press("Control+Delete", "Control+Delete");
+    expect(await window.lines()).toEqual(["t:"]);
+    await window.open(nextPatient());
+    const { lastName } = practice.patients.find(({ id }) => id === patient)!;
+    await page.getByRole("alertdialog").getByText(lastName!).waitFor();
+    await window.press("Enter");
+    await page.getByRole("alertdialog").waitFor({ state: "detached" });
+    expect(text((await openRecord(patient))?.data)).toBe("Kasel 3 dni<br>");
+  });
+
   it("is finished before a patient comes that another program asks for", async () => {
     const [patient, pushed] = [nextPatient(), practice.patients.at(-1)!];
     await window.open(patient);
