@@ -78,6 +78,19 @@ it("tells a request that never left from one that may have arrived", async () =>
     isUnanswered: false,
   });
   silent.close();
+  // A line that breaks carries nothing before it is a safe one, but perhaps all of a plain request.
+  const cutting = createServer((socket) => socket.once("data", () => socket.resetAndDestroy()));
+  await once(cutting.listen(0, "127.0.0.1"), "listening");
+  const { port: cut } = cutting.address() as { port: number };
+  await expect(ask({ endpoint: `https://127.0.0.1:${cut}/` })).rejects.toMatchObject({
+    isHeldBack: true,
+    isUnanswered: false,
+  });
+  await expect(ask({ endpoint: `http://127.0.0.1:${cut}/` })).rejects.toMatchObject({
+    isHeldBack: false,
+    isUnanswered: true,
+  });
+  cutting.close();
   await insurers.deeds.behave("vszp", { delay: 20_000 });
   const late = new AbortController();
   const arrived = async () => (await insurers.deeds.seen("vszp")).length;

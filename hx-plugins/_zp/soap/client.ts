@@ -92,7 +92,7 @@ export class SoapClient {
         );
       });
     } catch (error) {
-      throw SoapError.of(error, passage.hasLeft);
+      throw SoapError.of(error, passage);
     }
   }
 

@@ -1,5 +1,6 @@
 import { getProp } from "../../../lib/utils.ts";
 import { asText } from "../../../shared/scalar.ts";
+import type { Passage } from "./transport.ts";
 
 /** How Node calls a connection that never came about, offline computers included; a proxy tells it in words. */
 const unreachable =
@@ -26,7 +27,7 @@ export interface SoapFailure {
   isUnreachable?: boolean;
   /** The request left, and no answer came: the service may have done what was asked. */
   isUnanswered?: boolean;
-  /** The call was given up before its request left. */
+  /** The call was given up before its request left, or the connection broke before it stood. */
   isHeldBack?: boolean;
   /** What the service answered in place of a result: its fault's text, or a page. */
   fault?: string | undefined;
@@ -72,7 +73,7 @@ export class SoapError extends Error implements SoapFailure {
   }
 
   /** Of whatever the SOAP client or the network gave. */
-  static of(error: unknown, hasLeft: boolean): SoapError {
+  static of(error: unknown, { hasLeft, isCutOff = false }: Pick<Passage, "hasLeft" | "isCutOff">): SoapError {
     if (error instanceof SoapError) return error;
     const { message = "", code = "" } = error as { message?: string; code?: string };
     const found = getProp(error, "root.Envelope.Body.Fault.faultstring");
@@ -82,10 +83,12 @@ export class SoapError extends Error implements SoapFailure {
     const response = getProp(error, "response") as { status?: number; statusText?: string } | undefined;
     const body = getProp(error, "body");
     const page = typeof body === "string" && /<html\b/i.test(body) ? body : undefined;
+    const hasNoWay = !hasLeft && isUnreachable(error);
     return new SoapError(message || code || "Nezrozumiteľná odpoveď", {
-      isUnreachable: !hasLeft && isUnreachable(error),
+      isUnreachable: hasNoWay,
+      isHeldBack: isCutOff && !hasNoWay,
       // A server on the way says 504 when the service itself was silent.
-      isUnanswered: hasLeft && (!response || response.status === 504),
+      isUnanswered: hasLeft && !isCutOff && (!response || response.status === 504),
       fault: fault || undefined,
       page,
       status: response?.status,

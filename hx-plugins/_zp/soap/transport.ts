@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { type Agent, request as httpRequest, type IncomingMessage } from "node:http";
 import { request as httpsRequest } from "node:https";
 import { text } from "node:stream/consumers";
+import { TLSSocket } from "node:tls";
 import type { IHttpClient } from "soap";
 import { SoapError } from "./soap-error.ts";
 
@@ -28,6 +29,8 @@ export interface Passage {
    */
   signal?: AbortSignal | undefined;
   hasLeft: boolean;
+  /** The connection broke before it stood: nothing of the request can have passed it. */
+  isCutOff?: boolean;
 }
 
 interface Answer {
@@ -97,6 +100,13 @@ export class Transport implements Pick<IHttpClient, "request"> {
   async #exchange(url: string, body: string, headers: { [name: string]: string }, passage: Passage) {
     const { agent = false, rejectUnauthorized, timeLimit } = this.#options;
     const request = senderOf(url)(url, { method: "POST", headers, agent, rejectUnauthorized });
+    let isOpen = false;
+    request.once("socket", (socket) => {
+      isOpen = request.reusedSocket || !(socket instanceof TLSSocket || socket.connecting);
+      socket.once(socket instanceof TLSSocket ? "secureConnect" : "connect", () => {
+        isOpen = true;
+      });
+    });
     // All of it has been handed to a connection that stands.
     request.once("finish", () => {
       passage.hasLeft = true;
@@ -118,6 +128,7 @@ export class Transport implements Pick<IHttpClient, "request"> {
       });
       return { answer, content: await text(answer) };
     } catch (error) {
+      passage.isCutOff = !isOpen;
       throw reason ?? error;
     } finally {
       clearTimeout(timer);
