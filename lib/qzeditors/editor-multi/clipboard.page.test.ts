@@ -153,6 +153,14 @@ it("keeps the cells of a pasted table apart, and the words of a line that its so
   expect(await editor.lines()).toEqual(["t: zo dňa|K 5,1 20|Na 140"]);
 });
 
+it("keeps the lines of a finding that its page shows as they were written", async () => {
+  const shown = ["<pre>Na 140\nK 5,1\n</pre>", '<span style="white-space: pre-wrap">TSH 4\nfT4 12</span>'];
+  await editor.start();
+  await copyToClipboard({ "text/plain": "Na", "text/html": shown.join("") });
+  await editor.press("Control+KeyV");
+  expect(await editor.lines()).toEqual(["t: Na 140|K 5,1|TSH 4|fT4 12"]);
+});
+
 it("copies a number that was just typed", async () => {
   await editor.start();
   await copyToClipboard({ "text/plain": "99" });

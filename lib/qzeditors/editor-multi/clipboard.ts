@@ -17,12 +17,35 @@ const BLOCKS =
   "address, article, blockquote, caption, dd, div, dl, dt, figure, footer, h1, h2, h3, h4, h5, h6, header, hr, li, " +
   "main, nav, ol, p, pre, section, table, tbody, tfoot, thead, tr, ul";
 
+/** Whether line breaks in the source are seen: findings on web pages and plain e-mails are written so. */
+function keepsLines(text: Text): boolean {
+  for (let element = text.parentElement; element; element = element.parentElement) {
+    const { whiteSpace } = element.style;
+    if (whiteSpace || element.tagName === "PRE") return /^($|pre|break-spaces)/.test(whiteSpace);
+  }
+  return false;
+}
+
+/** Parses markup, whose line breaks become those that a reader sees. */
+function parseSeen(html: string): HTMLElement {
+  const { body } = new DOMParser().parseFromString(cleanHtml(html), "text/html");
+  const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
+  const texts: Text[] = [];
+  while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  for (const text of texts.filter(({ data }) => /[\r\n]/.test(data))) {
+    if (keepsLines(text)) {
+      const lines = text.data.split(/\r?\n/);
+      text.replaceWith(...lines.flatMap((line, at) => (at ? [document.createElement("br"), line] : [line])));
+    } else text.data = text.data.replace(/[ \t]*[\r\n]+[ \t]*/g, " ");
+  }
+  return body;
+}
+
 /**
  * Markup of other programs as a field takes it: lines, and simple formatting where the field has any. Lines and the
  * cells of a table stay apart, or two results would become one number.
  */
 function reduceHtml(html: string, isFieldHtml: boolean): string {
-  const source = cleanHtml(html.replace(/[ \t]*[\r\n]+[ \t]*/g, " "));
   const lines = [""];
   const write = (piece: string) => {
     lines[lines.length - 1] += piece;
@@ -50,7 +73,7 @@ function reduceHtml(html: string, isFieldHtml: boolean): string {
       }
     }
   };
-  read(new DOMParser().parseFromString(source, "text/html").body);
+  read(parseSeen(html));
   if (!lines.at(-1)!.trim()) lines.pop();
   return lines.map((line) => line.trim()).join(isFieldHtml ? "<br>" : " ");
 }
