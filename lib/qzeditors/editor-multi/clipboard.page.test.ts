@@ -153,12 +153,15 @@ it("keeps the cells of a pasted table apart, and the words of a line that its so
   expect(await editor.lines()).toEqual(["t: zo dňa|K 5,1 20|Na 140"]);
 });
 
-it("keeps the lines of a finding that its page shows as they were written", async () => {
-  const shown = ["<pre>Na 140\nK 5,1\n</pre>", '<span style="white-space: pre-wrap">TSH 4\nfT4 12</span>'];
+it("keeps the lines and exponents of a finding as its page shows them", async () => {
+  const shown = [
+    "<pre>Na 140\nTr 250.10<sup>9</sup>/l\n</pre>",
+    '<span style="white-space: pre-wrap">TSH 4\nfT4 12</span>',
+  ];
   await editor.start();
   await copyToClipboard({ "text/plain": "Na", "text/html": shown.join("") });
   await editor.press("Control+KeyV");
-  expect(await editor.lines()).toEqual(["t: Na 140|K 5,1|TSH 4|fT4 12"]);
+  expect(await editor.lines()).toEqual(["t: Na 140|Tr 250.10⁹/l|TSH 4|fT4 12"]);
 });
 
 it("copies a number that was just typed", async () => {

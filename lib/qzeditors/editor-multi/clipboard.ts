@@ -26,9 +26,16 @@ function keepsLines(text: Text): boolean {
   return false;
 }
 
-/** Parses markup, whose line breaks become those that a reader sees. */
+/** As plain letters "10⁹/l" would become 109. */
+const RAISED: { [sign: string]: string } = { "+": "⁺", "-": "⁻", "−": "⁻" };
+const raised = (text: string): string =>
+  text.replace(/[\d+−-]/g, (sign) => RAISED[sign] ?? "⁰¹²³⁴⁵⁶⁷⁸⁹"[Number(sign)]!);
+
+/** Parses markup, in which line breaks and exponents become those that a reader sees. */
 function parseSeen(html: string): HTMLElement {
   const { body } = new DOMParser().parseFromString(cleanHtml(html), "text/html");
+  for (const exponent of body.querySelectorAll("sup"))
+    exponent.replaceWith(raised(exponent.textContent ?? ""));
   const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
   while (walker.nextNode()) texts.push(walker.currentNode as Text);
