@@ -2,7 +2,7 @@
 import { call, put, select } from "typed-redux-saga";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
-import { router } from "../commands/router.ts";
+import { NavigationRefused, router } from "../commands/router.ts";
 import { type Hello, hello, keepLogin, logout, rememberIdentity } from "../commands/session.ts";
 import { qzDispatchUiMessage } from "../commands/ui-helpers.ts";
 import { orReport } from "../features/errors.ts";
@@ -115,7 +115,13 @@ export function* workCommitAll() {
 }
 
 export function* workSagaCuLogout() {
-  yield* call([router, router.navigate], "help");
+  try {
+    yield* call([router, router.navigate], "help");
+  } catch (error) {
+    // He stays with what he has not finished.
+    if (error instanceof NavigationRefused) return false;
+    throw error;
+  }
   if (!(yield* call(workCommitAll))) return false;
   endRealtime();
   yield* call(logout);
