@@ -105,8 +105,11 @@ export function* workSagaPatientCheckKapitovany({ isOpening = false }: { isOpeni
   if (selCurrentPatientId(now) !== id) return;
   const identity = (answer as { identity?: string | null } | undefined)?.identity ?? null;
   const user = selCurrentUser(now);
+  // He may have chosen one himself since.
+  const isChosen = user?.ci !== selCurrentIdentity(before);
   if (!identity || identity === user?.ci) yield* put(sagaPatientInfoRefresh());
-  else if (isOpening && user && identity in user.identities) yield* put(cuChangeIdentity(identity));
+  else if (isOpening && !isChosen && user && identity in user.identities)
+    yield* put(cuChangeIdentity(identity));
   if (isTempPatientId(id)) return;
   const summary = selCurrentPatientSummary(yield* state());
   yield* put(redSetPatientSummary({ id, data: { ...summary, _kapitovanyFor: identity } }));

@@ -205,6 +205,20 @@ describe("capitation", () => {
     expect(ui.sent(cuChangeIdentity.type)).toHaveLength(1);
   });
 
+  it("leaves the identity that the doctor has chosen while it was asked for", async () => {
+    ui.store("p1");
+    server.answers.set("GET patients/checkKapitovany", { identity: "A@P" });
+    const { answers } = server;
+    const answer = answers.get.bind(answers);
+    answers.get = (path) => {
+      if (path.endsWith("checkKapitovany")) ui.dispatch(redCuSetIdentity("B@P"));
+      return answer(path);
+    };
+    await open("p1");
+    await ui.until(() => patient.selCurrentPatientSummary(ui.state)?._kapitovanyFor === "A@P");
+    expect(ui.sent(cuChangeIdentity.type)).toEqual([]);
+  });
+
   it("gives an untouched new record to the new identity, and no other", async () => {
     ui.store("p1");
     await open("p1", { changeMode: "session" });
