@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { dateToMonthId } from "../../../shared/month.ts";
 import { content, hr, section, vd, vv } from "../../../test/builders.ts";
 import { Workflows } from "../../../test/workflows.ts";
 import { environment } from "../libs/environment.ts";
@@ -94,9 +95,9 @@ it("begins anew with the record as it is now, also when another one was opened b
 it("gets the record's content anew, unless the month is closed", async () => {
   await enter("rProper");
   bind();
-  const day = patient.selCurrentPatientSession(ui.state)?.time?.slice(0, 7).replace("-", "/");
+  const month = dateToMonthId(new Date(patient.selCurrentPatientSession(ui.state)?.time ?? ""));
   const months = ui.state.get("month");
-  ui.dispatch(redSetMonths([{ id: day, isFinalized: true, seqIdx: { list: [{}] } }] as never));
+  ui.dispatch(redSetMonths([{ id: month, isFinalized: true, seqIdx: { list: [{}] } }] as never));
   ui.dispatch(patient.sagaReportingReset());
   await ui.until(() => ui.messages().length === 1);
   ui.dispatch(redSetMonths(months));
