@@ -94,6 +94,36 @@ it("ends at logout: a reload shows the login page", async () => {
   expect(faults).toEqual([]);
 });
 
+it("asks for an agreement before login, however late the server says what has to be read", async () => {
+  const podmienky = { v: 1, level: 2, summary: "Nové podmienky", content: "Text podmienok" };
+  const answers: [news: object, delay: number][] = [];
+  await page.route(/\/hello\?/, async (route) => {
+    const [news, delay] = answers.shift() ?? [{}, 0];
+    const greeting = await (await route.fetch()).json();
+    await new Promise((resolve) => setTimeout(resolve, delay));
+    await route.fulfill({ json: { ...greeting, news } });
+  });
+  const agreement = page.getByRole("button", { name: podmienky.summary });
+  await page.getByLabel("Heslo").fill("heslo");
+  answers.push([{ podmienky }, 1500]);
+  await page.getByLabel("Meno").fill("doktor");
+  await page.keyboard.press("Enter");
+  await agreement.waitFor();
+
+  // An answer about another name comes last.
+  answers.push([{}, 1500], [{ podmienky }, 0]);
+  await page.getByLabel("Meno").fill("nikto");
+  await page.keyboard.press("Tab");
+  await page.getByLabel("Meno").fill("doktor");
+  await page.keyboard.press("Tab");
+  await page.waitForTimeout(2000);
+  await agreement.click();
+  await page.getByRole("button", { name: "Súhlasím" }).click();
+  await page.unrouteAll();
+  await page.keyboard.press("Enter");
+  await isConnected(page);
+});
+
 // Until the pages stand that do it, these tests edit and ask through the page's own modules.
 describe("two windows", () => {
   let sources: Awaited<ReturnType<typeof serveSources>>;
