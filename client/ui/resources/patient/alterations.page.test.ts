@@ -85,3 +85,16 @@ it("changes what a doctor recommended at all prescriptions that name him", async
   const dates = record?.data?.["r"]?.map(({ value }) => value["recommendedDate"]?.value);
   expect(dates).toEqual(["03.03.2026", "01.02.2026", "03.03.2026"]);
 });
+
+it("never cancels a prescription in the record of somebody whom another program has opened meanwhile", async () => {
+  const next = practice.patients.find(({ lastName }) => lastName === "Dubový")!.id;
+  await window.open(patient, "history");
+  await window.page.locator(".history-entry").getByText("Recept:").click({ button: "right" });
+  await window.page.getByText("stornovať recept").waitFor();
+  await window.open(next, "history");
+  await window.press("ArrowUp", "Enter").pause(500);
+  await window.settled();
+  await window.saved();
+  const cancelled = (await practice.records(next)).filter(({ data }) => data?.["xr"]);
+  expect(cancelled).toEqual([]);
+});
