@@ -76,6 +76,8 @@ export class SectionsForm {
   readonly id = ++lastId;
   readonly options: SectionsOptions;
   readonly result: Promise<SectionsResult>;
+  /** The page goes a moment later. */
+  hasEnded = false;
   private settle!: (result: SectionsResult | Promise<never>) => void;
 
   constructor(options: SectionsOptions) {
@@ -86,6 +88,7 @@ export class SectionsForm {
   }
 
   private end(result: SectionsResult | Promise<never>): void {
+    this.hasEnded = true;
     if (pendingForm.value === this) pendingForm.value = undefined;
     this.settle(result);
   }

@@ -9,7 +9,8 @@ let practice: Practice;
 let doctor: PracticeWindow;
 
 beforeAll(async () => {
-  const names = ["HELLO", "UI_GET_DEBT", "UI_CALL_EVYSETRENIE", "UI_PAYMENT_REGISTER"];
+  const payment = ["UI_PAYMENT_REGISTER", "UI_PAYMENT_REGISTER_CONTACT_ACTUALIZATION"];
+  const names = ["HELLO", "UI_GET_DEBT", "UI_CALL_EVYSETRENIE", ...payment];
   const subscribeTo = Object.fromEntries(names.map((name) => [name, null]));
   const data = ["messages", "filter", "_input", "n"];
   practice = await openPractice({ plugins: { spravy: { subscribeTo, data } } });
@@ -201,10 +202,18 @@ it("writes contacts into the card of their own patient, though another one is op
   practice.line.mend();
   await choose("Aktualizovať v karte pacienta");
   await row("Kontaktné údaje boli úspešne aktualizované").waitFor();
+  const payments = () => heard().filter(([name]) => name === "UI_PAYMENT_REGISTER_CONTACT_ACTUALIZATION");
   const telephone = async (id: string) => (await practice.call("GET", `/patients/${id}`)).telephone;
   expect(await telephone(other.id)).toBe("0900111222");
   expect(await telephone(open.id)).not.toBe("0900111222");
   await connected();
-  await choose("Stornovať");
+  // The key is pressed twice before the page has gone: the payment is registered once.
+  await doctor.page.evaluate(() => {
+    const key = { key: "Enter", code: "Enter", ctrlKey: true, bubbles: true, cancelable: true };
+    for (const _ of [1, 2]) document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", key));
+  });
   await doctor.inEditor();
+  await expect.poll(payments).toHaveLength(1);
+  await doctor.press().pause(500);
+  expect(payments()).toHaveLength(1);
 });
