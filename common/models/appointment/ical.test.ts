@@ -192,7 +192,8 @@ describe("export", () => {
         end: inDays(days),
       });
     }
-    expect((await rest.get("/appointments/export")).status).toBe(204);
+    // An emptied field names no file.
+    expect((await rest.get("/appointments/export?file=")).status).toBe(204);
     const text = await fileOf("appointments.ics");
     expect(text.match(/^SUMMARY:.*$/gm)?.sort()).toEqual(["SUMMARY:o 1", "SUMMARY:o 80"]);
     expect(text).toContain("mailto:x@code");

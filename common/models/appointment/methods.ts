@@ -44,5 +44,5 @@ export const exportAppointments = method({
     file: arg.string().optional(),
   },
   handler: ({ dateFrom, dateTo, file }, { app }) =>
-    app.models.appointment.exportIcal(dateFrom, dateTo, file && resolveDataFile(app, file)),
+    app.models.appointment.exportIcal(dateFrom, dateTo, file ? resolveDataFile(app, file) : undefined),
 });

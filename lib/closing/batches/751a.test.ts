@@ -175,6 +175,12 @@ test.each([
   ],
   ["no diagnosis", {}, { data: content(vv("1")) }, ["dekurz s výkonmi bez diagnózy"]],
   [
+    "a diagnosis that was only written, not chosen",
+    {},
+    { data: content(section("vd", { id: "tlak" }), vv("1")) },
+    ["výkon nemá pred sebou diagnózu, preto sa nevykáže: 1"],
+  ],
+  [
     "drugs without price, code or the right payment",
     {},
     { data: content(vd("I10"), vv("1"), pl("1", "I"), pl(""), section("h-score")) },

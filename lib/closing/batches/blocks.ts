@@ -43,9 +43,12 @@ export function blocksOf(reader: HrHelper, billTo: unknown): Block[] {
   });
 }
 
-/** What is lost by where it stands: performances before the first of several diagnoses, drugs before any performance. */
+/**
+ * What is lost although the record has diagnoses: performances before the first of several, or when none has a code, and
+ * drugs before any performance.
+ */
 export function unclaimedOf(reader: HrHelper, billTo: unknown): SectionHelper[] {
-  if (diagnosesOf(reader).length === 0) return [];
+  if (sectionsOf(reader, "vd").length === 0) return [];
   const blocks = blocksOf(reader, billTo);
   const claimed = new Set(blocks.flatMap(({ vv, polozky }) => [vv, ...polozky].map(({ order }) => order)));
   const performances = sectionsOf(reader, "vv").filter(isClaimed);
