@@ -1,5 +1,6 @@
 import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, connect } from "node:net";
+import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { PzsConfig } from "../lib/practice/types.ts";
 import type { DeliveryMode } from "../lib/utils.ts";
@@ -64,6 +65,10 @@ describe("who may connect", () => {
 
   it("speaks on its own path only", async () => {
     await expect(connectWindow(`${url}/other`, token)).rejects.toThrow("404");
+    // No address at all, which only a stranger's program sends.
+    const socket = connect(Number(new URL(url).port), "127.0.0.1");
+    socket.write("GET *[ HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n");
+    expect(await text(socket)).toMatch(/^HTTP\/1.1 404/);
   });
 });
 

@@ -104,15 +104,15 @@ export class RealtimeChannel {
   async #admit(sockets: WebSocketServer, req: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
     // The window may go while its token is looked up.
     socket.on("error", () => socket.destroy());
-    const { pathname, searchParams } = new URL(`http://server${req.url}`);
-    if (pathname.replace(/\/$/, "") !== `/${realtimePath}`) {
+    const [path = "", query] = (req.url ?? "").split("?");
+    if (path.replace(/\/$/, "") !== `/${realtimePath}`) {
       socket.end("HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n");
       return;
     }
     let caller: Caller | undefined;
     let refusal: unknown;
     try {
-      caller = await this.#findUserByToken(searchParams.get("token"));
+      caller = await this.#findUserByToken(new URLSearchParams(query).get("token"));
     } catch (error) {
       refusal = error;
       this.#log.error({ err: error }, "connection refused");
