@@ -99,16 +99,24 @@ it("writes laboratory results as text, those out of range marked", async () => {
       ],
     });
   });
-  await editor.type("Výsledky:").press("F9", "ArrowDown", "ArrowDown", "Enter");
-  await editor.page.evaluate(() => {
-    const props = { section: { props: { type: "b-lv" }, value: {} }, dekurz: {} };
-    window.shown.searches
-      .at(-1)!
-      .field.searchSelect({ classId: "zz_section", payloadSlim: { props } } as never);
-  });
+  const insert = async () => {
+    await editor.press("F9", "ArrowDown", "ArrowDown", "Enter");
+    await editor.page.evaluate(() => {
+      const props = { section: { props: { type: "b-lv" }, value: {} }, dekurz: {} };
+      window.shown.searches
+        .at(-1)!
+        .field.searchSelect({ classId: "zz_section", payloadSlim: { props } } as never);
+    });
+  };
+  await editor.type("Výsledky:");
+  await insert();
   expect(await editor.lines()).toEqual(["t: Výsledky:|CRP:<1, GLU:7,9"]);
   expect(await editor.page.locator("[data-name=t] b").innerHTML()).toBe("<u>7,9</u>");
   expect(await editor.caret()).toBe("t.t:Výsledky:");
+
+  await editor.press("F1");
+  await insert();
+  expect((await editor.lines()).at(-1)).toBe("t: CRP:<1, GLU:7,9");
 });
 
 it("cuts sections with their events, and text out of a field", async () => {

@@ -1,7 +1,7 @@
 /** Small tasks of the snippet picker: something is found in the patient's records and written at the caret. */
 
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
-import { setCaretAtEnd } from "../caret.ts";
+import { selectNode, setCaretAtEnd } from "../caret.ts";
 import { JSONToDekurz } from "../data/index.ts";
 import { FieldSearchOnce } from "../fields/field-search-once.ts";
 import type { FieldCommand, SearchItem } from "../fields/index.ts";
@@ -73,7 +73,9 @@ function insertLabResults(editor: EditorMultiCtl, items: SearchItem[], element: 
   const text = editor.host.dekurzToText({ "b-lv": ofType("b-lv"), lv: ofType("lv") } as DekurzJSON);
   editor.focusEditable(element, true);
   if (!text) return;
-  setCaretAtEnd(element);
+  // An empty field still holds a line break, below which they would stand.
+  if (element.textContent?.trim()) setCaretAtEnd(element);
+  else selectNode(element, true);
   editor.clipboard.pastePlain(text, true);
 }
 
