@@ -126,6 +126,17 @@ it("loses nothing while the line to the server is down", async () => {
   expect(await inStep()).toEqual(["Slivka T: písané bez siete", "- Topoľ O: PN"]);
 });
 
+it("keeps what was written a moment before the page is loaded anew", async () => {
+  const before = await lines(nurse);
+  await nurse.page.locator(".patient-line input").first().fill("posledné slová");
+  await nurse.reload();
+  await nurse.page.locator(".patient-line").first().waitFor();
+  expect(await inStep()).toEqual([before[0]!.replace(/: .*/, ": posledné slová"), ...before.slice(1)]);
+  await nurse.page.locator(".patient-line input").first().fill(before[0]!.replace(/.*: /, ""));
+  await nurse.press("Escape");
+  expect(await inStep()).toEqual(before);
+});
+
 it("opens a patient with his reason as the title of the visit", async () => {
   await doctor.press("Home");
   await doctor.page.keyboard.press("Enter");

@@ -1,7 +1,7 @@
 import type { Operation } from "fast-json-patch";
 import type { StackData } from "../../reducers/stack.ts";
 import { orErr } from "./api-helpers.ts";
-import { apiS } from "./endpoint.ts";
+import { apiS, encodePath } from "./endpoint.ts";
 
 type Failable<T> = Promise<T | { err: unknown }>;
 
@@ -9,6 +9,13 @@ export const hxFetchStack = (): Failable<StackData> => orErr(() => apiS.get(["st
 
 export const hxPostStack = (changes: readonly Operation[]): Failable<unknown> =>
   orErr(() => apiS.post(["stacks", "data"], changes));
+
+/** The page is left, and nobody will hear the answer. The browser brings it to its end even then. */
+export function sendLastOfStack(changes: readonly Operation[]): void {
+  const headers = { "Content-Type": "application/json" };
+  const request = { method: "POST", headers, body: JSON.stringify(changes), keepalive: true };
+  apiS.fetch(encodePath(["stacks", "data"]), request).catch(() => {});
+}
 
 export const hxStartNewStack = ({ pastPatientsList, patientsList, patients }: StackData): Failable<unknown> =>
   orErr(() => apiS.post(["stacks", "start-new"], { pastPatientsList, patientsList, patients }));

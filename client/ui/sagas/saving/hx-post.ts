@@ -5,6 +5,7 @@ import { call, put, select } from "typed-redux-saga";
 import type { Hr } from "../../../../shared/types/record.ts";
 import { createError, normalizeError, UiError } from "../../features/errors.ts";
 import { analyzeTrace, commitStory, getStackTrace, qzSafeNet, restartStory } from "../../features/journal.ts";
+import { Store } from "../../features/store-adaptor.ts";
 import { isRecordLocked } from "../../libs/record-locks.ts";
 import { buildRefKey, currentKey, type RefKey, reduxChangeKeyToRef } from "../../libs/ref-key.ts";
 import { StoreModel } from "../../models/index.ts";
@@ -18,7 +19,7 @@ import {
   selStack,
 } from "../../reducers/stack.ts";
 import { hasErr } from "../apis/api-helpers.ts";
-import { hxPostStack } from "../apis/hx-stack.ts";
+import { hxPostStack, sendLastOfStack } from "../apis/hx-stack.ts";
 import { logSaga } from "../saga-helpers.ts";
 import { takeOverOthers } from "./altered-record.ts";
 import {
@@ -152,6 +153,12 @@ export const isSaving = (): boolean => running.size > 0;
 
 /** The page is left with what is not saved yet. A document that is just being created is on its way already. */
 export function postWhenLeaving(state: RootState): void {
+  const changes = selStack(state).get("_changes");
+  if (changes.length > 0) {
+    // The page may come back from the browser's memory.
+    Store.instance.dispatch(redStackClearChanges());
+    sendLastOfStack(changes);
+  }
   for (const key of unsavedKeys(state)) {
     const ref = reduxChangeKeyToRef(key);
     const handler = (ref.type !== "stack" && getHxModelHandler(state, ref)) || undefined;
