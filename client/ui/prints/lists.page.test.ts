@@ -2,6 +2,8 @@
 import { readFile, writeFile } from "node:fs/promises";
 import type { Dialog, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { workday } from "../../../demo/calendar.ts";
+import { formatDay } from "../../../shared/date-math.ts";
 import { hr, section, vd, vv } from "../../../test/builders.ts";
 import {
   openPractice,
@@ -99,8 +101,10 @@ it("prints the care overview, the patients, and the day of two calendars to be s
     )
     .toBe("Breza");
 
+  // Nobody comes at the weekend.
+  const open = formatDay(workday(new Date()));
   const day = await reportAfter(() =>
-    find("kalendar objednavky").press("Enter").inForm().press("Tab", "Space").press("Control+p"),
+    find("kalendar objednavky").press("Enter").inForm().type(open).press("Tab", "Space").press("Control+p"),
   );
   expect(await textOf(day)).toContain("Podpis");
   await look(day, "objednavky");
