@@ -131,7 +131,13 @@ export const globalHotkeyHelp: HotkeyTable = {
   showMainSearch: {
     comb: comb(hotkeyMap.search),
     caption: "Hlavné vyhľadávanie",
-    exec: (_, store) => store.dispatch(sagaSearchEmit({ isOpen: true, focusEditor: true })),
+    exec: (_, store) => {
+      // A field that still waits for its drug would get the patient, and what is typed after him.
+      const bar = getVmRef(vmRegister.searchBar);
+      const isForField = bar && (bar as { token?: unknown }).token;
+      const anew = isForField ? { token: false as const, context: null, contextParams: null } : {};
+      store.dispatch(sagaSearchEmit({ isOpen: true, focusEditor: true, ...anew }));
+    },
   },
   showPrintOutputs: {
     comb: comb(hotkeyMap.sbActionPrint),

@@ -359,6 +359,15 @@ describe("the page answers the editor", () => {
     // Left without a choice, the search gives the caret back.
     await window.press("Escape").inEditor();
     expect(await window.caret()).toBe("id:");
+
+    // The telephone rings: the patient who is looked for now is meant for no field.
+    const { code, lastName } = practice.patients.find(({ lastName }) => lastName === "Rakytová")!;
+    await window.press("End", "F1").type("r.ibalin").found();
+    await window.press("Alt+h").type(`${code} `).found().press("Enter");
+    await page.locator(".patient-header, header").getByText(lastName!).first().waitFor();
+    await window.settled();
+    await window.inEditor();
+    expect(await window.lines()).toEqual(["t:"]);
   });
 
   it("with sections of earlier records, and with a comment", async () => {
