@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { dateToMonthId } from "../../../shared/month.ts";
 import { content, hr, section, vd, vv } from "../../../test/builders.ts";
 import { Workflows } from "../../../test/workflows.ts";
@@ -106,4 +106,17 @@ it("gets the record's content anew, unless the month is closed", async () => {
   ui.dispatch(sagaStoreForceProcessing());
   await ui.until(() => stored().length === 1);
   expect(stored()[0]).toMatchObject({ originHrId: "hr1", mode: "rProper", data: { vv: [{}] } });
+});
+
+it("comes too late for the next patient, whose record stays the current one", async () => {
+  ui.store("p2", [{ ...hr(vd("E11")), id: "hr2", patientId: "p2", u: "admin" }]);
+  const ask = fetch;
+  vi.stubGlobal("fetch", async (url: string, options: RequestInit) => {
+    if (url.includes("originHrId")) await new Promise((resolve) => setTimeout(resolve, 500));
+    return ask(url, options);
+  });
+  ui.dispatch(patient.sagaChangeCurrentPatientMode({ mode: "rProper" }));
+  ui.dispatch(patient.sagaSwitchCurrentPatient({ patientId: "p2", changeMode: "session" }));
+  await ui.ready();
+  expect(patient.selCurrentPatientSession(ui.state)?.id).toBe("hr2");
 });

@@ -76,8 +76,9 @@ export function* workSagaReportingLoadOrPrecreate(request?: LoadReporting) {
       Busy.instance.off();
     }
   }
-  // The record's copy becomes the current one with it.
-  if (sessionId) yield* put(redSwitchCurrentSession({ sessionId }));
+  // The record's copy becomes the current one with it, unless the next patient has been opened meanwhile.
+  const isOpen = selCurrentPatientId(yield* state()) === patientId;
+  if (sessionId && isOpen) yield* put(redSwitchCurrentSession({ sessionId }));
   yield* put(sagaReportingLoadOrPrecreateDone());
 }
 
