@@ -1,8 +1,10 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { request } from "node:http";
+import { connect } from "node:net";
 import { join } from "node:path";
 import { Readable } from "node:stream";
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { startRestApp, type TestRestApp } from "../../test/rest-app.ts";
 import { makeHxError } from "../utils.ts";
 import {
@@ -427,6 +429,22 @@ describe("files", () => {
     expect((await rest.post("/wards/fail", form(["a.txt", "x"]))).status).toBe(415);
     await store.remove("box", first);
     await expect(store.find("box", first)).rejects.toMatchObject({ status: 404 });
+  });
+
+  it("leave nothing behind when the caller goes while they arrive", async () => {
+    const temporary = rest.app.olvaPath("uploads");
+    await mkdir(temporary);
+    vi.stubEnv(process.platform === "win32" ? "TEMP" : "TMPDIR", temporary);
+    const head = "POST /api/wards/upload HTTP/1.1\r\nHost: x\r\nContent-Length: 5000\r\n";
+    const part = '--B\r\nContent-Disposition: form-data; name="f"; filename="a"\r\n\r\nx';
+    for (let call = 0; call < 40; call++) {
+      const socket = connect(Number(new URL(rest.url).port), "127.0.0.1");
+      socket.write(`${head}Content-Type: multipart/form-data; boundary=B\r\n\r\n${part}`);
+      await wait(call % 4);
+      socket.destroy();
+    }
+    await expect.poll(() => readdir(temporary)).toEqual([]);
+    vi.unstubAllEnvs();
   });
 
   it("can't leave their container", async () => {

@@ -24,6 +24,8 @@ export async function receiveForm(request: FastifyRequest, fileSize: number): Pr
   const fields: { [name: string]: unknown } = {};
   const files: UploadedFile[] = [];
   try {
+    // Its parts would be waited for without end.
+    if (request.raw.destroyed) throw new RestError(400, "the caller has gone", "BadRequest");
     for await (const part of request.parts({ limits: { fileSize, fieldSize: fileSize } })) {
       if (part.type === "field") {
         fields[part.fieldname] = part.value;
