@@ -112,6 +112,10 @@ export const messages = createReducer<MessagesState>(initial, (on) => {
   });
 });
 
+/** An answer may come when the next patient is open already. */
+export const isAboutOpenPatient = ({ patient }: UiMessage, state: RootState): boolean =>
+  typeof patient !== "string" || patient === state.get("patient").get("currentPatient");
+
 const slice = (state: RootState): MessagesState => state.get("messages");
 export const selMessagesList = (state: RootState) => slice(state).get("list");
 export const selMessagesItems = (state: RootState) => slice(state).get("items");

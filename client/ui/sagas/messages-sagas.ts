@@ -8,8 +8,13 @@ import { typingPause } from "../libs/focus.ts";
 import { uiPrompt } from "../libs/prompt.ts";
 import { sagaHandleDownload } from "../reducers/app.ts";
 import type { RootState } from "../reducers/index.ts";
-import { type Download, type MessageAction, redAddUiMessage, type UiMessage } from "../reducers/messages.ts";
-import { selCurrentPatientId } from "../reducers/patient.ts";
+import {
+  type Download,
+  isAboutOpenPatient,
+  type MessageAction,
+  redAddUiMessage,
+  type UiMessage,
+} from "../reducers/messages.ts";
 import { guarded, takeEvery } from "./saga-helpers.ts";
 
 /** Messages that go by themselves, by id. */
@@ -31,10 +36,6 @@ function* workAutoremove({ payload: { id, text, autoremove } }: { payload: UiMes
   if (autoremove && text !== true) removals.set(key, yield* spawn(removeLater, key, autoremove));
 }
 
-/** What was asked about a patient must not stand over the next one's record. */
-const isAboutOpenPatient = ({ patient }: UiMessage, state: RootState): boolean =>
-  typeof patient !== "string" || patient === selCurrentPatientId(state);
-
 function* workMessage({ payload: message }: { payload: UiMessage }) {
   if (message.text === true) return;
   // Whoever is typing would answer with the next letters of his sentence.
@@ -43,6 +44,7 @@ function* workMessage({ payload: message }: { payload: UiMessage }) {
   const { executeMessageAction, openMessage } = yield* call(
     () => import("../resources/navigation/components/message-actions.ts"),
   );
+  // What was asked about a patient must not stand over the next one's record.
   if (message.autoOpen && isAboutOpenPatient(message, (yield* select()) as RootState))
     void openMessage(message);
   if (message.dialog) {

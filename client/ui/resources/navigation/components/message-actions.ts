@@ -9,7 +9,12 @@ import { desktop } from "../../../libs/environment.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../../../libs/events.ts";
 import { prompt, uiHtmlPopup, uiPrompt } from "../../../libs/prompt.ts";
 import { sagaRealtimeMessageSend, selIsPrimusConnected } from "../../../reducers/app.ts";
-import { type MessageAction, redAddUiMessage, type UiMessage } from "../../../reducers/messages.ts";
+import {
+  isAboutOpenPatient,
+  type MessageAction,
+  redAddUiMessage,
+  type UiMessage,
+} from "../../../reducers/messages.ts";
 import { patientModes } from "../../../reducers/patient.ts";
 import { sagaSearchEmit } from "../../../reducers/search.ts";
 import { actionDropdown } from "../../components/action-dropdown.ts";
@@ -28,7 +33,7 @@ export async function openMessage(message: UiMessage, anchor?: HTMLElement): Pro
   else if (message.browser) openAddress(message.browser);
   else if (message.download) await handleDownload(message.download);
   else if (message.grid) openGrid(message.grid);
-  else if (message.field) {
+  else if (message.field && isAboutOpenPatient(message, Store.instance.getState())) {
     const { field, section, search } = message;
     createCbNavigateTo("patient", { mode: patientModes.MODE_SESSION }, (error) => {
       if (!error) publish(EDITOR_FIELD_ACTION, { section, field, data: { action: "search", query: search } });

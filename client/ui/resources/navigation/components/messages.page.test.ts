@@ -82,6 +82,30 @@ it("names the patient of an answer that came too late, and opens only what is ab
   expect(await row("iný pacient").count()).toBe(1);
 });
 
+it("searches for a field of the record that an answer is about, and for no field of the next patient's", async () => {
+  const [open, other] = practice.patients as [{ id: string }, { id: string }];
+  await doctor.open(open.id);
+  await doctor.press("F1").type("r.").found().press("Escape").inEditor();
+  const section = await doctor.page.locator('.session section[data-type="r"]').getAttribute("data-x-id");
+  const generics = { search: "@liek paralen", field: "id", section: section as string };
+  await send(
+    { ...generics, id: "own", text: "Generiká", patient: open.id },
+    { ...generics, id: "late", text: "Neskoré generiká", patient: other.id },
+  );
+  const isForField = () =>
+    doctor.page.evaluate(() => window.ui["getVmRef"](window.ui["vmRegister"].searchBar).state.hasToken);
+  for (const [text, isOwn] of [
+    ["Neskoré generiká", false],
+    ["Generiká", true],
+  ] as const) {
+    await list().getByText(text, { exact: true }).dblclick();
+    await doctor.page.locator(".search-bar.open").waitFor();
+    await doctor.press().found();
+    expect(await isForField()).toBe(isOwn);
+    await doctor.press("Escape").inEditor();
+  }
+});
+
 it("offers by the right button what the keys do, and shows the entries of a menu", async () => {
   await send(
     { id: "a", text: "Prvá správa", when: "2026-01-05T08:09:00Z" },
