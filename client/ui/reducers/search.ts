@@ -5,7 +5,7 @@ import type { SpeedDialItem } from "./app.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer, pick } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
-import { sagaSwitchCurrentPatient } from "./patient-actions.ts";
+import { redSwitchCurrentPatient, sagaSwitchCurrentPatient } from "./patient-actions.ts";
 
 export const STATUS_PROCESSED = "processed";
 export const STATUS_EMITTED = "emitted";
@@ -189,6 +189,9 @@ const codeOf = (item: SearchItem): string | undefined => {
 const opensPatient = (follow: SearchShape["follow"]): boolean =>
   typeof follow === "string" && /^(initCurrentPatient|open-)/.test(follow);
 
+/** Found in the records of the open patient: added to the next one's, it would be his. */
+const isOfRecords = ({ classId }: SearchItem): boolean => classId?.startsWith("zz_") ?? false;
+
 export const search = createReducer<SearchState>(initial, (on) => {
   on(redSearchEmit, (state, payload) => {
     const patch: Patch = {
@@ -209,6 +212,11 @@ export const search = createReducer<SearchState>(initial, (on) => {
   on(sagaSwitchCurrentPatient, (state, { patientId }) =>
     patientId && opensPatient(state.get("follow")) ? put(state, { follow: false, followParams: {} }) : state,
   );
+  on(redSwitchCurrentPatient, (state, { patientId }, root) => {
+    const isSame = (patientId || null) === root.get("patient").get("currentPatient");
+    const results = state.get("results");
+    return isSame || !results.some(isOfRecords) ? state : put(state, { results: [], selectedIds: [] });
+  });
   on(redSearchProcessed, (state) =>
     put(state, {
       status: STATUS_PROCESSED,

@@ -98,3 +98,34 @@ it("never cancels a prescription in the record of somebody whom another program 
   const cancelled = (await practice.records(next)).filter(({ data }) => data?.["xr"]);
   expect(cancelled).toEqual([]);
 });
+
+it("adds nothing of a patient's history to the next one's record", async () => {
+  const next = practice.patients.find(({ lastName }) => lastName === "Dubový")!.id;
+  await practice.call("POST", `/patients/${patient}/hrs`, {
+    ...owner,
+    time: new Date().toISOString(),
+    type: "examination",
+    state: 1,
+    data: content(r("Cudzilin", "1-0-1")),
+  });
+  const search = async () => {
+    await window.open(patient);
+    await window.press("Alt+h").type("@zz t=s s=r ").found();
+    await window.page.locator(".result.qz-focused", { hasText: "Cudzilin" }).waitFor();
+  };
+  const written = async () => {
+    await window.press("Alt+Insert").pause(500).press("Escape");
+    await window.saved();
+    return JSON.stringify(await practice.records(next));
+  };
+  await search();
+  await window.press("Escape");
+  await window.open(next);
+  await window.press("Alt+h").pause(300).found();
+  expect(await written()).not.toContain("Cudzilin");
+  // Another program opens him while the results are shown.
+  await search();
+  await window.dispatch("sagaSwitchCurrentPatient", { patientId: next, changeMode: "session" });
+  await window.settled();
+  expect(await written()).not.toContain("Cudzilin");
+});
