@@ -1,11 +1,13 @@
 /** What becomes of an appointment that is changed again before its last change is saved. */
 import { runSaga } from "redux-saga";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { Workflows } from "../../../test/workflows.ts";
 import { Store } from "../features/store-adaptor.ts";
+import { environment } from "../libs/environment.ts";
 import type { Appointment } from "../reducers/appointments.ts";
 import { workSagaSaveAppointment } from "./appointment-sagas.ts";
 
+environment.debug = false;
 const ui = new Workflows();
 beforeAll(() => ui.start());
 afterAll(() => ui.stop());
@@ -35,4 +37,22 @@ it("both changes are kept", async () => {
   answer();
   await Promise.all([described, moved]);
   expect(writes().at(-1)?.body).toMatchObject({ description: "kontrola", start: "2026-03-02T09:00" });
+});
+
+it("one that gets no answer is told, and holds back no other", async () => {
+  const stored = { id: "1", start: "2026-03-02T08:00", end: "2026-03-02T08:10" };
+  ui.server.answers.set("GET appointments/1", stored);
+  const writes = () => ui.server.writesTo("appointments/calendar/1");
+  const earlier = writes().length;
+  ui.server.hold = new Promise(() => {});
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const unanswered = save(stored, { title: "A" });
+  await ui.until(() => writes().length > earlier);
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  await unanswered;
+  expect(ui.messages()).toEqual([expect.stringContaining("Server neodpovedá")]);
+  ui.server.hold = undefined;
+  await save(stored, { title: "B" });
+  expect([writes().at(-1)?.body, ui.messages()]).toMatchObject([{ title: "B" }, []]);
 });

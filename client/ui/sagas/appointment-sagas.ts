@@ -1,6 +1,6 @@
 /** Appointments: loading the shown days, saving and deleting, and whom the next one is planned for. */
 import { buffers } from "redux-saga";
-import { actionChannel, call, delay, fork, put, select, take } from "typed-redux-saga";
+import { actionChannel, call, delay, fork, put, race, select, take } from "typed-redux-saga";
 import { cleanAppointmentTypes } from "../../../shared/clever-data.ts";
 import { createError } from "../libs/ui-error.ts";
 import {
@@ -31,7 +31,7 @@ import {
   hxUpsertAppointment,
 } from "./apis/hx-appointment.ts";
 import { mergeAppointment } from "./appointment-merge.ts";
-import { guarded, handleErrorFromSaga, takeEvery, turns } from "./saga-helpers.ts";
+import { guarded, handleErrorFromSaga, takeEvery, turns, type Worker } from "./saga-helpers.ts";
 
 function* takeOverTypes() {
   const identity = selCurrentUserIdentity((yield* select()) as RootState);
@@ -91,8 +91,17 @@ function* withStored({ data, before = {} }: SaveAppointment) {
   return hasErr(stored) ? stored : stored && mergeAppointment(stored, before, data);
 }
 
-/** A change is laid over the appointment as the last one has left it. */
-const inTurn = turns();
+const wait = turns();
+const longestSave = 60_000;
+
+/** A change is laid over the appointment as the last one has left it. One without an answer holds back no other. */
+const inTurn = (worker: Worker): Worker =>
+  wait(function* save(...args: unknown[]) {
+    const { late } = yield* race({ done: call(worker, ...args), late: delay(longestSave) });
+    if (!late) return;
+    const error = createError("Server neodpovedá. Pozrite si, či sa zmena objednania uložila.");
+    yield* call(handleErrorFromSaga, "watchSaveAppointment", error);
+  });
 
 const saveInTurn = inTurn(function* save(payload: SaveAppointment) {
   const { data, before, source = "calendar" } = payload;
