@@ -3,6 +3,7 @@ import type { IncomingMessage, Server } from "node:http";
 import type { Duplex } from "node:stream";
 import { WebSocket, WebSocketServer } from "ws";
 import type { ServerApp } from "../lib/application.ts";
+import { isMap } from "../lib/is-map.ts";
 import { createLogger } from "../lib/logger.ts";
 import type { Caller } from "../lib/rest/index.ts";
 import { type DeliveryMode, deliverTo, type Emitter } from "../lib/utils.ts";
@@ -30,8 +31,6 @@ interface Waiting {
 class RefusedToken extends Error {}
 
 const largestFrame = 64 * 1024 * 1024;
-const isRecord = (value: unknown): value is { [key: string]: unknown } =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** Pushes frames to the open windows and hands theirs to the plugins. */
 export class RealtimeChannel {
@@ -157,18 +156,18 @@ export class RealtimeChannel {
 
   async #receive(uiId: string, connection: Connection, text: string): Promise<void> {
     const frame = parse(text);
-    if (!isRecord(frame)) return;
+    if (!isMap(frame)) return;
     const { msg, payload, identity } = frame as Partial<WindowFrame>;
     this.#log.debug("received message: %s", msg);
     const isLogin = typeof msg === "string" && msg.startsWith("LOGIN_INFO");
-    const named = [identity, isLogin && isRecord(payload) ? payload["ci"] : undefined];
+    const named = [identity, isLogin && isMap(payload) ? payload["ci"] : undefined];
     for (const one of named) {
       if (!one || (await this.#mayWorkIn(connection.caller, one))) continue;
       this.#log.error("%s may not work as %s: frame '%s' dropped", connection.caller.username, one, msg);
       return;
     }
     if (isLogin) connection.uiInfo = payload as UiInfo;
-    const info = { uiId, ...(isRecord(connection.uiInfo) && connection.uiInfo) };
+    const info = { uiId, ...(isMap(connection.uiInfo) && connection.uiInfo) };
     void this.#app.get("msgToHx")?.(frame as unknown as WindowFrame, info);
   }
 

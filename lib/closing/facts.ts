@@ -1,5 +1,6 @@
 import { sumAmounts } from "../../shared/money.ts";
 import { giveWay } from "../give-way.ts";
+import { isMap } from "../is-map.ts";
 
 /**
  * Where every amount of a closing comes from and where it goes: the priced rows of the batches, the rows of the
@@ -82,15 +83,12 @@ export interface FactIndex {
   [groupId: string]: { refs: number[] };
 }
 
-const isRecord = (value: unknown): value is object =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
 /** Lays a change over a fact: source, origin, target and record keep what it doesn't name. */
 function merge(fact: Fact, patch: FactPatch): Fact {
   const merged: { [name: string]: unknown } = { ...fact };
   for (const [name, value] of Object.entries(patch)) {
     const old = merged[name];
-    merged[name] = isRecord(old) && isRecord(value) ? { ...old, ...value } : value;
+    merged[name] = isMap(old) && isMap(value) ? { ...old, ...value } : value;
   }
   return merged as unknown as Fact;
 }

@@ -1,4 +1,5 @@
 import { revExists } from "pouchdb-merge";
+import { isMap } from "../is-map.ts";
 import { StoreError } from "./store-error.ts";
 import type { StoredDoc } from "./types.ts";
 
@@ -11,17 +12,14 @@ export interface StorageAdapter {
   _getRevisionTree(id: string, callback: Callback): void;
 }
 
-const isObject = (value: unknown): value is { [key: string]: unknown } =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
 function isAttachment(value: unknown): boolean {
-  if (!isObject(value)) return false;
+  if (!isMap(value)) return false;
   const { stub, digest, data } = value;
   return stub ? typeof digest === "string" : typeof data === "string" || ArrayBuffer.isView(data);
 }
 
 function isHistory(value: unknown): boolean {
-  if (!isObject(value)) return false;
+  if (!isMap(value)) return false;
   const { start, ids } = value;
   return (
     Number.isInteger(start) &&
@@ -41,7 +39,7 @@ export function refuseMalformed(database: StorageAdapter): void {
   database._bulkDocs = (request, options, callback) => {
     const malformed = request.docs.find(({ _attachments: attachments = {}, _revisions: revisions }) => {
       if (revisions !== undefined && !isHistory(revisions)) return true;
-      return !isObject(attachments) || !Object.values(attachments).every(isAttachment);
+      return !isMap(attachments) || !Object.values(attachments).every(isAttachment);
     });
     if (!malformed) write.call(database, request, options, callback);
     else callback(new StoreError(400, "BadDocument", `${malformed._id}: malformed attachments or revisions`));

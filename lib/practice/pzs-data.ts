@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import JSON5 from "json5";
+import { isMap } from "../is-map.ts";
 import { createLogger } from "../logger.ts";
 import type { GitHosts } from "./git-sources.ts";
 import { loadPriceBuilders } from "./price-lists.ts";
@@ -108,9 +109,6 @@ export function parsePriceParams(text: string): { [name: string]: number } {
 
 const without = <T extends object>(record: T | undefined, ...keys: string[]): Partial<T> =>
   Object.fromEntries(Object.entries(record ?? {}).filter(([key]) => !keys.includes(key))) as Partial<T>;
-
-const isMap = (value: unknown): value is object =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 function operations(
   entries: { [key: string]: ConfigEntry },

@@ -1,3 +1,4 @@
+import { isMap } from "../is-map.ts";
 import { badRequest } from "./errors.ts";
 
 /** A file part of a multipart form, kept in a temporary file until the method has ended. */
@@ -96,8 +97,7 @@ export const arg = {
   object: <T extends object = { [key: string]: unknown }>() =>
     new Declared<T>("named", (raw) => {
       const value = typeof raw === "string" ? json(raw, "an object") : raw;
-      const isObject = typeof value === "object" && value !== null && !Array.isArray(value);
-      return isObject ? (value as T) : refuse(raw, "an object");
+      return isMap(value) ? (value as T) : refuse(raw, "an object");
     }),
   /** A list of texts: ids, codes. */
   texts: () => new Declared<string[]>("named", (raw) => readList(raw).map(readText)),

@@ -1,4 +1,5 @@
 import { refuseRemovalOfAll } from "../db/where.ts";
+import { isMap } from "../is-map.ts";
 import { arg } from "./args.ts";
 import { method } from "./define.ts";
 import { badRequest, notFound } from "./errors.ts";
@@ -8,11 +9,8 @@ type Doc = { [key: string]: unknown };
 type Methods = { [name: string]: RemoteMethod };
 type AnyModel = Model<Doc>;
 
-const isObject = (value: unknown): value is Doc =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
 const asDocument = (data: unknown): Doc => {
-  if (!isObject(data)) throw badRequest("the body must be one JSON object");
+  if (!isMap(data)) throw badRequest("the body must be one JSON object");
   return data;
 };
 
@@ -27,7 +25,7 @@ function readWhere(raw: unknown): Where | undefined {
       where = undefined;
     }
   }
-  if (!isObject(where)) throw badRequest("where is not understood");
+  if (!isMap(where)) throw badRequest("where is not understood");
   return where;
 }
 

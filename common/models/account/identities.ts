@@ -1,12 +1,11 @@
 import type { ServerApp } from "../../../lib/application.ts";
+import { isMap } from "../../../lib/is-map.ts";
 import type { SafeIdentity } from "../../../lib/practice/types.ts";
 
 /** By identity key: the user's roles there and the identity as windows get it. */
 export type AccountIdentities = { [identity: string]: { roles: string[]; info: SafeIdentity } };
 
 type Settings = { [key: string]: unknown };
-const isMap = (value: unknown): value is Settings =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 const without = (settings: Settings, name: string): Settings => {
   const { [name]: _secret, ...others } = settings;

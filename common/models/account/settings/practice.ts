@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
+import { isMap } from "../../../../lib/is-map.ts";
 import { parsePriceParams } from "../../../../lib/practice/pzs-data.ts";
 import type { ConfigEntry, PracticeSettings, PriceListEntry } from "../../../../lib/practice/types.ts";
 import { given, type SettingsSection } from "./content.ts";
@@ -16,8 +17,7 @@ type Reader = (section: SettingsSection, entry: Entry, key: string) => Changes;
 
 const specializations = ["020", "008", "009", "A", "B", "C", "D", "E", "F", "G"];
 
-const mapOf = (value: unknown): Map =>
-  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Map) : {};
+const mapOf = (value: unknown): Map => (isMap(value) ? value : {});
 
 const texts = (section: SettingsSection, names: string[]): Map =>
   given(Object.fromEntries(names.map((name) => [name, section.text(name)])));
