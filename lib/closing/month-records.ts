@@ -4,7 +4,6 @@ import type { Hr, Patient } from "../../shared/types/record.ts";
 import { giveWay } from "../give-way.ts";
 import type { PatientItem } from "../info/types.ts";
 import type { Instance } from "../rest/index.ts";
-import { payerIn } from "./patients.ts";
 import type { Company, MasterState, RecordItem } from "./types.ts";
 
 /** Sections of which the logs of the patients consist. They count as soon as they are written. */
@@ -66,10 +65,11 @@ async function capitatedIn({ company, monthId, patients }: MasterState): Promise
     await patient.batchLoadPatientData(chunk);
     await patients.addInfo(chunk);
     patientInfo.batchGetKapitovany(chunk, monthId);
-    for (const { data, _kap } of chunk as PatientItem[]) {
+    for (const item of chunk as PatientItem[]) {
+      const { data, _kap } = item;
       if (!data || !_kap?.lekar) continue;
-      const { lekar, d, zp } = _kap;
-      lines.push(JSON.stringify([personOf(data), lekar, d, zp, payerIn(monthId, data, _kap)]));
+      const payer = await patients.payerIn(monthId, item, _kap);
+      lines.push(JSON.stringify([personOf(data), _kap.lekar, _kap.d, _kap.zp, payer]));
     }
     await giveWay();
   }

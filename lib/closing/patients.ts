@@ -1,20 +1,11 @@
+import { billto2ZP } from "../../shared/clever-utils.ts";
+import { sameText } from "../../shared/scalar.ts";
+import { toDate } from "../../shared/time-helper.ts";
+import type { Hr } from "../../shared/types/record.ts";
 import { batchAddPatientInfo } from "../info/batch.ts";
 import type { Capitation, InfosByCode, PatientItem } from "../info/types.ts";
 import { dateToMonthId } from "../utils.ts";
 import type { Company } from "./types.ts";
-
-/**
- * Who pays for a capitated patient. Insurers change on 1 January, when December is not claimed yet: a capitation that
- * was written for a later month means that the patient's present insurer is not the one of this month.
- */
-export function payerIn(
-  monthId: string,
-  { billTo }: { billTo?: Capitation["zp"] },
-  { log = [], zp }: Capitation,
-): Capitation["zp"] {
-  const isHeldAnew = log.some(({ d, s }) => s === "kp" && (dateToMonthId(d) ?? "") > monthId);
-  return (isHeldAnew && zp) || billTo;
-}
 
 /** What the doctors know of all patients: read once a run, for all contexts. */
 export class KnownPatients {
@@ -44,5 +35,26 @@ export class KnownPatients {
     await app.models.patientInfo.batchEnsurePatientInfo([...patients.values()], null, stored);
     for (const [code, { _info }] of patients) if (_info) stored.set(code, _info);
     batchAddPatientInfo(app, missing, stored);
+  }
+
+  /**
+   * Who pays for a capitated patient in the month. Insurers change on 1 January, when December is not claimed yet: once
+   * he is capitated with the new one, his last record up to the month's end tells who had him then.
+   */
+  async payerIn(
+    monthId: string,
+    { id, data }: PatientItem,
+    { log = [], zp }: Capitation,
+  ): Promise<Hr["billTo"]> {
+    const isUpTo = (date: string | undefined): boolean => (dateToMonthId(date) ?? "") <= monthId;
+    const isHeldAnew = log.some(({ d, s }) => s === "kp" && !isUpTo(d));
+    if (!isHeldAnew || sameText(zp, data?.billTo)) return data?.billTo;
+    const where = { patientId: id };
+    const records = await this.#company.app.models.hr.find({ where, fields: ["time", "billTo"] });
+    const last = records
+      .filter(({ time, billTo }) => time && isUpTo(time) && billto2ZP(billTo))
+      .sort((a, b) => toDate(a.time).getTime() - toDate(b.time).getTime())
+      .at(-1);
+    return last?.billTo ?? data?.billTo;
   }
 }

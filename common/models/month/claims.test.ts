@@ -292,18 +292,33 @@ it("a score stays with its performance when the doctor has changed what is repor
 });
 
 it("who changed his insurer after the month is paid for by the old one", async () => {
-  const december = { refDate: "2026/12" };
-  const paid = "18 - 62 rokov | 1 x 2.60 | 2.60";
-  const payers = async () => {
-    const { invoices } = await simulate(december);
-    return Object.keys(invoices).filter((fn) => invoices[fn]?.includes(paid));
+  const capitated = async () => {
+    const { invoices } = await simulate({ refDate: "2026/12" });
+    return Object.entries(invoices).map(([fn, rows]) => [fn, ...(rows ?? []).slice(2)]);
   };
-  expect(await payers()).toEqual(["fa-24-N-101.json", "fa-25-N-101.json"]);
-  const { hr: visitInJanuary } = visit("1. 8:00", { ...breza, billTo: "27" }, [kp("2026-12-31T23:00:00Z")], {
-    time: "2027-01-04T08:00:00Z",
-  });
+  const one = "18 - 62 rokov | 1 x 2.60 | 2.60";
+  const both = [
+    ["fa-24-N-101.json", "18 - 62 rokov | 2 x 2.60 | 5.20"],
+    ["fa-25-N-101.json", one],
+  ];
+  // Only his capitation is older than his insurer.
+  const dlhy = person("Dlhý", "Karol", { rc: "811105/1233", code: "8111051233", billTo: "24" });
+  const at = (time: string, billTo: string) => ({ time, billTo });
+  await rest.store([
+    visit("1. 8:00", dlhy, [kp("2021-02-01T08:00:00Z")], at("2021-02-01T08:00:00Z", "25")),
+    visit("2. 8:00", dlhy, [vd("I10")], at("2026-11-02T08:00:00Z", "24")),
+  ]);
+  expect(await capitated()).toEqual(both);
+
   await rest.models.patient.updateAttributes(breza._id, { billTo: "27" });
-  await rest.models.hr.create(visitInJanuary);
-  await rest.models.patientInfo.buildByPatientCode(breza.code ?? "", lipova, true);
-  expect(await payers()).toEqual(["fa-24-N-101.json", "fa-25-N-101.json"]);
+  for (const [who, billTo] of [
+    [breza, "27"],
+    [dlhy, "24"],
+  ] as const) {
+    const january = visit("4. 8:00", who, [kp("2026-12-31T23:00:00Z")], at("2027-01-04T08:00:00Z", billTo));
+    const { _id, ...record } = january.hr;
+    await rest.models.hr.create({ ...record, id: `${_id}-2027` });
+    await rest.models.patientInfo.buildByPatientCode(who.code ?? "", lipova, true);
+  }
+  expect(await capitated()).toEqual(both);
 });

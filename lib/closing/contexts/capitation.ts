@@ -1,7 +1,6 @@
 import { sameText } from "../../../shared/scalar.ts";
 import type { Capitation, LogEntry } from "../../info/types.ts";
-import { payerIn } from "../patients.ts";
-import type { FileMap, LogBulkBuilder, LogEvent, LogItem, ReportedPatient } from "../types.ts";
+import type { FileMap, LogBulkBuilder, LogEvent, LogItem } from "../types.ts";
 import { DavkaLogBased } from "./logs.ts";
 
 /** Whom the practice's doctors capitate at the end of the month, and whose capitation began or ended in it. */
@@ -28,8 +27,8 @@ export class DavkaKapStav extends DavkaLogBased {
     await this.#state.finito();
   }
 
-  protected override payerOf(patient: ReportedPatient, holder: Capitation): Capitation["zp"] {
-    return payerIn(this.monthId, patient, holder);
+  protected override payerOf(item: LogItem, holder: Capitation): Promise<Capitation["zp"]> {
+    return this.masterState.patients.payerIn(this.monthId, item, holder);
   }
 
   protected override async report(item: LogItem, log: LogEntry[], { lekar }: Capitation): Promise<void> {

@@ -72,13 +72,13 @@ export abstract class DavkaLogBased extends MonthContextBase {
   async #addPatient(item: LogItem): Promise<void> {
     const holder = item[this.infoKey] as Capitation;
     if (item.data && holder.lekar)
-      await this.#count({ ...item.data, billTo: this.payerOf(item.data, holder) }, holder.lekar);
+      await this.#count({ ...item.data, billTo: await this.payerOf(item, holder) }, holder.lekar);
     if (item.data && holder.log) await this.report(item, holder.log, holder);
     await giveWay();
   }
 
-  protected payerOf({ billTo }: ReportedPatient, _holder: Capitation): Capitation["zp"] {
-    return billTo;
+  protected async payerOf({ data }: LogItem, _holder: Capitation): Promise<Capitation["zp"]> {
+    return data?.billTo;
   }
 
   /** Adds the patient to the price group in which his doctor is paid for him. */
