@@ -107,6 +107,17 @@ const make = (start: number, data: object = {}) =>
 const comeBack = ({ page }: PracticeWindow) => page.evaluate(() => dispatchEvent(new Event("focus")));
 
 describe("an appointment is booked", () => {
+  it("for as long as the page says, also after an impossible length", async () => {
+    const length = doctor.page.getByLabel("Trvanie vyšetrenia");
+    await length.fill("25");
+    await doctor.press("Tab");
+    await length.fill("0");
+    await doctor.press("Tab");
+    expect(await length.inputValue()).toBe("25");
+    await length.fill("5");
+    await doctor.press("Tab");
+  });
+
   it("alone, with the open record, and with a record of its own", async () => {
     const patient = practice.patients[3]!;
     const name = `${patient.lastName} ${patient.firstName}`;
