@@ -76,7 +76,7 @@ export class SectionsForm {
   readonly id = ++lastId;
   readonly options: SectionsOptions;
   readonly result: Promise<SectionsResult>;
-  /** The page goes a moment later. */
+  /** Its caller leaves the page a moment later. The settings may stay, when there is no page before them. */
   hasEnded = false;
   private settle!: (result: SectionsResult | Promise<never>) => void;
 
@@ -88,8 +88,10 @@ export class SectionsForm {
   }
 
   private end(result: SectionsResult | Promise<never>): void {
-    this.hasEnded = true;
-    if (pendingForm.value === this) pendingForm.value = undefined;
+    if (pendingForm.value === this) {
+      pendingForm.value = undefined;
+      this.hasEnded = true;
+    }
     this.settle(result);
   }
 
