@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { connect, createServer, type Socket } from "node:net";
+import { setTimeout as wait } from "node:timers/promises";
 
 /** The network between the windows and a server, which can fail. */
 export interface Line {
@@ -8,6 +9,8 @@ export interface Line {
   /** All connections break, and no new one comes through. */
   cut(): void;
   mend(): void;
+  /** Milliseconds that everything takes on its way from now on, in either direction. */
+  slow(delay: number): void;
   close(): void;
 }
 
@@ -15,19 +18,26 @@ export async function openLine(to: string): Promise<Line> {
   const { hostname, port, protocol } = new URL(to);
   const open = new Set<Socket>();
   let isCut = false;
+  let delay = 0;
   const server = createServer((near) => {
     const far = connect(Number(port), hostname);
     for (const [socket, other] of [
       [near, far],
       [far, near],
     ] as const) {
+      let sent = Promise.resolve();
+      const onTheWay = (arrive: () => void): void => {
+        const due = Date.now() + delay;
+        sent = sent.then(() => (delay > 0 ? wait(due - Date.now()) : undefined)).then(arrive);
+      };
       open.add(socket);
       socket.on("error", () => {});
       socket.on("close", () => {
         open.delete(socket);
-        other.destroy();
+        onTheWay(() => other.destroy());
       });
-      socket.pipe(other);
+      socket.on("data", (part) => onTheWay(() => other.write(new Uint8Array(part))));
+      socket.on("end", () => onTheWay(() => other.end()));
     }
     if (isCut) near.destroy();
   });
@@ -42,6 +52,9 @@ export async function openLine(to: string): Promise<Line> {
     cut,
     mend: () => {
       isCut = false;
+    },
+    slow: (milliseconds) => {
+      delay = milliseconds;
     },
     close: () => {
       cut();

@@ -153,6 +153,51 @@ it("is left where another window closes it, and can be cancelled", async () => {
   await other.page.context().close();
 });
 
+it("is left by a window that could not hear of its closing, and his new address is shown there", async () => {
+  const patient = nextPatient();
+  await write(doctor, patient);
+  await doctor.saved();
+  const { id, ...record } = await newest(patient);
+  const { _id, _rev, ...copy } = record as Record<string, unknown>;
+  practice.line.cut();
+  await practice.call("PATCH", `/patients/${patient}`, { address: "Nova 7" });
+  await practice.call("PUT", `/patients/${patient}/hrs/${id}`, { ...record, state: 1 });
+  await practice.call("POST", `/patients/${patient}/hrs`, { ...copy, u: "sestra" });
+  practice.line.mend();
+  await isIn(doctor, "history");
+  await doctor.page.locator(".history-header.state-1").first().waitFor();
+  await doctor.page.locator(".history-header.state-0").first().waitFor();
+  await doctor.open(patient, "demographics");
+  expect(await doctor.page.getByLabel("Ulica a číslo", { exact: true }).inputValue()).toBe("Nova 7");
+});
+
+it("shows what the nurse changes of the patient and writes into the record", async () => {
+  const patient = nextPatient();
+  await doctor.open(patient);
+  await doctor.type("Kasel.");
+  await doctor.saved();
+  const nurse = await practice.openWindow("sestra");
+  practice.line.slow(100);
+  const { id: sessionId } = await newest(patient);
+  await nurse.open(patient, "session", { sessionId });
+  await nurse.press("F1").type("zfp.").pause(300).type("130").press("Tab").type("85");
+  await nurse.saved();
+  await expect.poll(() => doctor.lines()).toEqual(["t: Kasel.", "zfp: 130, 85"]);
+  await nurse.open(patient, "demographics");
+  await nurse.page.getByLabel("Ulica a číslo", { exact: true }).fill("Nova 8");
+  await nurse.saved();
+  const address = () =>
+    doctor.page.evaluate(() => {
+      const { Store, selCurrentPatient } = window.ui;
+      return selCurrentPatient(Store.instance.getState()).address;
+    });
+  await expect.poll(address).toBe("Nova 8");
+  await doctor.type(" Teplota.");
+  expect(await doctor.caret()).toBe("t:Kasel. Teplota.");
+  practice.line.slow(0);
+  await nurse.page.context().close();
+});
+
 describe("when the network fails while a record closes", () => {
   it.each([
     ["before the post", {}, false],

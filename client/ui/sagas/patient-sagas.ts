@@ -34,7 +34,7 @@ import {
   sessionDataModel,
   sessionReportingDataModel,
 } from "../models/index.ts";
-import { redSetPluginData, sagaNavigateTo } from "../reducers/app.ts";
+import { primusOpen, redSetPluginData, sagaNavigateTo } from "../reducers/app.ts";
 import type { AnyActionCreator } from "../reducers/create-action.ts";
 import {
   cuIdentityChanged,
@@ -141,6 +141,7 @@ import {
   workSagaPatientInfoUpdate,
   workSagaShowPatientInfo,
 } from "./patient-info-sagas.ts";
+import { workTakeOverMissed, workTakeOverNews } from "./patient-news.ts";
 import {
   workSagaHrAppendObj,
   workSagaHrAppendSection,
@@ -483,6 +484,7 @@ export function* workPatientInfoChanged({ identity, patientCode, data }: Patient
   const now = yield* state();
   if (identity !== selCurrentIdentity(now) || patientCode !== selCurrentPatient(now)?.code) return;
   yield* put(redSetPatientInfo({ patientCode, data }));
+  yield* call(workTakeOverNews);
   yield* put(sagaCalculatePatientSummary({ patient: true, sessions: true }));
   yield* put(sagaPatientCheckKapitovany());
 }
@@ -595,6 +597,9 @@ export default function* patientSagas() {
   // A second one while the first still asks or waits would send the prescriptions again.
   yield* takeLeading(sagaSessionClose, inTurn(ofPayload(workSagaSessionClose)));
   yield* takeLeading(sagaSessionCancel, inTurn(ofPayload(workSagaSessionCancel)));
+  yield* takeEvery(primusOpen, function* comeBack({ payload }: ReturnType<typeof primusOpen>) {
+    if (!payload?.firstConnect) yield* call(inTurn(workTakeOverMissed));
+  });
   yield* takeEvery(sagaCreatePatientDone, function* showAddress() {
     yield* delay(200);
     focusDemogrAdresa();

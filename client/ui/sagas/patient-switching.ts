@@ -122,7 +122,7 @@ function* warnOfOldRecord(record: Hr) {
 }
 
 /** What was typed and waits for its post stays in the store, in place of what was fetched. */
-function* noteFetched(id: string, patient: StorePatient) {
+export function* noteFetched(id: string, patient: StorePatient) {
   if (selPatient(yield* state(), id) === patient) notePatient(id, valuesToApi(patient));
 }
 
@@ -142,13 +142,17 @@ function* takeOverPatient(
 }
 
 /** The patient with all that this window has saved so far: the queue goes on while he is fetched. */
-function* fetchPatient(patientId: string) {
+export function* asLastPosted<T extends object>(
+  patientId: string,
+  fetch: (patientId: string) => Promise<T | { err: unknown }>,
+): SagaGenerator<T | { err: unknown }> {
   while (true) {
     const posts = postsOfPatient(patientId);
-    const fetched = yield* call(hxFetchPatient, patientId);
+    const fetched = yield* call(fetch, patientId);
     if (hasErr(fetched) || posts === postsOfPatient(patientId)) return fetched;
   }
 }
+export const fetchPatient = (patientId: string) => asLastPosted(patientId, hxFetchPatient);
 
 /** Loads the patient, who is current already. False when that failed. */
 function* loadPatient(patientId: string, { changeMode }: SwitchPatient) {

@@ -47,8 +47,9 @@ export async function afterSave(ctx: Context): Promise<void> {
   if (isNewInstance) tellPlugins(ctx, { msg: "DATA_PATIENT_NEW", payload: { patient: instance } }, options);
   if (currentInstance && currentInstance.code !== instance.code) {
     await orLog(instance.id, () => app.models.patientInfo.moveInfos(currentInstance.code, instance.code));
-    app.models.patientInfo.debouncedRebuildInfo(instance.id, null);
   }
+  // Other windows hear of his new insurer or address with it.
+  if (currentInstance) app.models.patientInfo.debouncedRebuildInfo(instance.id, null);
   if (app.get("hoooked") !== false && !options["bulkRun"]) await keepIndexCurrent(ctx, instance.id);
 }
 

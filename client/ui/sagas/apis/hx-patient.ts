@@ -1,4 +1,5 @@
 import { isTempSessionId, prepareDummyPatient } from "../../../../shared/clever-data.ts";
+import { hrStates } from "../../../../shared/cs.ts";
 import type { Hr, HrReporting } from "../../../../shared/types/record.ts";
 import { orReport } from "../../features/errors.ts";
 import type { HrAlteration, PatientSummary, StorePatient } from "../../reducers/patient-actions.ts";
@@ -35,6 +36,18 @@ export const hxFetchPatient = (patientId: string): Failable<FetchedPatient> =>
       reportings: reportings.map(toRecord),
       summary: {},
     };
+  });
+
+/** The patient, and those of his records that somebody may be writing. */
+export const hxFetchPatientNews = (
+  patientId: string,
+): Failable<Pick<FetchedPatient, "patient" | "sessions">> =>
+  orErr(async () => {
+    const [patient, sessions] = await Promise.all([
+      apiS.get<StorePatient>(["patients", patientId]),
+      apiS.get<Hr[]>(["patients", patientId, "hrs"], { filter: { where: { state: hrStates.open } } }),
+    ]);
+    return { patient: apiToValues(patient), sessions: sessions.map(toRecord) };
   });
 
 export const hxCheckKapitovany = (patientCode?: string | null): Failable<object | undefined> =>
