@@ -110,6 +110,8 @@ export class EditorLineCtl<Injected = unknown, Options extends object = EditorLi
 
   handleKey(event: KeyboardEvent): void {
     this._prevValue = this.elEdit?.innerHTML ?? "";
+    // Keys may come faster than the list of scopes closes behind its word: they are the line's again.
+    if (!this.getContext()) this.dropdown?.close();
     const movesList = event.ctrlKey && (event.key === "End" || event.key === "Home");
     const isUpOrDown = event.key === "ArrowUp" || event.key === "ArrowDown";
     if (isUpOrDown || (movesList && this.dropdown?.isOpen())) event.preventDefault();
