@@ -229,6 +229,7 @@ describe("the list", () => {
     expect(await menu()).toContain("Zaradiť do čakárne");
     await press("Escape");
     await page.locator(".actions-dropdown").waitFor({ state: "detached" });
+    await hasFocus();
     await press("Escape");
     await isClosed();
   });
@@ -285,6 +286,8 @@ it("selects its line also when it opens as soon as it has closed", async () => {
 it("gives the focus back to where it came from", async () => {
   await press("F7");
   await page.locator(".top-bar h1", { hasText: "Čakáreň" }).waitFor();
+  // The patient who was open is still being left, which takes the focus for a moment.
+  await isFree();
   await page.getByLabel("Vybrať identitu").focus();
   await type("nova");
   await press("Escape");
