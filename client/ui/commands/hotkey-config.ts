@@ -4,8 +4,15 @@ import { type HotkeyName, hotkeyMap, kbdFull } from "../configs/hotkey-map.ts";
 import type { Store } from "../features/store-adaptor.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { desktop, environment } from "../libs/environment.ts";
+import { TypeAhead } from "../libs/type-ahead.ts";
 import { actionDropdownActive, getVmRef, vmRegister } from "../libs/ui-state.ts";
-import { selRouteName, setSummarySpeeddial, toggleMaskPanel, toggleSidebar } from "../reducers/app.ts";
+import {
+  sagaNavigateTo,
+  selRouteName,
+  setSummarySpeeddial,
+  toggleMaskPanel,
+  toggleSidebar,
+} from "../reducers/app.ts";
 import {
   patientModes,
   sagaDevBuildPatientInfo,
@@ -21,7 +28,7 @@ import {
 } from "../reducers/patient.ts";
 import { endCharacter, sagaSearchEmit, selSearchState } from "../reducers/search.ts";
 import { openCalendarView } from "./calendar-view.ts";
-import { createCbNavigateTo, createCbSwitchPatient } from "./callbacks.ts";
+import { createCbSwitchPatient } from "./callbacks.ts";
 import { openRecord } from "./open-record.ts";
 import { exportTemplates } from "./search/vzor.ts";
 import { blurActiveElement, flushEditors, pushEditorsToModel, uiToggleSpeeddial } from "./ui-helpers.ts";
@@ -65,7 +72,11 @@ const page = (key: HotkeyName, route: string, caption: string): HotkeyEntry => (
   comb: comb(hotkeyMap[key]),
   caption,
   category: categories.pages,
-  exec: () => createCbNavigateTo(route)(),
+  exec: (_, store) => {
+    flushEditors();
+    // Alt+H and a name, typed before the waiting room is there: Enter opened the patient who stood in it first.
+    store.dispatch(sagaNavigateTo({ route, typed: TypeAhead.begin() }));
+  },
 });
 const mode = (key: HotkeyName, patientMode: string, caption: string): HotkeyEntry => ({
   comb: comb(hotkeyMap[key]),

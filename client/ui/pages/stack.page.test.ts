@@ -224,3 +224,27 @@ describe("the waiting-room service", () => {
     await doctor.page.locator(".ecasenka").waitFor();
   });
 });
+
+it("leads on to the patient who is called while it still opens, not back to the last one", async () => {
+  const [last, next] = ["Bukový", "Lipnická"].map(
+    (name) => practice.patients.find(({ lastName }) => lastName === name)!,
+  ) as [Practice["patients"][number], Practice["patients"][number]];
+  const { page } = doctor;
+  await doctor.open(last.id);
+  await doctor.type("Kasel");
+  await page.route("**/api/patients/**", async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    await route.continue();
+  });
+  await page.keyboard.press("F7");
+  await page.keyboard.press("Alt+h");
+  await page.keyboard.type(`${next.code} `);
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("Teplota");
+  await expect.poll(() => doctor.lines()).toEqual(["t: Teplota"]);
+  await doctor.saved();
+  await page.unrouteAll({ behavior: "wait" });
+  const written = async ({ id }: { id: string }) =>
+    (await practice.records(id)).find(({ state }) => state === 0)?.data?.["t"]?.[0]?.value["t"]?.value;
+  expect([await written(last), await written(next)]).toEqual(["Kasel<br>", "Teplota<br>"]);
+});

@@ -1,5 +1,5 @@
 /** Navigation, hotkey actions, and what the window functions and the speed dial ask for. */
-import { call, put } from "typed-redux-saga";
+import { call, delay, put, select, spawn } from "typed-redux-saga";
 import { Busy } from "../commands/busy.ts";
 import { forHotkeyHelp } from "../commands/hotkey-config.ts";
 import { openPage } from "../commands/open-page.ts";
@@ -8,6 +8,7 @@ import { blurActiveElement, exclusiveTimeout, qzDispatchUiMessage } from "../com
 import { createError, UiError } from "../features/errors.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { publish, SELECT_IDENTITY, TOGGLE_SESSION_JSON } from "../libs/events.ts";
+import type { TypeAhead } from "../libs/type-ahead.ts";
 import {
   type FileToSave,
   type NavigateToPayload,
@@ -20,7 +21,9 @@ import {
   sagaSafeFlushModels,
   sagaSaveFiles,
   sagaSetSpeedDialItems,
+  selBusy,
 } from "../reducers/app.ts";
+import type { RootState } from "../reducers/index.ts";
 import { sagaSwitchCurrentPatient } from "../reducers/patient.ts";
 import { endCharacter, sagaSearchEmit } from "../reducers/search.ts";
 import { hasErr } from "./apis/api-helpers.ts";
@@ -31,8 +34,15 @@ import { workSagaSafeFlushModels } from "./saving/push-models.ts";
 /** The callback waits until the new page has drawn itself; a newer navigation's callback replaces it. */
 const callbackDelay = 200;
 
+/** The waiting room first saves and leaves the patient who was open; until then, no key of the page acts. */
+function* giveBack(typed: TypeAhead) {
+  do yield* delay(10);
+  while (selBusy((yield* select()) as RootState).active > 0);
+  void typed.release(() => true, false);
+}
+
 export function* workSagaNavigateTo({ payload }: { payload: NavigateToPayload }) {
-  const { route, params, cbDone } = payload;
+  const { route, params, cbDone, typed } = payload;
   const end = (error?: unknown): void => {
     if (cbDone) exclusiveTimeout("navigation.done", () => cbDone(error), callbackDelay);
   };
@@ -41,6 +51,8 @@ export function* workSagaNavigateTo({ payload }: { payload: NavigateToPayload })
     end();
   } catch (error) {
     end(error);
+  } finally {
+    if (typed) yield* spawn(giveBack, typed);
   }
 }
 

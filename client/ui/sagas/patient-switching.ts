@@ -218,7 +218,7 @@ function navigationOf({
 }
 
 export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGenerator<void> {
-  if (!request.typed) TypeAhead.forget();
+  if (!request.typed && request.patientId) TypeAhead.forget();
   blurEditors();
   const old = selCurrentPatientId(yield* state());
   let target = currentPatientKey(request.patientId || null);
