@@ -229,7 +229,10 @@ describe("what is typed", () => {
   });
 
   it("stays stored when all of it is deleted, and nobody takes it for gone", async () => {
-    const patient = nextPatient();
+    const [{ id: patient, lastName }, next] = practice.patients as [
+      Practice["patients"][number],
+      { id: string },
+    ];
     await window.open(patient);
     await window.type("Kasel 3 dni");
     await window.saved();
@@ -245,8 +248,7 @@ describe("what is typed", () => {
     await window.inEditor();
     await window.press("Control+Delete", "Control+Delete");
     expect(await window.lines()).toEqual(["t:"]);
-    await window.open(nextPatient());
-    const { lastName } = practice.patients.find(({ id }) => id === patient)!;
+    await window.open(next.id);
     await page.getByRole("alertdialog").getByText(lastName!).waitFor();
     await window.press("Enter");
     await page.getByRole("alertdialog").waitFor({ state: "detached" });
