@@ -1,3 +1,4 @@
+import { localIso } from "../../../shared/time-helper.ts";
 import type { DemoPatient } from "../../cast.ts";
 import type { Measured, Report } from "./message.ts";
 
@@ -29,7 +30,7 @@ const stranger: Report = {
 /** The reports that lie ready, by file: for three patients of the cast, and for one whom the practice doesn't know. */
 export function demoReports(cast: DemoPatient[], now = new Date()): { [file: string]: Report } {
   // Samples of this morning, in a time without a zone.
-  const day = now.toISOString().slice(0, 10);
+  const day = localIso(now).slice(0, 10);
   const times = { taken: `${day}T06:40:00`, reported: `${day}T10:05:00` };
   const known = cast.flatMap(({ code, firstName, lastName }) => {
     const values = measured[`${firstName} ${lastName}`];
