@@ -95,8 +95,9 @@ export class ResultActions {
       onOpen: () => {
         if (filter) actionDropdown.filterByString(filter);
       },
+      // Before another key can come: two quick Escapes close the menu and the search.
       onClose: () =>
-        setTimeout(() => {
+        queueMicrotask(() => {
           const isFree = !document.activeElement || document.activeElement === document.body;
           if (this.bar.state.isOpen && isFree && !actionDropdown.isOpen()) this.bar.focusLine();
         }),

@@ -227,10 +227,7 @@ describe("the list", () => {
     await page.locator(".result-menu").first().click();
     await page.waitForTimeout(300);
     expect(await menu()).toContain("Zaradiť do čakárne");
-    await press("Escape");
-    await page.locator(".actions-dropdown").waitFor({ state: "detached" });
-    await hasFocus();
-    await press("Escape");
+    await Promise.all([press("Escape"), press("Escape")]);
     await isClosed();
   });
 
