@@ -45,11 +45,13 @@ export async function afterSave(ctx: Context): Promise<void> {
     throw error;
   }
   if (isNewInstance) tellPlugins(ctx, { msg: "DATA_PATIENT_NEW", payload: { patient: instance } }, options);
-  if (currentInstance && currentInstance.code !== instance.code) {
+  const hasNewCode = currentInstance && currentInstance.code !== instance.code;
+  if (hasNewCode) {
     await orLog(instance.id, () => app.models.patientInfo.moveInfos(currentInstance.code, instance.code));
   }
-  // Other windows hear of his new insurer or address with it.
-  if (currentInstance) app.models.patientInfo.debouncedRebuildInfo(instance.id, null);
+  // Other windows hear of his new insurer or address with it; an import has thousands of patients.
+  if (hasNewCode || (currentInstance && !options["bulkRun"]))
+    app.models.patientInfo.debouncedRebuildInfo(instance.id, null);
   if (app.get("hoooked") !== false && !options["bulkRun"]) await keepIndexCurrent(ctx, instance.id);
 }
 
