@@ -26,6 +26,14 @@ export const openContext = async (browser: Browser, options = {}): Promise<Brows
   });
   // A busy machine takes long; what never comes is told before the test's own time is up.
   context.setDefaultTimeout(75_000);
+  // A page that has only a part of the processor shows what works by luck.
+  const rate = Number(process.env["OLVA_SLOW"]);
+  if (rate) {
+    context.on("page", async (page) => {
+      const session = await context.newCDPSession(page);
+      await session.send("Emulation.setCPUThrottlingRate", { rate });
+    });
+  }
   return context;
 };
 

@@ -89,6 +89,18 @@ async function type(text: string): Promise<void> {
   await page.keyboard.type(text);
 }
 
+/** Types, and waits for the rows of just these words: until then, those of earlier ones are shown. */
+async function find(text: string): Promise<string[]> {
+  await type(text);
+  await page.waitForFunction((line) => {
+    const { ui } = globalThis as unknown as { ui: Ui };
+    const search = ui["selSearchState"](ui["Store"].instance.getState());
+    const isSame = search.get("query").replaceAll("\u00a0", " ").trim() === line;
+    return isSame && search.get("status") === "processed" && search.get("results").length > 0;
+  }, text);
+  return names();
+}
+
 const orech = buildCast().find(({ lastName }) => lastName === "Orech");
 
 describe("a patient", () => {
@@ -213,6 +225,12 @@ describe("the list", () => {
     expect(await focused()).toBe(all.at(-1));
   });
 
+  it("stays on the row that was walked to when more is told about the patients", async () => {
+    await press("Control+Home", "Control+Shift+x", "ArrowDown", "ArrowDown");
+    await page.locator(".result-props", { hasText: "posledná návšteva" }).first().waitFor();
+    expect(await focused()).toBe((await names())[2]);
+  });
+
   it("offers what can be done with a row, and gives the keys back afterwards", async () => {
     await press("Control+Home");
     await eventually(focused).toBe((await names())[0]);
@@ -242,18 +260,35 @@ describe("the list", () => {
     await isClosed();
   });
 
+  it("stays on the row that was walked to when the same words, typed anew, are found again", async () => {
+    const [, second] = await find("@liek ibalin");
+    await press("x", "Backspace");
+    const found = page.waitForResponse("**/search/multi?*");
+    await press("ArrowDown");
+    await found;
+    await page.waitForTimeout(200);
+    expect(await focused()).toBe(second);
+    await press("Escape");
+    await isClosed();
+  });
+
   it("shows one detail, that of the last row asked for, however slow the answers are", async () => {
-    await type("@liek ibal");
-    await eventually(async () => (await names()).length).toBeGreaterThan(1);
-    const [, second] = await names();
-    const waits = [1500, 500];
+    const [, second] = await find("@liek ibal");
+    let isShown = () => {};
+    const late = new Promise<void>((resolve) => {
+      isShown = resolve;
+    });
+    let asked = 0;
     await page.route("**/codesystem/liek/entity/*", async (route) => {
-      await new Promise((resolve) => setTimeout(resolve, waits.shift()));
+      if (++asked === 1) await late;
       await route.continue();
     });
     await press("Alt+Enter", "ArrowDown", "Alt+Enter");
     await page.getByRole("dialog").first().waitFor();
-    await page.waitForTimeout(1500);
+    const answer = page.waitForResponse("**/codesystem/liek/entity/*");
+    isShown();
+    await answer;
+    await page.waitForTimeout(200);
     await page.unroute("**/codesystem/liek/entity/*");
     expect(await page.getByRole("dialog").count()).toBe(1);
     expect(await page.getByRole("dialog").textContent()).toContain(second);

@@ -94,6 +94,8 @@ export class SearchBar {
   private opener: HTMLElement | null = null;
   /** A key that was pressed before the line's rows were there. It counts when there is one patient, or one value. */
   private early: (() => void) | undefined;
+  /** The row that the user went to since the line was typed. */
+  private walkedTo: string | undefined;
   private stop = (): void => {};
   view!: SearchBarView;
 
@@ -138,7 +140,7 @@ export class SearchBar {
     if (slice === old) return;
     this.slice = slice;
     const { state } = this;
-    const hasChanged = (key: "query" | "results" | "selectedIds" | "error"): boolean =>
+    const hasChanged = (key: "query" | "results" | "selectedIds" | "error" | "focusedIndex"): boolean =>
       slice.get(key) !== old?.get(key);
     const isResponse = slice.get("status") === STATUS_RESPONDED;
     const writeBack: { -readonly [K in keyof SaveUi]: SaveUi[K] } = {};
@@ -150,8 +152,11 @@ export class SearchBar {
     } else if (slice.get("token") === false) this.token = null;
 
     state.isLoading = slice.get("status") === STATUS_EMITTED;
-    state.focusedIndex = slice.get("focusedIndex");
-    if (hasChanged("query") && !isSameLine(slice.get("query"), state.query)) state.query = slice.get("query");
+    if (isResponse || hasChanged("focusedIndex")) state.focusedIndex = slice.get("focusedIndex");
+    if (hasChanged("query") && !isSameLine(slice.get("query"), state.query)) {
+      state.query = slice.get("query");
+      this.walkedTo = undefined;
+    }
     if (slice.get("focusEditor")) {
       this.focusLine(slice.get("focusEditor") === FOCUS_SELECT);
       writeBack.focusEditor = false;
@@ -159,6 +164,9 @@ export class SearchBar {
     if (hasChanged("results")) {
       state.items = slice.get("results");
       if (isResponse && slice.get("selectedIds").length) writeBack.selectedIds = [];
+      // The same rows, found again: the next key is meant for the one that the user sees chosen.
+      const again = isResponse ? state.items.findIndex(({ itemId }) => itemId === this.walkedTo) : -1;
+      if (this.walkedTo && again >= 0) state.focusedIndex = again;
     }
     if (hasChanged("selectedIds")) {
       state.selectedIds = slice.get("selectedIds");
@@ -242,6 +250,7 @@ export class SearchBar {
 
   private onClosed(): void {
     this.early = undefined;
+    this.walkedTo = undefined;
     actionDropdown.closeDropdown();
     if (this.view.hasFocus()) this.view.editor.blur();
     forgetFocus();
@@ -294,6 +303,7 @@ export class SearchBar {
     const old = this.state.query;
     this.isLineSelected = false;
     this.early = undefined;
+    this.walkedTo = undefined;
     this.state.query = text;
     if (plain(text) === plain(old)) return;
     if (text.trim()) this.search();
@@ -314,18 +324,23 @@ export class SearchBar {
     this.view.showRow(this.state.focusedIndex);
   }
 
+  private walkTo(index: number): void {
+    this.moveTo(index);
+    this.walkedTo = this.focusedItem?.itemId;
+  }
+
   focusItem(delta: number): void {
-    this.moveTo(this.state.focusedIndex + delta);
+    this.walkTo(this.state.focusedIndex + delta);
   }
 
   private focusPage(delta: number): void {
     const last = this.state.items.length - 1;
-    this.moveTo(Math.max(0, Math.min(last, this.state.focusedIndex + delta)));
+    this.walkTo(Math.max(0, Math.min(last, this.state.focusedIndex + delta)));
   }
 
   clickItem(index: number): void {
     actionDropdown.closeDropdown();
-    this.moveTo(index);
+    this.walkTo(index);
   }
 
   toggleSelection(index = this.state.focusedIndex): void {
@@ -412,8 +427,8 @@ export class SearchBar {
     else if (is("sbMoveDown")) this.focusItem(1);
     else if (is("sbMovePageUp")) this.focusPage(-pageLength);
     else if (is("sbMovePageDown")) this.focusPage(pageLength);
-    else if (is("sbGotoFirst")) this.moveTo(0);
-    else if (is("sbGotoLast")) this.moveTo(this.state.items.length - 1);
+    else if (is("sbGotoFirst")) this.walkTo(0);
+    else if (is("sbGotoLast")) this.walkTo(this.state.items.length - 1);
     else if (is("sbSelectItem")) this.toggleSelection();
     else if (is("searchSectionHistory")) {
       publish(EDITOR_FIELD_ACTION, { executeOnOpenerField: true, data: { action: "search_history" } });
