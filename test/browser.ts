@@ -26,12 +26,16 @@ export const openContext = async (browser: Browser, options = {}): Promise<Brows
   });
   // A busy machine takes long; what never comes is told before the test's own time is up.
   context.setDefaultTimeout(75_000);
-  // A page that has only a part of the processor shows what works by luck.
-  const rate = Number(process.env["OLVA_SLOW"]);
-  if (rate) {
+  // A page that has only a part of the processor, and answers that overtake each other, show what works by luck.
+  const slowness = Number(process.env["OLVA_SLOW"]);
+  if (slowness) {
     context.on("page", async (page) => {
       const session = await context.newCDPSession(page);
-      await session.send("Emulation.setCPUThrottlingRate", { rate });
+      await session.send("Emulation.setCPUThrottlingRate", { rate: slowness });
+    });
+    await context.route("**/api/**", async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, Math.random() * 100 * slowness));
+      await route.fallback();
     });
   }
   return context;

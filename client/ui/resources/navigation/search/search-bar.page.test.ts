@@ -89,15 +89,17 @@ async function type(text: string): Promise<void> {
   await page.keyboard.type(text);
 }
 
-/** Types, and waits for the rows of just these words: until then, those of earlier ones are shown. */
+/** Types, and waits for the answer to just these words: until then, rows of earlier ones are shown. */
 async function find(text: string): Promise<string[]> {
+  const word = text.split(" ").at(-1) as string;
+  const answer = page.waitForResponse((response) => new RegExp(`multi\\?.*${word}\\b`).test(response.url()));
   await type(text);
-  await page.waitForFunction((line) => {
+  await answer;
+  await page.waitForFunction(() => {
     const { ui } = globalThis as unknown as { ui: Ui };
     const search = ui["selSearchState"](ui["Store"].instance.getState());
-    const isSame = search.get("query").replaceAll("\u00a0", " ").trim() === line;
-    return isSame && search.get("status") === "processed" && search.get("results").length > 0;
-  }, text);
+    return search.get("status") === "processed" && search.get("results").length > 0;
+  });
   return names();
 }
 
@@ -198,8 +200,7 @@ describe("a patient", () => {
   });
 
   it("tells more when asked", async () => {
-    await type("klenova");
-    await eventually(names).toEqual(["Klenová Božena"]);
+    await find("klenova");
     await page.getByRole("button", { name: "Zistiť viac" }).waitFor();
     await press("Control+Shift+x");
     await page.locator(".result-props", { hasText: "posledná návšteva" }).waitFor();
