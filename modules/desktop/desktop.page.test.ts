@@ -1,5 +1,5 @@
 /** The desktop as a workstation has it: real windows, a real printer, the pages of a real data server. */
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
@@ -98,6 +98,21 @@ it("prints two papers that follow each other at once", async () => {
       expect.stringContaining("Dolu podpísaný(á) Milan Breza"),
     ]);
   await expect.poll(windows).toBe(1);
+});
+
+it("prints one paper though the key was pressed once more while the print system took its time", async () => {
+  printer.printed.length = 0;
+  const slow = join(home, "bin/lp");
+  writeFileSync(slow, `#!/bin/sh\nsleep 1\nPATH=\${PATH#*:} exec lp "$@"\n`, { mode: 0o755 });
+  await main.evaluate(() => qzOpenPrintWindow({ body: "<p>Nález" }, { title: "Nález" }));
+  const report = await desktop.page("Nález");
+  await report.keyboard.press("Control+p");
+  await main.waitForTimeout(400);
+  await report.keyboard.press("Control+p");
+  await expect.poll(windows).toBe(1);
+  await main.waitForTimeout(1500);
+  expect(papers()).toEqual(["Nález"]);
+  rmSync(slow);
 });
 
 it("opens a spreadsheet of this computer", async () => {

@@ -94,12 +94,14 @@ async function print(pdf: Uint8Array, name?: string): Promise<boolean> {
   }
 }
 
+/** Their paper is on its way to the printer. */
+const busy = new WeakSet<DesktopWindow>();
+
 function follow<Result>(window: DesktopWindow, work: Promise<Result>): Promise<Result> {
   mayPrintUntil.delete(window);
-  printing.set(
-    window,
-    work.catch(() => {}),
-  );
+  busy.add(window);
+  const end = () => busy.delete(window);
+  printing.set(window, work.then(end, end));
   return work;
 }
 const printWindow = (window: DesktopWindow, name?: string): Promise<boolean> =>
@@ -108,8 +110,9 @@ const printWindow = (window: DesktopWindow, name?: string): Promise<boolean> =>
     window.pdf().then((pdf) => print(pdf, name)),
   );
 
-/** The window's own menu. */
+/** The window's own menu. The key pressed once more is no wish for a second paper. */
 export async function printNow(window: DesktopWindow): Promise<void> {
+  if (busy.has(window)) return;
   if (await printWindow(window, printers.get(window))) await window.close();
 }
 
