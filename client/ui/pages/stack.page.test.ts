@@ -160,6 +160,30 @@ it("offers in the menu of a line what can be done with it", async () => {
   expect(await menuOf(1)).toEqual([...always, "Čakajúci", "Zmazať z čakárne"]);
 });
 
+it("means nobody else when the other room takes the chosen one away, or has handled him", async () => {
+  const before = await lines(doctor);
+  await add(nurse, "Breza", "odbery");
+  await inStep();
+  await doctor.press("Home", "ArrowDown");
+  expect(await focus(doctor)).toBe("Breza M");
+  await nurse.page.locator(".patient-line", { hasText: "Breza" }).locator(".name").click();
+  await nurse.press("Control+Delete");
+  await inStep();
+  await doctor.press("Control+Delete", "Enter").pause(300);
+  expect(await lines(doctor)).toEqual(before);
+  await doctor.press("ArrowDown");
+  expect(await focus(doctor)).toBe("Topoľ O");
+
+  await doctor.page.locator(".patient-line").first().click({ button: "right" });
+  await nurse.press("Home", "Shift+Tab");
+  await expect.poll(() => lines(doctor)).not.toEqual(before);
+  await doctor.page.locator(".context-menu").getByText("Vybavené").click();
+  expect((await inStep()).filter((line) => !line.startsWith("- "))).toEqual([]);
+  await doctor.page.locator(".patient-line", { hasText: "Slivka" }).locator(".name").click();
+  await doctor.press("Shift+Tab");
+  expect(await inStep()).toEqual(before);
+});
+
 it("asks whether those who wait go on into a new day", async () => {
   const empty = async (window: PracticeWindow) => {
     await window.press("Alt+h").type(" ").press("Control+Shift+Insert");

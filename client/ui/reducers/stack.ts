@@ -66,7 +66,9 @@ export const redStackAddPatient = createAction<{
 export const redStackReorderPatients = createAction<{ patient: string; direction: "up" | "down" | "first" }>(
   "RED_STACK_REORDER_PATIENTS",
 );
-export const redStackMoveToList = createAction<{ query: string; to?: "past" }>("RED_STACK_MOVE_TO_LIST");
+export const redStackMoveToList = createAction<{ query: string; to?: "past" | "waiting" }>(
+  "RED_STACK_MOVE_TO_LIST",
+);
 export const redUpdateStackPatients = createAction<{ patients: StackPatients }>("RED_UPDATE_STACK_PATIENTS");
 export const redStackDeletePatient = createAction<string>("RED_STACK_DELETE_PATIENT");
 export const redStackSetData = createAction<StackData>("RED_STACK_SET_DATA");
@@ -207,7 +209,7 @@ export const stack = createReducer<StackState>(initial, (on) => {
   });
   on(redStackMoveToList, (state, { query, to }) => {
     const entry = state.get("patients")[query];
-    if (!entry || (to === "past" && entry.past)) return state;
+    if (!entry || to === (entry.past ? "past" : "waiting")) return state;
     const past = !entry.past;
     const order = past ? edgeOrder(state, "pastPatientsList", true) : edgeOrder(state, "patientsList", false);
     return change(state, { ...state.get("patients"), [query]: { ...entry, past, order } });

@@ -62,7 +62,7 @@ export const changes: readonly (Deed & { keys: string })[] = [
   {
     label: ({ past }) => (past ? "Čakajúci" : "Vybavené"),
     keys: hotkeyMap.stackMovePatientToList,
-    run: ({ id }) => dispatch(redStackMoveToList({ query: id })),
+    run: ({ id, past }) => dispatch(redStackMoveToList({ query: id, to: past ? "waiting" : "past" })),
   },
   {
     label: () => "Zmazať z čakárne",
