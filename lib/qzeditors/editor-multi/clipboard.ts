@@ -218,14 +218,16 @@ export class SectionClipboard {
     const container = document.createElement("div");
     editor.asOneStep(() => container.append(prepareHtml(editor, html)));
     if (!container.childElementCount) return;
-    const rendered = await editor.host.templateToHtml({ data: dekurzToJSON(container.innerHTML) });
-    if (!rendered || editor.recordKey !== recordKey) return;
-    editor.asOneStep(() => {
-      const current = editor.getCurrentSection();
-      const where = current?.textContent?.trim() ? "after" : "replace";
-      const sections = this.#place(nodesOf(cleanHtml(rendered)), where, current);
-      const last = sections.at(-1) ?? editor.getCurrentSection();
-      if (last) editor.focusSection(last, "last");
+    await editor.host.whileBusy(async () => {
+      const rendered = await editor.host.templateToHtml({ data: dekurzToJSON(container.innerHTML) });
+      if (!rendered || editor.recordKey !== recordKey) return;
+      editor.asOneStep(() => {
+        const current = editor.getCurrentSection();
+        const where = current?.textContent?.trim() ? "after" : "replace";
+        const sections = this.#place(nodesOf(cleanHtml(rendered)), where, current);
+        const last = sections.at(-1) ?? editor.getCurrentSection();
+        if (last) editor.focusSection(last, "last");
+      });
     });
   }
 

@@ -94,11 +94,13 @@ export class Host {
     return this.#services.dekurzToText?.(content, false, labConfig) ?? false;
   }
 
-  busyOn(doBlur?: boolean): void {
-    this.#services.busy?.on(doBlur);
-  }
-
-  busyOff(): void {
-    this.#services.busy?.off();
+  /** What is typed meanwhile is meant for what the work brings: the host keeps it until then. */
+  async whileBusy<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#services.busy?.on(false);
+    try {
+      return await work();
+    } finally {
+      this.#services.busy?.off();
+    }
   }
 }

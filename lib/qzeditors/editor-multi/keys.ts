@@ -346,7 +346,7 @@ function applyTemplate(editor: EditorMultiCtl, event: KeyboardEvent): void {
     const template = templates?.find(({ shortcut }) => isNumber(shortcut) && String(shortcut) === number);
     return template && editor.recordKey === recordKey ? editor.insertTemplate(template) : undefined;
   };
-  loadTemplates(editor)
-    .then(insert)
+  editor.host
+    .whileBusy(() => loadTemplates(editor).then(insert))
     .catch((error) => console.error("Template could not be inserted", error));
 }

@@ -316,7 +316,7 @@ export class Pickers {
       ]);
       this.#openAtCaret(this.templateDropdown);
     };
-    this.#report(loadTemplates(editor).then(show));
+    this.#report(editor.host.whileBusy(() => loadTemplates(editor).then(show)));
   }
 
   closeTemplateDropdown(): void {
@@ -354,15 +354,17 @@ export class Pickers {
     return true;
   }
 
-  async autocompleteTemplate(text: string, where: InsertPosition = "replace"): Promise<boolean> {
-    const { recordKey } = this.#editor;
+  autocompleteTemplate(text: string, where: InsertPosition = "replace"): Promise<boolean> {
+    const { host, recordKey } = this.#editor;
     const shortcut = text.toLowerCase();
-    const templates = await loadTemplates(this.#editor);
-    // The sign that ends the shortcut is written first; it goes with its line.
-    await new Promise((written) => setTimeout(written));
-    const template = templates?.find((one) => one.shortcut === shortcut);
-    if (!template || this.#editor.recordKey !== recordKey) return false;
-    return this.#insertTemplate(template, where);
+    return host.whileBusy(async () => {
+      const templates = await loadTemplates(this.#editor);
+      // The sign that ends the shortcut is written first; it goes with its line.
+      await new Promise((written) => setTimeout(written));
+      const template = templates?.find((one) => one.shortcut === shortcut);
+      if (!template || this.#editor.recordKey !== recordKey) return false;
+      return this.#insertTemplate(template, where);
+    });
   }
 
   /** Rendered by the host, its expressions expanded; nothing when the host can't. */
@@ -380,24 +382,17 @@ export class Pickers {
   }
 
   /** False when another record was loaded before the host had rendered it. */
-  async #insertTemplate(
-    template: EditorTemplate,
-    where?: InsertPosition,
-    section?: HTMLElement,
-  ): Promise<boolean> {
+  #insertTemplate(template: EditorTemplate, where?: InsertPosition, section?: HTMLElement): Promise<boolean> {
     const editor = this.#editor;
     const { recordKey } = editor;
-    editor.host.busyOn(false);
-    try {
+    return editor.host.whileBusy(async () => {
       const content = await this.getTemplateContent(template);
       if (editor.recordKey !== recordKey) return false;
       editor.insertHtml(content ?? "", where, section);
       this.closeTemplateDropdown();
       editor.host.fire("template-inserted", template);
       return true;
-    } finally {
-      editor.host.busyOff();
-    }
+    });
   }
 
   // Snippets
@@ -460,11 +455,13 @@ export class Pickers {
     if (!sections.length) return;
     const editor = this.#editor;
     const { recordKey } = editor;
-    const patched = await this._patchHistorySections(sections);
-    if (editor.recordKey !== recordKey) return;
-    const kinds = editor.options.sections;
-    const html = patched.map((entry, index) => JSONSectionToHtml(undefined, entry, index, kinds) ?? "");
-    editor.insertHtml(html.join(""), where);
+    await editor.host.whileBusy(async () => {
+      const patched = await this._patchHistorySections(sections);
+      if (editor.recordKey !== recordKey) return;
+      const kinds = editor.options.sections;
+      const html = patched.map((entry, index) => JSONSectionToHtml(undefined, entry, index, kinds) ?? "");
+      editor.insertHtml(html.join(""), where);
+    });
   }
 
   /** The host looks up code-list values again that may have changed since. */

@@ -387,6 +387,25 @@ describe("the page answers the editor", () => {
     await window.inEditor();
   });
 
+  it("with sections that take their time, while the next keys wait for them", async () => {
+    const patient = nextPatient();
+    const value = { id: { value: "[I10] starý názov", props: { id: "I10", idClassid: "diagnoza" } } };
+    await addRecord(patient, { props: { type: "vd" }, value });
+    await page.route("**/terminology/codesystem/entities*", async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      await route.continue();
+    });
+    await window.open(patient);
+    await window.type("vd.").found().press("Escape").inEditor();
+    await window.press("F1").type("Kasel").press("Alt+ArrowUp", "F3").found();
+    await page.locator(".result", { hasText: "I10" }).first().waitFor();
+    await window.press("ArrowUp");
+    for (const key of ["Enter", "Enter", "F1", "x"]) await page.keyboard.press(key);
+    const diagnosis = "vd: [I10] Primárna artériová hypertenzia";
+    await expect.poll(() => window.lines()).toEqual([diagnosis, "t: x", "t: Kasel"]);
+    await page.unrouteAll({ behavior: "wait" });
+  });
+
   it("with a comment, also when somebody else changes the record while it is typed", async () => {
     const patient = nextPatient();
     await window.open(patient);
@@ -421,10 +440,10 @@ describe("the page answers the editor", () => {
     const store = `import("/sagas/apis/templates.ts").then(({ default: all }) => all.put(${JSON.stringify(template)}))`;
     await page.evaluate(store);
     await window.open(nextPatient());
-    await window.type("tk#");
+    await page.keyboard.type("tk#Dnes ");
     await expect
       .poll(() => window.lines())
-      .toEqual(["t: Kontrola tlaku.", "vv: [60] Komplexné vyšetrenie, 1"]);
+      .toEqual(["t: Dnes Kontrola tlaku.", "vv: [60] Komplexné vyšetrenie, 1"]);
     expect(await page.getByLabel("Zhrnutie").inputValue()).toBe("kontrola");
     await page.getByRole("button", { name: "Typ záznamu: kontrola" }).waitFor();
   });
