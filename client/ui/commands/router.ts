@@ -123,6 +123,8 @@ class Router {
 
   /** The browser goes back in its own time; a page that is opened meanwhile is shown in place of the earlier one. */
   back(): void {
+    // The earlier page is being prepared already: once more would lead to the one before it.
+    if (location.hash !== this.href()) return;
     this.returning ??= new Promise<void>((resolve) => {
       const end = (): void => {
         this.returning = undefined;

@@ -117,6 +117,15 @@ it("stay open as typed when the server can't be reached, and are saved later", a
   expect(kept).not.toContain("tajne");
 });
 
+it("lead back to the page before them, also when the key is held down", async () => {
+  await doctor.open(practice.patients[0]!.id, "history");
+  await openSettings(doctor);
+  while (await form(doctor).count()) await doctor.page.keyboard.press("Control+Enter");
+  await doctor.settled();
+  await doctor.press().pause(500);
+  expect(await doctor.page.evaluate(() => location.hash)).toBe("#/patient/history");
+});
+
 it("are changed by the quick switch one by one", async () => {
   // As another window would have done it.
   const { user } = await practice.call("GET", "/hello");

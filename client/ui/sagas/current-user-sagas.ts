@@ -70,6 +70,7 @@ function keepOnWorkstation(data: DekurzJSON): void {
 export function* workSagaCuUpdate({ payload }: { payload: SettingsUpdate }) {
   const { data, editorHtml, navigateBack } = payload;
   const user = selCurrentUser((yield* select()) as RootState);
+  const page = router.current.value;
   Busy.instance.on();
   try {
     yield* call([apiS, apiS.post], ["accounts", user?.id ?? "", "settings"], data);
@@ -78,7 +79,8 @@ export function* workSagaCuUpdate({ payload }: { payload: SettingsUpdate }) {
     if (editorHtml) yield* put(toolboxCleanEditorFiles(editorHtml));
     const answer = yield* call(orReport<Hello>, "config", () => hello(user?.ci));
     if (answer?.user) yield* put(cuUpdated({ user: answer.user }));
-    if (navigateBack) router.back();
+    // With the key held down, it is saved twice: the first time has led back.
+    if (navigateBack && router.current.value === page) router.back();
     return true;
   } catch (error) {
     console.error(error);
