@@ -15,6 +15,8 @@ beforeAll(async () => {
   `;
   await doctor.page.addScriptTag({ type: "module", content });
   await doctor.page.waitForFunction(() => window.ui["toolboxShow"]);
+  // From now on choosing a file is the test's affair.
+  doctor.page.on("filechooser", () => {});
 });
 afterAll(async () => {
   expect(doctor.faults).toEqual([]);
@@ -84,6 +86,18 @@ it("is put in order and emptied by keys, which are its own only while it is open
   expect(await names()).toBe("closed");
   await doctor.press("Alt+h").type("ab").press("ArrowLeft", "Delete");
   expect(await doctor.page.locator(".top-bar [contenteditable]").first().textContent()).toContain("a");
+  await doctor.press("Escape");
+});
+
+it("adds one file behind the other while the free place is chosen", async () => {
+  await open({}, "hx://a");
+  await doctor.press("ArrowRight");
+  for (const name of ["b.txt", "c.txt"]) {
+    const [chooser] = await Promise.all([doctor.page.waitForEvent("filechooser"), doctor.press("Insert")]);
+    await chooser.setFiles({ name, mimeType: "text/plain", buffer: Buffer.from(name) });
+    await expect.poll(names).toContain(name);
+  }
+  expect(await names()).toBe("a b.txt c.txt");
   await doctor.press("Escape");
 });
 
