@@ -69,6 +69,8 @@ export class ActionDropdownClass {
   private actions = new Map<string, Action>();
   private options: ActionDropdownOptions = {};
   private searchBuffer = "";
+  /** It has done its work, or is about to: a key pressed again must not do it once more. */
+  private isClosing = false;
   private stopListening: AbortController | undefined;
 
   constructor() {
@@ -80,6 +82,7 @@ export class ActionDropdownClass {
       hearsKeysFirst: true,
       keyHandler: (event, dropdown) => this.handleKey(event, dropdown),
       onSelect: (key, event) => {
+        if (this.isClosing) return;
         if (this.actions.get(key)?.entry.callback?.(event) !== false) this.closeDropdown();
       },
       onDelete: (key) => {
@@ -110,11 +113,13 @@ export class ActionDropdownClass {
 
   /** At the next turn, so that the key that closes the list still belongs to it. */
   closeDropdown(): void {
+    this.isClosing = true;
     setTimeout(() => this.dropdown.close());
   }
 
   private show(node: Element, entries: readonly DropdownEntry[], options: ActionDropdownOptions): void {
     this.options = options;
+    this.isClosing = false;
     this.searchBuffer = "";
     this.actions = new Map();
     for (const [index, entry] of withHeadings(entries).entries()) {
@@ -166,6 +171,8 @@ export class ActionDropdownClass {
     if (action && !(matchesKey(event, hotkeyMap.enter) && dropdown.$selected)) {
       event.stopPropagation();
       event.preventDefault();
+      if (this.isClosing) return true;
+      this.isClosing = true;
       dropdown._gotoItem(this.nodeOf(action.refId));
       setTimeout(() => {
         action.entry.callback?.(event);

@@ -61,6 +61,24 @@ describe("action menu", () => {
     expect(await chosen()).toBe("Vybrať");
   });
 
+  it("runs an entry once, however soon its key is pressed again", async () => {
+    for (const keys of [
+      ["ArrowDown", "Enter", "Enter"],
+      ["Control+p", "Control+p"],
+    ]) {
+      await page.evaluate(`import("/resources/components/action-dropdown.ts").then(({ actionDropdown }) => {
+        window.runs = 0;
+        const entry = { label: "Uhradiť", keyShortcut: "ctrl+p", callback: () => { runs += 1; } };
+        actionDropdown.open(document.querySelector("button"), [entry]);
+        // The page works when the keys come.
+        setTimeout(() => { for (const end = Date.now() + 400; Date.now() < end; ); }, 20);
+      })`);
+      await Promise.all(keys.map((key) => page.keyboard.press(key)));
+      await closed();
+      expect(await page.evaluate("runs")).toBe(1);
+    }
+  });
+
   it("filters by the visible text without accents, and keeps the last list when nothing fits", async () => {
     await open("Ponuka s hľadaním");
     await page.keyboard.type("zia");
