@@ -160,7 +160,9 @@ export abstract class FormModel<F extends Fields, S extends object> {
     const typed = isSameBinding ? this.changes() : {};
     for (const name of this.names) {
       const isKept = name in typed && isSame(old?.[name], next[name]);
-      if (!isKept) this.values[name] = next[name] ?? this.empty[name];
+      // Another object for the same date would take away the half of one that is being typed.
+      const isShown = isSameBinding && isSame(this.values[name], next[name]);
+      if (!isKept && !isShown) this.values[name] = next[name] ?? this.empty[name];
     }
     if (!isSameBinding) {
       clearTimeout(this.timer);

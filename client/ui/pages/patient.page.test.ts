@@ -126,6 +126,23 @@ describe("the patient's card", () => {
       .toMatchObject({ code: "7602161237", birthDate: "1985-03-01" });
   });
 
+  it("leaves half a date alone when somebody else changes the patient", async () => {
+    const patient = patients[1] as Patient;
+    await open(patient);
+    await field("Dátum narodenia").selectText();
+    await page.keyboard.type("1.3.");
+    const { id: token } = await server.login("sestra");
+    await fetch(`${server.url}/api/patients/${patient.id}`, {
+      method: "PATCH",
+      headers: { authorization: token, "content-type": "application/json" },
+      body: JSON.stringify({ telephone: "+421905765432" }),
+    });
+    await expect.poll(() => field("Telefón").inputValue()).toBe("+421905765432");
+    await page.keyboard.type("85");
+    await press("Tab");
+    expect(await field("Dátum narodenia").inputValue()).toBe("01.03.1985");
+  });
+
   it("is not written again by being looked at", async () => {
     const patient = patients[2] as Patient;
     const before = await stored(patient.id);
