@@ -171,8 +171,14 @@ it("gives each of two people numbers of his own, also when both were offered the
 
   // The sequence alone, and the field alone.
   await two.press("End", ...Array<string>(8).fill("Backspace"));
-  await openWizard(two);
-  await two.press("Alt+p", "Control+a").type("800").press("Alt+n");
+  practice.line.slow(300);
+  await two.press("Control+Space");
+  await dialog(two).waitFor();
+  await two.press("Alt+p").type("8");
+  // The proposal comes in the middle of the number.
+  await expect.poll(() => result(two)).toMatch(/^\d{8}$/);
+  practice.line.slow(0);
+  await two.type("00").press("Alt+n");
   await dialog(two).waitFor({ state: "detached" });
   expect(await number(two).textContent()).toBe("");
   await openWizard(two);
