@@ -93,3 +93,13 @@ it("opens a record for writing, also one that is closed", async () => {
   await window.inEditor();
   expect(await window.lines()).toEqual(["t:"]);
 });
+
+it("is walked through from a new record while that is being stored", async () => {
+  await window.open(patient, "split");
+  await window.type("Nový.");
+  await record(0).locator(".history-header").click();
+  expect(await record(0).getAttribute("data-key")).toMatch(/^hr-/);
+  await expect.poll(() => record(0).getAttribute("data-key")).not.toMatch(/^hr-/);
+  await window.press("ArrowDown");
+  expect(await focused()).toBe(1);
+});
