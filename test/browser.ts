@@ -30,13 +30,20 @@ export const openContext = async (browser: Browser, options = {}): Promise<Brows
   const slowness = Number(process.env["OLVA_SLOW"]);
   if (slowness) {
     context.on("page", async (page) => {
+      // A window that it opens has the same processor.
+      if (await page.opener()) return;
       const session = await context.newCDPSession(page);
       await session.send("Emulation.setCPUThrottlingRate", { rate: slowness });
     });
-    await context.route("**/api/**", async (route) => {
-      await new Promise((resolve) => setTimeout(resolve, Math.random() * 100 * slowness));
-      await route.fallback();
-    });
+    // Playwright's own routes would keep report windows from loading.
+    await context.addInitScript((longest) => {
+      const { fetch } = window;
+      window.fetch = async (...request) => {
+        if (String(request[0]).includes("/api/"))
+          await new Promise((resolve) => setTimeout(resolve, Math.random() * longest));
+        return fetch(...request);
+      };
+    }, 100 * slowness);
   }
   return context;
 };
