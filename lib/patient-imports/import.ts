@@ -2,6 +2,7 @@ import type { Hr, HrReporting } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import { createLogger } from "../logger.ts";
 import { pQueryView } from "../model-helper.ts";
+import { OneAfterAnother } from "../one-after-another.ts";
 import type { CallOptions } from "../rest/index.ts";
 import { checkRelated, codeOf, isReporting, listOf, readPatient, stripDocument } from "./document.ts";
 import type { ImportedRecord, PatientJson } from "./types.ts";
@@ -20,8 +21,14 @@ const log = createLogger("patient-import");
 /** Stored contents come back: nothing is sent to the insurers once more, and the summaries are built once at the end. */
 const quietly = { skipChanged: true, bulkRun: true, keepsTimeStamp: true };
 
+/** Two windows may have the same patient: the second one finds what the first has stored. */
+const turns = new OneAfterAnother();
+
 /** Imports an exported patient, given as a document or as the path of its file; gives his id. */
-export async function importPatient(
+export const importPatient = (...asked: Parameters<typeof importInTurn>): Promise<string | undefined> =>
+  turns.run("import", () => importInTurn(...asked));
+
+async function importInTurn(
   app: ServerApp,
   source: object | string | null | undefined,
   { handlePatient, handleHr, handleAppo }: ImportModes,

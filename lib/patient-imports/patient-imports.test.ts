@@ -95,6 +95,14 @@ describe("one patient as a document", () => {
     expect(rest.told).toEqual([]);
   });
 
+  it("is stored once when two windows import the same at the same moment", async () => {
+    for (const document of [withRecords(record(first)), withRecords(record(first), record(second))]) {
+      const answers = await Promise.all([send(document), send(document)]);
+      expect(answers.map(({ status }) => status)).toEqual([200, 200]);
+    }
+    expect(await summaries()).toHaveLength(2);
+  });
+
   it.each<[string, object, string]>([
     ["without a code", { lastName: "X" }, "patient data has no `code` field"],
     ["with a record that has no time", withRecords(record(second), record("")), "hr 2: time is missing"],
