@@ -104,6 +104,14 @@ it("moves those whom the doctor capitates to another one, with what he did since
   expect(rest.told.filter(({ msg }) => msg.includes("SESSION"))).toEqual([]);
 });
 
+it("moves nobody twice when it is asked for twice at the same moment", async () => {
+  const patientId = await add("TWICE", capitation("2025-01-10", doctor));
+  const move = { fromLekar: doctor, toLekar: colleague, dFrom: "2026-03-01", dryRun: false };
+  const ask = async () => (await own.post("/patients/rekap", move)).body.rekapitovanych;
+  expect((await Promise.all([ask(), ask()])).sort()).toEqual([0, 1]);
+  expect(await rest.models.hr.find({ where: { patientId } })).toHaveLength(2);
+});
+
 it("is for who is admin in the identity in which he works", async () => {
   await rest.loginAs("lekar");
   const move = { fromLekar: doctor, toLekar: colleague, dFrom: "2026-03-01", dryRun: false };

@@ -4,6 +4,7 @@ import { escapeHtml } from "../../shared/html-text.ts";
 import type { DekurzJSON, Hr } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import { Notifier } from "../notifier.ts";
+import { OneAfterAnother } from "../one-after-another.ts";
 import { formatDateTime } from "../qzeditors/date-time.ts";
 import type { Request } from "../rest/index.ts";
 import { dateToMonthId, deliverTo } from "../utils.ts";
@@ -23,8 +24,14 @@ const EXAMPLES = 50;
 /** Records move to another doctor: plugins and windows have nothing to do with it. */
 const quietly = { skipChanged: true, bulkRun: true, keepsTimeStamp: true };
 
+/** What two windows ask for at the same moment would move everybody twice. */
+const turns = new OneAfterAnother();
+
 /** Moves the patients whom one doctor capitates to another one. A dry run only counts them. */
-export async function recapitate(
+export const recapitate = (...asked: Parameters<typeof moveInTurn>): ReturnType<typeof moveInTurn> =>
+  turns.run("recapitation", () => moveInTurn(...asked));
+
+async function moveInTurn(
   app: ServerApp,
   move: Recapitation,
   req?: Request,
