@@ -53,6 +53,11 @@ export function rebuildInfo(
       infos[identity] = patientInfo;
       if (isAnnounced(identity, wasModified)) announceInfo(app, identity, patient.code, patientInfo);
     }
+    // Deleted or given another code meanwhile: the next patient with this code must not inherit anything.
+    const { patientInfo } = app.models;
+    const current = await app.models.patient.findById(patient.id);
+    if (!current) await patientInfo.destroyAll({ patientCode: patient.code });
+    else if (current.code !== patient.code) await patientInfo.moveInfos(patient.code, current.code);
     return infos;
   });
 }

@@ -103,6 +103,23 @@ describe("background rebuild", () => {
     reads.mockRestore();
   });
 
+  it.each<[string, () => Promise<unknown>]>([
+    ["is deleted", () => own.delete(`/patients/${patientId}`)],
+    ["gets another code", () => own.patch("/patients", { id: patientId, code: `${code}-NEW` })],
+  ])("leaves nothing to the next one with the code of a patient who %s meanwhile", async (_what, change) => {
+    const { patientInfo, appointment } = rest.models;
+    await store(record({}, dated("kp", "2026-01-05")));
+    const reads = vi.spyOn(appointment, "find").mockImplementationOnce(async () => {
+      rest.indexed.length = 0;
+      void change();
+      await expect.poll(() => rest.indexed).toEqual([patientId]);
+      return [];
+    });
+    await patientInfo.buildByPatientCode(code, doctor, true);
+    expect(await infos()).toEqual({});
+    reads.mockRestore();
+  });
+
   it("is made after the next start when the process ended before", async () => {
     const { patientInfo } = rest.models;
     const folder = rest.app.olvaPath("queuedb", "patient-info");
