@@ -95,7 +95,10 @@ export const currentUser = createReducer<CurrentUserState>(initial, (on) => {
   on(cuLoaded, (state, { user, classOptions }) =>
     state.set("user", user).set("classOptions", classOptions ?? state.get("classOptions")),
   );
-  on(cuUpdated, (state, { user }) => state.set("user", user));
+  // The identity may have changed since he was asked for; one that he no longer has is replaced.
+  on(cuUpdated, (state, { user }) =>
+    state.update("user", (old) => ({ ...user, ci: old && old.ci in user.identities ? old.ci : user.ci })),
+  );
   on(redCuSetIdentity, (state, ci) => state.update("user", (user) => (user ? { ...user, ci } : user)));
 });
 
