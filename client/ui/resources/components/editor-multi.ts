@@ -160,7 +160,12 @@ export class EditorMulti {
     const noteCaret = (): void => {
       this.caret = readCaret(element) ?? this.caret;
     };
-    this.editor.elEdit.addEventListener("blur", noteCaret, true);
+    const { elEdit } = this.editor;
+    elEdit.addEventListener("blur", noteCaret, true);
+    // Behind a question with a text of its own, the browser leads to the beginning of the record.
+    elEdit.addEventListener("focus", () => {
+      if (!elEdit.matches(":active")) queueMicrotask(() => this.focus());
+    });
   }
 
   detach(): void {
@@ -257,7 +262,7 @@ export class EditorMulti {
       return;
     }
     const { el, elEdit } = this.editor;
-    if (document.activeElement === elEdit && readCaret(el)) return;
+    if (document.activeElement === elEdit && this.editor.getCurrentSection() && readCaret(el)) return;
     this.editor.focus();
     if (this.caret) setCaret(this.editor, this.caret);
   }

@@ -200,7 +200,8 @@ class EditorRequests {
     const section = node.isConnected ? node : sectionAt(place?.find() as HTMLElement | undefined);
     if (!section) return;
     if (!wasCancelled) instance?.setComment(String(output?.data["value"] ?? ""), section as never);
-    this.editor.focusSection(section);
+    // Whoever did it in the middle of a sentence goes on there.
+    if (sectionAt(this.editor.context.read()) !== section) this.editor.focusSection(section);
   }
 
   // The rest

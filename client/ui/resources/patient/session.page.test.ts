@@ -380,11 +380,12 @@ describe("the page answers the editor", () => {
     await page.getByText("Stary zaver").first().waitFor();
     await window.press("ArrowUp", "Enter").inEditor();
     await expect.poll(() => window.lines()).toEqual(["z: Stary zaver"]);
-    await window.press("Control+m");
+    await window.press("End", "Control+m");
     await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] input"));
     await window.type("volat").press("Enter");
     await expect.poll(comments).toEqual(["volat"]);
-    await window.inEditor();
+    await window.press().inEditor().type(", kasel");
+    expect(await window.lines()).toEqual(["z: Stary zaver, kasel"]);
   });
 
   it("with sections that take their time, while the next keys wait for them", async () => {
