@@ -42,9 +42,12 @@ export async function insertHrByPatientCode(
     const { hr } = app.models;
     const existing = pushToExisting && (await findSameDay(app, record));
     const task = existing && { hrId: existing.id, action: "sectionsAppend", payload: { data: data.data } };
-    const stored = await (task ? hr.doAlter(task, options) : hr.create(record, options));
+    const altered = task && (await hr.doAlter(task, options));
+    // It may have been cancelled meanwhile.
+    const isJoined = altered && altered.state !== hrStates.canceled;
+    const stored = isJoined ? altered : await hr.create(record, options);
     tellWindows(hr, stored, { id: patientId, code });
-    return existing ? null : stored;
+    return isJoined ? null : stored;
   });
 }
 

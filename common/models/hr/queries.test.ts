@@ -156,6 +156,19 @@ describe("records that come by patient code", () => {
     const ids = records.find(({ data }) => data?.lv.length === 3)?.data?.lv.map(({ id }) => id);
     expect(ids).toEqual([0, 1, 2]);
   });
+
+  it("are not hidden in the day's record when it is cancelled at the same moment", async () => {
+    const push = { pushToExisting: true };
+    const { body: first } = await post("7602161237", push);
+    const { hr } = rest.models;
+    const { doAlter } = hr;
+    vi.spyOn(hr, "doAlter").mockImplementationOnce(async (...task) => {
+      await hr.updateAttributes(first.id, { state: 2 });
+      return doAlter(...task);
+    });
+    const { body } = await post("7602161237", push);
+    expect(body).toMatchObject({ state: 0, data: { lv: [{ id: 0 }] } });
+  });
 });
 
 describe("streams of records", () => {
