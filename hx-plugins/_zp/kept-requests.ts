@@ -37,8 +37,15 @@ function fileOf(folder: string, { action, prescription }: Pick<KeptCall, "action
   return join(folder, `${action}-${id}`);
 }
 
-/** Whether a prescription still waits to be sent. */
-export const isKept = (folder: string, call: KeptCall): boolean => existsSync(fileOf(folder, call));
+/**
+ * Behind the name of a prescription's file while it is being sent. One that is found so was under way when the server
+ * stopped: the insurer may have registered it.
+ */
+export const UNDER_WAY = ".sent";
+
+/** Whether a prescription still waits to be sent, or is on its way, which may be in vain. */
+export const isKept = (folder: string, call: KeptCall): boolean =>
+  ["", UNDER_WAY].some((ending) => existsSync(fileOf(folder, call) + ending));
 
 /** Behind the name of a file that is not whole yet. */
 export const UNFINISHED = ".new";

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { ServerApp } from "../../lib/application.ts";
 import { createLogger } from "../../lib/logger.ts";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
@@ -9,7 +9,7 @@ import { Response } from "../../server/hxplugins/response.ts";
 import type { PluginConfig } from "../../server/hxplugins/types.ts";
 import type { Hr } from "../../shared/types/record.ts";
 import { hr, r } from "../../test/builders.ts";
-import type { ZpRecoveryRecord } from "./kept-requests.ts";
+import { isKept, keepRequest, type ZpRecoveryRecord } from "./kept-requests.ts";
 import { recovery } from "./recovery.ts";
 import { SoapError, type SoapFailure } from "./soap/soap-error.ts";
 import { insurerEvents, ZpWs } from "./zp-ws.ts";
@@ -131,8 +131,29 @@ it("takes for done what the insurer refuses because he has cancelled it", async 
   await expect.poll(left).toEqual([]);
 });
 
+const action = "UlozPreskripcnyZaznam";
+
+it("sends a prescription as it was corrected while it was on its way in vain", async () => {
+  records = { h1: { ...hr(r("Paralen", "", { status: ["2", {}] })), state: 1 } };
+  const call = (name: string) => ({
+    action,
+    data: { name },
+    ttl: 30,
+    identity: { code: "A1", pzs: { code: "P1" } } as unknown as SafeIdentity,
+    prescription: { recordId: "h1", sectionCode: "r", sectionId: "s0" },
+  });
+  const { recoveryFolder } = insurer;
+  keepRequest(recoveryFolder, call("wrong"));
+  vi.spyOn(insurer, "send").mockImplementationOnce(async () => {
+    if (isKept(recoveryFolder, call("right"))) keepRequest(recoveryFolder, call("right"));
+    throw new SoapError("failed", { isUnreachable: true });
+  });
+  start();
+  await expect.poll(left).toEqual([]);
+  expect(names()).toEqual(["right"]);
+});
+
 it("sends no prescription twice, and none that its record no longer has", async () => {
-  const action = "UlozPreskripcnyZaznam";
   const record = (status: number, changes: Partial<Hr> = {}): Hr => ({
     ...hr(r("Paralen", "", { status: [String(status), {}] })),
     state: 1,
@@ -154,6 +175,7 @@ it("sends no prescription twice, and none that its record no longer has", async 
   for (const [place, name] of Object.keys(records).entries()) keep(name, 20 - place, ref(name));
   keep("closing", 0, ref("closing"));
   keep("underWay", 30, ref("waits"), "underWay.sent");
+  keep("underWay", 2, ref("waits"));
   keep("later", 1, ref("waits"));
   insurer.endings = { silent: { isUnanswered: true } };
   start();

@@ -6,7 +6,7 @@ import type { SafeIdentity } from "../../lib/practice/types.ts";
 import type { PluginHandler } from "../../server/hxplugins/types.ts";
 import { hrStates, receptStatuses } from "../../shared/cs.ts";
 import { asNumber, sameText } from "../../shared/scalar.ts";
-import { type PrescriptionRef, UNFINISHED, type ZpRecoveryRecord } from "./kept-requests.ts";
+import { type PrescriptionRef, UNDER_WAY, UNFINISHED, type ZpRecoveryRecord } from "./kept-requests.ts";
 import { getPredpisErrorMessage, type Output } from "./predpis/answers.ts";
 import { barcodeIn } from "./predpis/cancellation.ts";
 import type { SoapError } from "./soap/soap-error.ts";
@@ -24,12 +24,6 @@ const services: { [action: string]: ServiceKey } = {
   StornoSymbolovPreUhradu: "platby",
   AktualizujKontaktneUdajePoistenca: "poistenec",
 };
-
-/**
- * Behind the name of a prescription's file while it is being sent. One that is found so was under way when the server
- * stopped: the insurer may have registered it.
- */
-const UNDER_WAY = ".sent";
 
 /** Written before identities were looked up. */
 type OldRecord = ZpRecoveryRecord & { identity?: SafeIdentity };
@@ -87,7 +81,7 @@ class Recovery {
     const { action, expire } = record;
     if (file.endsWith(UNDER_WAY)) {
       log.error({ record }, `${action} was under way when the server stopped: not sent again`);
-      await rm(file);
+      for (const name of [file, file.slice(0, -UNDER_WAY.length)]) await rm(name, { force: true });
       return "done";
     }
     const outcome = await this.#resend(file, record);
@@ -132,6 +126,11 @@ class Recovery {
       log.error(`${action} failed again: ${message}`);
       // He refuses what is done already.
       if (fault && barcode && this.#ws.cancelled.has(barcode)) return "done";
+      if (isPrescription && existsSync(file)) {
+        // The doctor has corrected it meanwhile.
+        await rm(file + UNDER_WAY);
+        return "later";
+      }
       if (isPrescription) await rename(file + UNDER_WAY, file);
       return "failed";
     }
