@@ -282,6 +282,23 @@ describe("a number of a sequence", () => {
     await editor.press("End").type("7").press("Tab");
     expect(await numbers()).toEqual([`${number}7`]);
   });
+
+  it("is issued once, however long the key is held until it comes", async () => {
+    await editor.start();
+    await editor.type("pn.").pause(10);
+    await editor.page.evaluate(() => {
+      let issued = 0;
+      window.shown.editor.injected!.appData!["postSequence"] = async () => {
+        issued++;
+        await new Promise((done) => setTimeout(done, 100));
+        return [`A${issued}`];
+      };
+    });
+    for (const expected of ["A1", "A2"]) {
+      await editor.press("F2", "F2", "F2").pause(200);
+      expect(await editor.page.locator("[data-name=id]").textContent()).toBe(expected);
+    }
+  });
 });
 
 describe("a dosage", () => {

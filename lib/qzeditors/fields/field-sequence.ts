@@ -1,5 +1,6 @@
 import { sequenceLegend } from "../../../shared/clever-sequence.ts";
 import { textToValue } from "../../../shared/html-text.ts";
+import type { DomElement } from "../dom.ts";
 import { fireEditorEvent } from "../editor-interface.ts";
 import type { Title } from "../title.ts";
 import { OPEN_ON_HOTKEY } from "./constants.ts";
@@ -72,6 +73,9 @@ export class FieldSequence extends Field {
   }
 }
 
+/** Elements whose number is on its way: asked for twice, one would be missing in the sequence. */
+const awaited = new WeakSet<DomElement>();
+
 /** Asks the practice for the next number of a sequence. Without an answer the old number stays. */
 export function requestNumber(
   field: Field & { _commingFromCustomEditor: boolean },
@@ -79,7 +83,10 @@ export function requestNumber(
   pattern: string,
   time?: unknown,
 ): void {
-  const place = field.node && field.editor?.placeOf(field.node);
+  const element = field.node;
+  if (!element || awaited.has(element)) return;
+  awaited.add(element);
+  const place = field.editor?.placeOf(element);
   const definition = `"${name}"${pattern}`;
   const request: Promise<string[] | null | undefined> = Promise.resolve(
     time === undefined
@@ -99,5 +106,6 @@ export function requestNumber(
         field._commingFromCustomEditor = false;
       }
     })
-    .catch((error) => console.error("No number of the sequence", error));
+    .catch((error) => console.error("No number of the sequence", error))
+    .finally(() => awaited.delete(element));
 }
