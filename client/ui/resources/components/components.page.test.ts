@@ -167,6 +167,21 @@ describe("questions", () => {
     await expect.poll(chosen).toBe('{"data":{"value":"a"}}');
   });
 
+  it("are not answered by the key that opened them while it is held down", async () => {
+    await page.getByRole("button", { name: "Text" }).focus();
+    await page.keyboard.down("Enter");
+    await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] input"));
+    // In the text, and on both buttons.
+    for (let place = 0; place < 3; place++) {
+      await page.keyboard.down("Enter");
+      await press("Tab");
+    }
+    expect(await page.getByRole("dialog").count()).toBe(1);
+    await page.keyboard.up("Enter");
+    await press("Escape");
+    await expect.poll(chosen).toBe("zrušené");
+  });
+
   it("ask for a date, where Enter only takes over what was typed", async () => {
     await page.getByRole("button", { name: "Dátum" }).click();
     await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] input"));
