@@ -192,8 +192,9 @@ describe("export", () => {
         end: inDays(days),
       });
     }
-    // An emptied field names no file.
-    expect((await rest.get("/appointments/export?file=")).status).toBe(204);
+    // An emptied field names no file. Two windows may ask at the same moment.
+    const answers = await Promise.all([1, 2, 3].map(() => rest.get("/appointments/export?file=")));
+    expect(answers.map(({ status }) => status)).toEqual([204, 204, 204]);
     const text = await fileOf("appointments.ics");
     expect(text.match(/^SUMMARY:.*$/gm)?.sort()).toEqual(["SUMMARY:o 1", "SUMMARY:o 80"]);
     expect(text).toContain("mailto:x@code");

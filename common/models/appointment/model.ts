@@ -59,7 +59,9 @@ export const appointment = defineModel<Appointment, AppointmentOperations>({
       sourceDeleteById: (source, id, options) => deleteFrom(model, turns, source, id, options),
       queryAppointments: (dateFrom, dateTo, patientData) =>
         queryAppointments(model, dateFrom, dateTo, patientData),
-      exportIcal: (dateFrom, dateTo, file) => exportIcal(model, dateFrom, dateTo, file),
+      // Two at a time would write into the same file.
+      exportIcal: (dateFrom, dateTo, file) =>
+        turns.run("export", () => exportIcal(model, dateFrom, dateTo, file)),
       // Two imports of one file at a time would store each event twice.
       importIcal: (filepath, params, prefix) =>
         turns.run("import", () => importIcal(model, filepath, params, prefix)),
