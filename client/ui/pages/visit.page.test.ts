@@ -128,6 +128,21 @@ it("lets the doctor call the next patient while the insurer is still asked", asy
   await doctor.page.locator(".patient-header h2", { hasText: next.lastName! }).waitFor();
 });
 
+it("keeps the text that a table brought for it, though the next patient is opened at once", async () => {
+  const [patient, next] = practice.patients.slice(-4).map(({ id }) => id) as [string, string];
+  const request = {
+    patientId: patient,
+    changeMode: "session",
+    applyDekurz: { sections: { t: "Z tabulky" } },
+  };
+  await doctor.dispatch("sagaSwitchCurrentPatient", request);
+  await doctor.open(next);
+  await doctor.type("Kasel");
+  expect(await doctor.lines()).toEqual(["t: Kasel"]);
+  await doctor.open(patient);
+  expect(await doctor.lines()).toEqual(["t: Z tabulky"]);
+});
+
 it("is left where another window closes it, and can be cancelled", async () => {
   const patient = nextPatient();
   const other = await practice.openWindow();

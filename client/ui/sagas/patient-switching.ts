@@ -3,7 +3,7 @@
  * open. Switches, reloads and new records run one after another (`inTurn`), or the first of two would make a record
  * of its patient current under the second; what such a run calls itself does not wait for it.
  */
-import { all, call, put, type SagaGenerator, select } from "typed-redux-saga";
+import { all, call, delay, put, type SagaGenerator, select } from "typed-redux-saga";
 import { isTempPatientId } from "../../../shared/clever-data.ts";
 import { hrStates, hrTypesDontCheckAge } from "../../../shared/cs.ts";
 import type { Hr } from "../../../shared/types/record.ts";
@@ -17,6 +17,7 @@ import { allowEditClosed } from "../libs/edit-closed.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
 import { forgetFocus } from "../libs/focus.ts";
 import { buildRefKey, currentKey, currentPatientKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import { getSessionView } from "../libs/session-view.ts";
 import { TypeAhead } from "../libs/type-ahead.ts";
 import {
   destroyModel,
@@ -204,17 +205,18 @@ function* chooseSession(patientId: string, request: SwitchPatient) {
   yield* put(organize(wantsNew));
 }
 
-function navigationOf({
-  changeMode,
-  navigateToPayload,
-  applyDekurz,
-}: SwitchPatient): NavigateToPayload | null {
-  if (!changeMode) return navigateToPayload ?? null;
-  const target = { route: "patient", params: { mode: changeMode } };
-  if (!applyDekurz) return target;
-  const apply = (): void =>
-    publish(EDITOR_FIELD_ACTION, { data: { action: "apply_dekurz", apply: applyDekurz } });
-  return { ...target, cbDone: () => setTimeout(apply, 50) };
+const navigationOf = ({ changeMode, navigateToPayload }: SwitchPatient): NavigateToPayload | null =>
+  changeMode ? { route: "patient", params: { mode: changeMode } } : (navigateToPayload ?? null);
+
+/** Milliseconds in which the page draws its editor. */
+const editorDelay = 250;
+
+/** The next patient waits for his turn meanwhile, or the text would stand in his record. */
+function* fillRecord(apply: unknown) {
+  yield* delay(editorDelay);
+  if (getSessionView()?.isOkWithModel()) {
+    publish(EDITOR_FIELD_ACTION, { data: { action: "apply_dekurz", apply } });
+  }
 }
 
 export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGenerator<void> {
@@ -285,6 +287,7 @@ export function* workOpenPatient(request: SwitchPatient): SagaGenerator<void> {
     const patientId = selCurrentPatientId(yield* state());
     hasEditor = selSeesSessionEditor(yield* state());
     if (patientId) isOpen = () => selCurrentPatientId(Store.instance.getState()) === patientId;
+    if (request.applyDekurz) yield* call(fillRecord, request.applyDekurz);
   } finally {
     void request.typed?.release(isOpen, hasEditor);
   }
