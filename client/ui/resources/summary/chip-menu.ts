@@ -79,10 +79,7 @@ export function buildDropdownItems(
   return numbered([...ofChip, ...ofItems]).map((entry, index) => ({ id: `${idPrefix}${index}`, ...entry }));
 }
 
-/**
- * A moment later, so that the press that asks for the menu does not close it. Behind other rows, those of each chip
- * stand under its label.
- */
+/** Behind other rows, those of each chip stand under its label. */
 export function popupItems(
   target: Element,
   chips: readonly Chip[],
@@ -94,5 +91,5 @@ export function popupItems(
     return first.length ? rows.map((row) => ({ ...row, group: `${chip.label} ${chip.value ?? ""}` })) : rows;
   });
   if (first.length + entries.length === 0) return;
-  setTimeout(() => actionDropdown.open(target, [...first, ...entries], { search: true }), 1);
+  actionDropdown.open(target, [...first, ...entries], { search: true });
 }

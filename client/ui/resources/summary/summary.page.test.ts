@@ -89,6 +89,19 @@ it("closes the menu of a patient's chips when another program opens the next one
   expect(await menu.count()).toBe(0);
 });
 
+it("opens its menu before another key can come, which would be written into the record", async () => {
+  await window.open(patient("Dubový").id);
+  const isOpen = await page.evaluate(async () => {
+    const key = { key: "S", code: "KeyS", altKey: true, shiftKey: true, bubbles: true, cancelable: true };
+    document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", key));
+    // All of them belong to the turn of that key.
+    for (let step = 0; step < 50; step++) await null;
+    return document.querySelector(".actions-dropdown") !== null;
+  });
+  expect(isOpen).toBe(true);
+  await window.press("Escape");
+});
+
 it("warns of something urgent when the doctor pauses, and takes no letter from him", async () => {
   const { id } = patient("Malinová");
   await write(id, planned("Zavolať pred operáciou", 20));
