@@ -5,6 +5,7 @@ import { hrAlterOperations } from "../../../shared/cs.ts";
 import { handleErrorFromApi } from "../features/errors.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
+import { currentPatientKey } from "../libs/ref-key.ts";
 import {
   type NavigateToPayload,
   sagaNavigateTo,
@@ -231,11 +232,13 @@ export const createCbUpdateRecommendation = (newData: object, originalData: obje
   dispatch(sagaHrUpdateRecommendation({ newData, originalData }));
 
 /** A template into the open record, with the patient's permanent diagnoses and risk score at hand. */
-export const createCbAppendVzorToDekurz =
-  (id: string, _title?: string, vars: object = {}) =>
-  async (): Promise<void> => {
+export const createCbAppendVzorToDekurz = (id: string, _title?: string, vars: object = {}) => {
+  const patientId = selCurrentPatientId(state());
+  return async (): Promise<void> => {
     const { default: templates } = await import("../sagas/apis/templates.ts");
     const template = await templates.getById(id);
+    // It is not meant for whoever was opened meanwhile.
+    if (selCurrentPatientId(state()) !== currentPatientKey(patientId)) return;
     const summary = selCurrentPatientSummary(state());
     const td = ((summary?.["td"] ?? []) as { id?: string }[]).map((diagnosis) => diagnosis.id);
     const skore = (summary?.["score"] as { score?: number } | undefined)?.score ?? null;
@@ -246,3 +249,4 @@ export const createCbAppendVzorToDekurz =
       },
     });
   };
+};

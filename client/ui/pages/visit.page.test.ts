@@ -128,7 +128,7 @@ it("lets the doctor call the next patient while the insurer is still asked", asy
   await doctor.page.locator(".patient-header h2", { hasText: next.lastName! }).waitFor();
 });
 
-it("keeps the text that a table brought for it, though the next patient is opened at once", async () => {
+it("gets what a table or a template brings for it, and never that of the patient before", async () => {
   const [patient, next] = practice.patients.slice(-4).map(({ id }) => id) as [string, string];
   const request = {
     patientId: patient,
@@ -141,6 +141,24 @@ it("keeps the text that a table brought for it, though the next patient is opene
   expect(await doctor.lines()).toEqual(["t: Kasel"]);
   await doctor.open(patient);
   expect(await doctor.lines()).toEqual(["t: Z tabulky"]);
+
+  const templates = `import("/sagas/apis/templates.ts").then(({ default: all }) => all.rows())`;
+  const fever = () =>
+    doctor.page.evaluate(
+      `${templates}.then((rows) => rows.find(({ doc }) => /teplote/.test(doc.title))?.id)`,
+    );
+  await expect.poll(fever).toBeTruthy();
+  await doctor.open(patient, "history");
+  await doctor.page.evaluate(
+    (id) => {
+      const { createCbAppendVzorToDekurz, createCbSwitchPatient } = window.ui;
+      createCbSwitchPatient("session", createCbAppendVzorToDekurz(id))();
+    },
+    await fever(),
+  );
+  await doctor.open(next);
+  await doctor.press().pause(300);
+  expect(await doctor.lines()).toEqual(["t: Kasel"]);
 });
 
 it("is left where another window closes it, and can be cancelled", async () => {
