@@ -96,8 +96,8 @@ class EditorRequests {
   takeResult({ token, item }: { token: unknown; item?: SearchItem | null }): void {
     const { search } = this;
     if (!search || token !== search.token || item?.classId === "special") return;
-    // The bar closes first.
-    setTimeout(() => {
+    // The bar closes first, but the next key may wait already.
+    queueMicrotask(() => {
       if (this.search === search) this.search = undefined;
       search.field.searchSelect((item ?? null) as Parameters<FieldSearch["searchSelect"]>[0]);
     });

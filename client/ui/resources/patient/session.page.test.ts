@@ -86,20 +86,26 @@ describe("what is typed", () => {
     expect(await window.caret()).toBe("z:Bez zmi");
   });
 
-  it("goes on with the first letter after a search was closed", async () => {
+  it("goes on with the first letter after a search was closed, or has found something", async () => {
+    // A fast hand on a slow computer: the next keys wait already when the page hears of the first.
+    const pressAtOnce = async (...keys: string[]) => {
+      await page.evaluate(() => {
+        const work = () => {
+          for (const end = performance.now() + 200; performance.now() < end; );
+        };
+        document.addEventListener("keydown", work, { capture: true, once: true });
+      });
+      await Promise.all(keys.map((key) => page.keyboard.press(key)));
+      await window.press().pause(300);
+    };
     await window.open(nextPatient());
     await window.type("z.").type("Bez zmien").press("Control+p").pause(500);
     await page.locator(".editor-single-line:focus").waitFor();
-    // A fast hand on a slow computer: the letter waits already when the page hears of Escape.
-    await page.evaluate(() => {
-      const work = () => {
-        for (const end = performance.now() + 200; performance.now() < end; );
-      };
-      document.addEventListener("keydown", work, { capture: true, once: true });
-    });
-    await Promise.all(["Escape", "y"].map((key) => page.keyboard.press(key)));
-    await window.press().pause(300);
+    await pressAtOnce("Escape", "y");
     expect(await window.caret()).toBe("z:Bez zmieny");
+    await window.press("F1").type("vv.").found().type("60").found();
+    await pressAtOnce("Enter", "3", "F1", "x");
+    expect(await window.lines()).toEqual(["z: Bez zmieny", "vv: [60] Komplexné vyšetrenie, 3", "t: x"]);
   });
 
   it("goes on at the same place when the view that is open is asked for again", async () => {
