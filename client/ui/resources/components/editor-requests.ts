@@ -192,6 +192,8 @@ class EditorRequests {
     const field = node.querySelector<HTMLElement>("[data-name]");
     const place = field && this.editor.placeOf(field);
     const value = node.dataset["comment"] ?? "";
+    // What is typed until the question is there is not meant for the record.
+    blurActiveElement();
     const { wasCancelled, output } = await prompt({
       header: "Upraviť komentár",
       form: { view: "simple-text-form", fields: { value: { label: "komentár", value } } },
