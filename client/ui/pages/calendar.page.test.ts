@@ -107,12 +107,20 @@ const make = (start: number, data: object = {}) =>
 const comeBack = ({ page }: PracticeWindow) => page.evaluate(() => dispatchEvent(new Event("focus")));
 
 describe("an appointment is booked", () => {
-  it("for as long as the page says, also after an impossible length", async () => {
+  it("for as long as the page says, also after an impossible length and another setting", async () => {
     const length = doctor.page.getByLabel("Trvanie vyšetrenia");
     await length.fill("25");
     await doctor.press("Tab");
     await length.fill("0");
     await doctor.press("Tab");
+    await doctor.press("F7");
+    const beside = doctor.page.locator(".day-calendar");
+    await beside.waitFor();
+    await doctor.press("Control+k");
+    await beside.waitFor({ state: "detached" });
+    await doctor.press("Control+k");
+    await beside.waitFor();
+    await showCalendar(doctor);
     expect(await length.inputValue()).toBe("25");
     await length.fill("5");
     await doctor.press("Tab");
@@ -330,10 +338,7 @@ it("counts days over any page, and goes to one of them", async () => {
   await doctor.press("Control+Digit3").pause(50);
   expect(await dialog.isVisible()).toBe(true);
   const month = dialog.locator(".month-table").nth(2);
-  const click = async (day: string) => {
-    await month.getByRole("button", { name: day, exact: true }).click();
-    await doctor.press().pause(350);
-  };
+  const click = (day: string) => month.getByRole("button", { name: day, exact: true }).click();
   const days = dialog.getByLabel("počet dní");
   await click("3");
   await days.fill("14");
@@ -341,6 +346,8 @@ it("counts days over any page, and goes to one of them", async () => {
   await click("10");
   await click("1");
   expect(await days.inputValue()).toBe("9");
+  // A second click within this time would be a double one.
+  await doctor.press().pause(350);
   await click("1");
   expect([await days.inputValue(), await month.locator(".selected-date-until").innerText()]).toEqual([
     "",

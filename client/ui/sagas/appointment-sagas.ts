@@ -13,6 +13,7 @@ import {
   sagaFetchAppointments,
   sagaSaveAppointment,
   selAppointmentsRequest,
+  selAppointmentTypes,
   selForPatient,
 } from "../reducers/appointments.ts";
 import { cuIdentityChanged, cuLoaded, cuUpdated, selCurrentUserIdentity } from "../reducers/current-user.ts";
@@ -34,8 +35,12 @@ import { mergeAppointment } from "./appointment-merge.ts";
 import { guarded, handleErrorFromSaga, takeEvery, turns, type Worker } from "./saga-helpers.ts";
 
 function* takeOverTypes() {
-  const identity = selCurrentUserIdentity((yield* select()) as RootState);
+  const state = (yield* select()) as RootState;
+  const identity = selCurrentUserIdentity(state);
   const types = cleanAppointmentTypes(identity?.info.config?.["appointmentTypes"] as never);
+  // Another setting was saved: the kind and length that were chosen for the next appointment stay.
+  const isKnown = JSON.stringify(types) === JSON.stringify(selAppointmentTypes(state));
+  if (isKnown && selForPatient(state).type !== undefined) return;
   yield* put(redSetAppointmentTypes(types as never));
   const { duration, style, display } = types[0] ?? {};
   yield* put(redChangeDefaultPatient({ type: 0, duration, style, display } as never));
