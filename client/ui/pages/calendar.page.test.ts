@@ -209,12 +209,13 @@ it("is booked for a new patient, who got his code a moment ago, by his own id", 
 });
 
 describe("a stored appointment", () => {
-  const drag = async (from: string, to: string, day = 0) => {
+  const drag = async (from: string, to: string, day = 0, meanwhile = async () => {}) => {
     const [start, end] = [await placeOf(doctor, from), await placeOf(doctor, to, day)];
     await doctor.page.mouse.move(start.x, start.y);
     await doctor.page.mouse.down();
     await doctor.page.mouse.move(start.x, start.y + 12, { steps: 3 });
     await doctor.page.mouse.move(end.x, end.y, { steps: 8 });
+    await meanwhile();
     await doctor.page.mouse.up();
   };
 
@@ -224,8 +225,13 @@ describe("a stored appointment", () => {
     await comeBack(doctor);
     await shows(doctor, ["8:00 Slivka Tobias - Kontrola"]);
     const longer = { description: "nalačno", end: localIso(at(8 * 60 + 45)) };
-    await practice.call("PUT", `/appointments/calendar/${id}`, { ...made, id, ...longer });
-    await drag("08:00", "09:30", 1);
+    await drag("08:00", "09:30", 1, async () => {
+      await practice.call("PUT", `/appointments/calendar/${id}`, { ...made, id, ...longer });
+      const news = doctor.page.waitForResponse(/appointments/);
+      await comeBack(doctor);
+      await (await news).finished();
+      await doctor.press().pause(100);
+    });
     await expect
       .poll(async () => (await stored())[0])
       .toMatchObject({
@@ -280,12 +286,9 @@ describe("a stored appointment", () => {
     await isCalendar(doctor);
     const name = `${other.lastName} ${other.firstName}`;
     await shows(doctor, [`8:00 ${name} - Kontrola`]);
-    const [{ ref }] = await stored();
-    expect(ref).toEqual({
-      source: "calendar",
-      objId: expect.not.stringMatching(/^o1$/),
-      patientId: other.id,
-    });
+    await expect
+      .poll(async () => (await stored())[0].ref)
+      .toEqual({ source: "calendar", objId: expect.not.stringMatching(/^o1$/), patientId: other.id });
 
     await choose(doctor, "08:00", "Zmazať");
     await doctor.page.getByText("Ste si istý, že chcete zmazať termín?").waitFor();
