@@ -30,10 +30,17 @@ const isWriting = (event: KeyboardEvent): boolean =>
  * Keys that the program itself answers: F1 for a new line, Alt+H for the search. Those that the browser carries out, as
  * arrows do, can't be given back; what removes something waits for a doctor who sees it.
  */
-const browsersKeys = /^(Arrow(Left|Right)|Home|Page(Up|Down)|Delete|Backspace|Enter|Tab|[acvx])$/i;
+const browsersKeys = /^(Arrow(Left|Right)|Home|Page(Up|Down)|Delete|Backspace|Enter|Tab)$/;
+const isClipboard = ({ key, ctrlKey }: KeyboardEvent): boolean => ctrlKey && /^[acvx]$/i.test(key);
 const isCommand = (event: KeyboardEvent): boolean =>
   /^(F([1-9]|10)|Escape)$/.test(event.key) ||
-  !(isWriting(event) || event.metaKey || isModifierKey(event) || browsersKeys.test(event.key));
+  !(
+    isWriting(event) ||
+    event.metaKey ||
+    isModifierKey(event) ||
+    browsersKeys.test(event.key) ||
+    isClipboard(event)
+  );
 
 /** Where signs can be written now; a sign may have led from the text into the search bar. */
 function focusedText(): HTMLElement | undefined {
@@ -164,7 +171,12 @@ export class TypeAhead {
 
   private get placeOfNext(): HTMLElement | undefined {
     if (this.isBeforePlace) return undefined;
-    return focusedText() ?? (this.hasEditor || this.hasCommanded ? undefined : document.body);
+    const text = focusedText();
+    if (text || !this.hasCommanded) return text ?? (this.hasEditor ? undefined : document.body);
+    // A menu or a list takes the next command: Escape, or the second half of Alt+K, Alt+V.
+    const element = document.activeElement as HTMLElement;
+    const isThere = !this.hasEditor || element !== document.body;
+    return this.keys[0]?.isCommand && isThere ? element : undefined;
   }
 
   private get isBeforePlace(): boolean {

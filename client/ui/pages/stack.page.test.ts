@@ -272,3 +272,18 @@ it("leads on to the patient who is called while it still opens, not back to the 
     (await practice.records(id)).find(({ state }) => state === 0)?.data?.["t"]?.[0]?.value["t"]?.value;
   expect([await written(last), await written(next)]).toEqual(["Kasel<br>", "Teplota<br>"]);
 });
+
+it("carries out menus and keys of two strokes that were pressed while the patient still opened", async () => {
+  const patient = practice.patients.find(({ lastName }) => lastName === "Orech")!;
+  const { page } = doctor;
+  await page.route("**/api/patients/**", async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    await route.continue();
+  });
+  await doctor.press("Alt+h").type(`${patient.code} `).found();
+  for (const key of ["Enter", "Alt+m", "Escape", "Alt+k", "Alt+h", "Alt+k", "Alt+v"])
+    await page.keyboard.press(key);
+  await page.keyboard.type("Teplota a kasel", { delay: 60 });
+  await expect.poll(() => doctor.lines()).toEqual(["t: Teplota a kasel"]);
+  await page.unrouteAll({ behavior: "wait" });
+});
