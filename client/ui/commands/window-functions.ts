@@ -45,6 +45,7 @@ const qzDispatchSearch: MainWindow["qzDispatchSearch"] = (
     sagaSearchEmit({
       query,
       isOpen: true,
+      rerun: true,
       ...(follow ? { follow, ...(followParams ? { followParams } : {}) } : {}),
       ...(context ? { context, ...(contextParams ? { contextParams } : {}) } : {}),
     }),

@@ -4,6 +4,7 @@ import type { Dialog, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { workday } from "../../../demo/calendar.ts";
 import { formatDay } from "../../../shared/date-math.ts";
+import type { MainWindow } from "../../../shared/types/print.ts";
 import { hr, section, vd, vv } from "../../../test/builders.ts";
 import {
   openPractice,
@@ -214,3 +215,38 @@ it("remembers how far a card is written, with its own patient though the next on
   await expect.poll(() => placeOf(breza)).toBe(77);
   expect(await placeOf(orech)).toBe(0);
 });
+
+it.each([
+  ["record", "record"],
+  ["record", "patient"],
+  ["patient", "record"],
+] as const)(
+  "opens the row that was chosen last, however late the answer to the one before: a %s, then a %s",
+  async (...links) => {
+    const both = [patientCalled("Breza"), patientCalled("Orech")];
+    await doctor.page.evaluate(
+      async ([both, links]) => {
+        const { fetch } = window;
+        window.fetch = async (...request) => {
+          if (String(request[0]).endsWith(`/patients/${both[0]?.id}`))
+            await new Promise((resolve) => setTimeout(resolve, 1000));
+          return fetch(...request);
+        };
+        const main = window as unknown as MainWindow;
+        for (const [place, { id, code = "" }] of both.entries()) {
+          if (links[place] === "record") main.qzOpenDocById(id, "history");
+          else main.qzDispatchSearch(code, "open-demographics", false, false, false);
+          await new Promise((resolve) => setTimeout(resolve, 200));
+        }
+        await new Promise((resolve) => setTimeout(resolve, 1500));
+        window.fetch = fetch;
+      },
+      [both, links] as const,
+    );
+    await doctor.settled();
+    const open = await doctor.page.evaluate(() =>
+      window.ui["selCurrentPatientId"](window.ui["Store"].instance.getState()),
+    );
+    expect(open).toBe(both[1]?.id);
+  },
+);

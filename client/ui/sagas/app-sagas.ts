@@ -84,15 +84,20 @@ export function* workSagaHotkeyAction({ payload: { action } }: { payload: { acti
   }
 }
 
+/** In a list one row may be chosen right after another. The last one is meant, however late an answer comes. */
+let chosen = 0;
+
 export function* workSagaOpenDocById({
   payload: { docId, targetMode },
 }: {
   payload: { docId: string; targetMode?: string | null };
 }) {
+  const mine = ++chosen;
   yield* call(workSagaSafeFlushModels);
   Busy.instance.on();
   try {
     const doc = yield* call(hxFetchDoc, docId);
+    if (mine !== chosen) return;
     if (hasErr(doc)) {
       yield* call(handleErrorFromSaga, "open-doc", createError("neznámy objekt"));
       return;
@@ -122,6 +127,9 @@ export default function* appSagas() {
     yield* put(redSetSpeedDialItems(payload));
   });
   yield* takeEvery(sagaOpenDocById, workSagaOpenDocById);
+  yield* takeEvery(sagaSearchEmit, ({ payload }) => {
+    if (payload?.follow) chosen++;
+  });
   yield* takeEvery(sagaMetaAction, function* ({ payload: { action, payload } }) {
     yield* put({ type: action, payload });
   });
