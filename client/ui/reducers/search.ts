@@ -205,6 +205,9 @@ export const search = createReducer<SearchState>(initial, (on) => {
     if ("follow" in payload) {
       patch.follow = payload.follow ?? null;
       if (!payload.follow) patch.followParams = {};
+    } else if (patch.query !== undefined && patch.query !== state.get("query")) {
+      // Another line, or one that is being typed, only shows what it finds.
+      Object.assign(patch, { follow: null, followParams: {} });
     }
     if (payload.follow !== false && payload.followParams) patch.followParams = payload.followParams;
     return put(state, patch);

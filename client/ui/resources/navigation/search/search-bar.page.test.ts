@@ -199,6 +199,20 @@ describe("a patient", () => {
     expect(await currentPatient()).toBe("Orech");
   });
 
+  it("is only shown when he was found by what was typed while the search was to open somebody else", async () => {
+    const follow = { isOpen: true, focusEditor: true, follow: "initCurrentPatient" };
+    await slowly(async () => {
+      await dispatch("sagaSearchEmit", { query: "klenova\u00a0", ...follow });
+      await hasFocus();
+      await press("Control+a");
+      await page.keyboard.type("breza");
+    });
+    expect(await currentPatient()).toBe("Orech");
+    expect(await names()).toEqual(["Breza Milan"]);
+    await press("Escape");
+    await isClosed();
+  });
+
   it("tells more when asked", async () => {
     await find("klenova");
     await page.getByRole("button", { name: "Zistiť viac" }).waitFor();

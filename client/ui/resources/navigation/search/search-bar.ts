@@ -212,7 +212,8 @@ export class SearchBar {
     if (typeof follow === "string" && item && others.length === 0) {
       const params = slice.get("followParams");
       setTimeout(() => {
-        if (this.token && !isSpecial) return;
+        // A key may have come before this turn.
+        if ((this.token && !isSpecial) || !isSameLine(slice.get("query"), this.state.query)) return;
         this.actions.execute(follow, item, params, !isSpecial);
       });
     } else if (early && item && this.isMeant(item, others) && (this.token || item.classId === "pacient")) {
