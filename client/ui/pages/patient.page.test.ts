@@ -218,6 +218,7 @@ it("deletes a patient only when his name is typed, accents aside", async () => {
   });
   await expect.poll(() => page.locator(".patient-header h2").textContent()).toBe("Ján Žltý");
   const find = async () => (await stored()).find(({ code }) => code === "7602161237");
+  await expect.poll(find).toBeDefined();
   const { id } = (await find()) as Patient;
   await isShown(id);
   const answer = async (name: string) => {
