@@ -287,3 +287,14 @@ it("carries out menus and keys of two strokes that were pressed while the patien
   await expect.poll(() => doctor.lines()).toEqual(["t: Teplota a kasel"]);
   await page.unrouteAll({ behavior: "wait" });
 });
+
+it("takes a patient from his record, and what is typed next for his reason", async () => {
+  const { id } = practice.patients.find(({ lastName }) => lastName === "Malinová")!;
+  await doctor.open(id);
+  await doctor.type("Kasel.");
+  await doctor.page.keyboard.press("Alt+c");
+  await doctor.page.keyboard.type("kontrola", { delay: 60 });
+  await expect.poll(() => lines(doctor)).toContain("Malinová L: kontrola");
+  await doctor.open(id);
+  expect(await doctor.lines()).toEqual(["t: Kasel."]);
+});

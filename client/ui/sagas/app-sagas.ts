@@ -35,10 +35,11 @@ import { workSagaSafeFlushModels } from "./saving/push-models.ts";
 const callbackDelay = 200;
 
 /** The waiting room first saves and leaves the patient who was open; until then, no key of the page acts. */
-function* giveBack(typed: TypeAhead) {
+function* giveBack(typed: TypeAhead, asksForReason: boolean) {
   do yield* delay(10);
   while (selBusy((yield* select()) as RootState).active > 0);
-  void typed.release(() => true, false);
+  const reason = () => document.querySelector(".reason:focus");
+  void typed.release(() => true, asksForReason, asksForReason ? reason : undefined);
 }
 
 export function* workSagaNavigateTo({ payload }: { payload: NavigateToPayload }) {
@@ -52,7 +53,7 @@ export function* workSagaNavigateTo({ payload }: { payload: NavigateToPayload })
   } catch (error) {
     end(error);
   } finally {
-    if (typed) yield* spawn(giveBack, typed);
+    if (typed) yield* spawn(giveBack, typed, params?.["focusReasonOn"] !== undefined);
   }
 }
 

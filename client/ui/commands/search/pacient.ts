@@ -1,6 +1,7 @@
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
 import { Store } from "../../features/store-adaptor.ts";
-import { selRouteName } from "../../reducers/app.ts";
+import { TypeAhead } from "../../libs/type-ahead.ts";
+import { sagaNavigateTo, selRouteName } from "../../reducers/app.ts";
 import { redChangeDefaultPatient } from "../../reducers/appointments.ts";
 import { selCurrentUser, selPreferredPatientMode } from "../../reducers/current-user.ts";
 import { patientModes, sagaCreatePatient, sagaCreatePatientHx } from "../../reducers/patient.ts";
@@ -11,7 +12,7 @@ import {
   selSearchContextParams,
 } from "../../reducers/search.ts";
 import { createCbAddPatientFromStoreToStack, createCbGotoPatient, createCbNavigateTo } from "../callbacks.ts";
-import { askForPatient, getVmRef, vmRegister } from "../ui-helpers.ts";
+import { askForPatient, flushEditors, getVmRef, vmRegister } from "../ui-helpers.ts";
 import { idOf } from "./common.ts";
 import { detail } from "./detail.ts";
 import type { ResultAction, SearchKind } from "./kind.ts";
@@ -65,7 +66,11 @@ const actions: readonly ResultAction[] = [
         // The next letter belongs to the reason already.
         store.dispatch(redSearchSaveUi({ isOpen: false }));
         list.focusReasonOn?.(focusReasonOn);
-      } else createCbNavigateTo("stack", { focusReasonOn })();
+      } else {
+        flushEditors();
+        const typed = TypeAhead.begin();
+        store.dispatch(sagaNavigateTo({ route: "stack", params: { focusReasonOn }, typed }));
+      }
     },
   },
   {

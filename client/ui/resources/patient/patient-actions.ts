@@ -16,6 +16,7 @@ import { Store } from "../../features/store-adaptor.ts";
 import { prompt } from "../../libs/prompt.ts";
 import { currentKey } from "../../libs/ref-key.ts";
 import { getSessionView } from "../../libs/session-view.ts";
+import { TypeAhead } from "../../libs/type-ahead.ts";
 import { patientDataModel, sessionDataModel } from "../../models/index.ts";
 import { redSetPageHistoryShowYears, type SpeedDialItem, selPageHistory } from "../../reducers/app.ts";
 import {
@@ -67,12 +68,14 @@ async function isConfirmed(body: string): Promise<boolean> {
   return !wasCancelled && patientId === selCurrentPatientId(state());
 }
 
-/** The search finds this one patient and puts him into the waiting room. */
+/** The search finds this one patient and puts him into the waiting room; at once, or the next search would take its place. */
 function addToStack(): void {
   flushEditors();
   if (selSeesSessionEditor(state())) createCbFlushModels()();
   const { query } = stackEntryOf(patientDataModel.dataToState() ?? {});
-  setTimeout(() => dispatch(sagaSearchEmit({ query, follow: "add-to-stack", isOpen: false })));
+  setTimeout(() => dispatch(sagaSearchEmit({ query, follow: "add-to-stack", isOpen: false, rerun: true })));
+  // What is typed next belongs to the reason of his visit, and no more to his record.
+  TypeAhead.seek();
 }
 
 async function closeRecord(event?: Event): Promise<void> {
