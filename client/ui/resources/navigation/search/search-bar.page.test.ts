@@ -275,17 +275,23 @@ describe("the list", () => {
     await isClosed();
   });
 
-  it("stays on the row that was walked to when the same words, typed anew, are found again", async () => {
-    const [, second] = await find("@liek ibalin");
-    await press("x", "Backspace");
-    const found = page.waitForResponse("**/search/multi?*");
-    await press("ArrowDown");
-    await found;
-    await page.waitForTimeout(200);
-    expect(await focused()).toBe(second);
-    await press("Escape");
-    await isClosed();
-  });
+  it.each(["@liek ibalin", "@tlac prehl"])(
+    "stays on the row that was walked to when the same words, typed anew, are found again: %s",
+    async (text) => {
+      const newRows = async (work: () => Promise<void>) => {
+        const rows = "ui.selSearchState(ui.Store.instance.getState()).get('results')";
+        await page.evaluate(`ui.former = ${rows}`);
+        await work();
+        await page.waitForFunction(`${rows} !== ui.former && ${rows}.length`);
+      };
+      await newRows(() => type(text));
+      const [, second] = await names();
+      await newRows(() => press("x", "Backspace", "ArrowDown"));
+      expect(await focused()).toBe(second);
+      await press("Escape");
+      await isClosed();
+    },
+  );
 
   it("shows one detail, that of the last row asked for, however slow the answers are", async () => {
     const [, second] = await find("@liek ibal");

@@ -65,6 +65,9 @@ function isOfOthers({ _keys }: SearchItem): boolean {
   return found.patientKey !== open.patientKey || found.sessionKey !== open.sessionKey;
 }
 
+/** A print is known by its title. */
+const rowId = ({ itemId, displayName }: SearchItem): string | undefined => itemId ?? displayName;
+
 const pageLength = 10;
 const tooMany = "Našli sme priveľa výsledkov, upresnite vyhľadávaný výraz.";
 type SaveUi = Parameters<typeof redSearchSaveUi>[0];
@@ -165,7 +168,7 @@ export class SearchBar {
       state.items = slice.get("results");
       if (isResponse && slice.get("selectedIds").length) writeBack.selectedIds = [];
       // The same rows, found again: the next key is meant for the one that the user sees chosen.
-      const again = isResponse ? state.items.findIndex(({ itemId }) => itemId === this.walkedTo) : -1;
+      const again = isResponse ? state.items.findIndex((item) => rowId(item) === this.walkedTo) : -1;
       if (this.walkedTo && again >= 0) state.focusedIndex = again;
     }
     if (hasChanged("selectedIds")) {
@@ -327,7 +330,7 @@ export class SearchBar {
 
   private walkTo(index: number): void {
     this.moveTo(index);
-    this.walkedTo = this.focusedItem?.itemId;
+    this.walkedTo = this.focusedItem && rowId(this.focusedItem);
   }
 
   focusItem(delta: number): void {
