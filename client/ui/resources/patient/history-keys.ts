@@ -32,3 +32,10 @@ export function moveToSection(event: KeyboardEvent): boolean {
   next?.focus();
   return true;
 }
+
+export function focusSection(record: Element, id: string): void {
+  const label = record.querySelector<HTMLElement>(`section[data-x-id="${CSS.escape(id)}"] > .section-label`);
+  if (!label) return;
+  label.tabIndex = -1;
+  label.focus({ preventScroll: true });
+}

@@ -3,8 +3,11 @@
  * mask that hides records has to know them all.
  */
 import { applySectionMask, type SectionMask } from "../../../../lib/qzeditors/data/masks.ts";
+import { sectionAt } from "../../../../lib/qzeditors/editor-multi/record-dom.ts";
+import { focusedPlace } from "../../libs/focus.ts";
 import { addResponseListener, dispatchTask } from "../../libs/worker-helpers.ts";
 import type { HistoryEntry } from "./history-entries.ts";
+import { focusSection } from "./history-keys.ts";
 
 interface Preview {
   /** The record's place in the list. */
@@ -97,7 +100,11 @@ export class HistoryPreviews {
   private show(preview: Preview, html: string, isReporting: boolean): void {
     const place = preview.element.querySelector(isReporting ? ".preview-reporting" : ".preview-record");
     if (!place) return;
+    const held = focusedPlace();
+    const section = place.contains(held) ? sectionAt(held)?.dataset["xId"] : undefined;
     place.innerHTML = html;
+    // Whoever was in a section of it goes on there.
+    if (section) focusSection(place, section);
     place.classList.add("rendered");
     if (isReporting) return;
     preview.isThere = true;

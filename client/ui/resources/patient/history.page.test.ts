@@ -67,6 +67,20 @@ it("changes sections of closed records, and is then walked through behind a mask
   await expect.poll(lines).toBe(81);
 });
 
+it("stays in the section whose priority is changed by keys", async () => {
+  const section = () =>
+    window.page.evaluate(() => document.activeElement?.closest("section")?.getAttribute("data-type"));
+  await record(0).getByText("Vykázaný výkon").waitFor();
+  await record(0).locator(".history-header").click();
+  await window.press("ArrowRight", "ArrowDown");
+  const type = await section();
+  await window.press("Enter").listed().press("ArrowDown", "ArrowDown", "Enter");
+  await record(0).locator(`section[data-type="${type}"][data-priority]`).waitFor();
+  await window.settled();
+  await window.press().pause(300);
+  expect(await section()).toBe(type);
+});
+
 it("is copied from as text", async () => {
   await record(0).getByText("Prichádza na kontrolu.").click({ clickCount: 3 });
   const copied = window.page.evaluate(
