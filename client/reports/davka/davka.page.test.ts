@@ -256,7 +256,8 @@ it("a closed month can be saved and handed in, but not closed again", async () =
     "Uložiť všetko",
     "El. podanie",
   ]);
-  await page.getByText("Uložiť všetko").click();
+  // Each request makes all files anew, and asks for a folder.
+  await page.getByText("Uložiť všetko").dblclick();
   await page.getByText("El. podanie").click();
   await expect.poll(() => asked.map((call) => call[1] ?? call[0])).toEqual(["ZIP", "REMOTE", "close"]);
   await page.close();

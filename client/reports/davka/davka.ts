@@ -320,12 +320,21 @@ function fFinalize(): void {
   sendAndClose({ action, payload: { ...payload, ...setSequence, faOpts: { ...faOpts, ...setSequence } } });
 }
 
+const AGAIN = 1000;
+let lastSave = Number.NEGATIVE_INFINITY;
+/** A double click, or a key that is held down, asks once. */
+function saveAll({ action, payload }: ClaimsAction): void {
+  const isAgain = performance.now() - lastSave < AGAIN;
+  lastSave = performance.now();
+  if (!isAgain) uiMsgPrint2Ui(action, payload);
+}
+
 const actions: { [name: string]: () => void } = {
   portal: () => {
     const { portal } = state.portalOf ? getZpInfo(state.portalOf) : {};
     if (portal) window.open(portal, "_blank", "noopener");
   },
-  zip: () => uiMsgPrint2Ui(dispatch.zip.action, dispatch.zip.payload),
+  zip: () => saveAll(dispatch.zip),
   remoteZp: () => sendAndClose(dispatch.remoteZp),
   finalize: fFinalize,
 };
