@@ -202,7 +202,7 @@ it("a request of the waiting room becomes a new visit with its text, its link an
     "grid-view-patient",
     { sections, ...more },
   ];
-  await press(page, "Enter");
+  await press(page, "Enter", "Enter");
   await expect.poll(() => asked).toEqual([visit({})]);
   await page.locator("#templates").selectOption("v1");
   await page.locator(".grid-row").dblclick();

@@ -40,6 +40,9 @@ const MEASURED = 500;
 /** Left and right of the text, with the line between two columns, in pixels. */
 const PADDING = 15;
 
+/** Milliseconds in which Enter, pressed once more on its row, is the same wish: a new visit would be there twice. */
+const AGAIN = 1000;
+
 const textOf = (cell: GridCell | undefined): string => (typeof cell === "object" ? cell.text : (cell ?? ""));
 
 /** In letters, so that the columns grow with the type. */
@@ -113,6 +116,8 @@ export class Grid {
   #active = 0;
   /** The other end of what is selected. */
   #anchor = 0;
+  /** When Enter was last pressed on the active row. */
+  #entered = Number.NEGATIVE_INFINITY;
   #menu: HTMLElement | undefined;
 
   constructor(content: GridContent, label: string) {
@@ -230,6 +235,7 @@ export class Grid {
 
   #select(row: number, extends_: boolean): void {
     this.#active = Math.max(0, Math.min(this.#content.rows.length - 1, row));
+    this.#entered = Number.NEGATIVE_INFINITY;
     if (!extends_) this.#anchor = this.#active;
     const { element } = this;
     const head = element.firstElementChild?.clientHeight ?? 0;
@@ -247,7 +253,9 @@ export class Grid {
     const steps: { [key: string]: number } = { ArrowUp: -1, ArrowDown: 1, PageUp: -page, PageDown: page };
     const end = this.#content.rows.length - 1;
     if (key === "Enter") {
-      if (end >= 0) this.#content.open(this.#active);
+      const isAgain = event.repeat || event.timeStamp - this.#entered < AGAIN;
+      this.#entered = event.timeStamp;
+      if (end >= 0 && !isAgain) this.#content.open(this.#active);
     } else if (key === "ContextMenu" || (key === "F10" && shiftKey)) this.#openMenuOfActive();
     else if (key in steps && !ctrlKey) this.#select(this.#active + (steps[key] ?? 0), shiftKey);
     else if (key === "Home") this.#select(0, shiftKey);
