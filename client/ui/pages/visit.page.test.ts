@@ -161,6 +161,25 @@ it("gets what a table or a template brings for it, and never that of the patient
   expect(await doctor.lines()).toEqual(["t: Kasel"]);
 });
 
+it("takes nothing from a menu that was opened for the patient before", async () => {
+  const [patient, next] = practice.patients.slice(-6).map(({ id }) => id) as [string, string];
+  await doctor.open(patient);
+  await doctor.type("Kasel");
+  await doctor.page.evaluate(`import("/resources/components/action-dropdown.ts").then(({ actionDropdown }) => {
+    const data = { id: 7, order: 7, props: { type: "odp" }, value: { odp: { value: "Kontrola" } } };
+    const callback = ui.createCbAppendSectionToDekurz({ title: "Kontrola", data });
+    actionDropdown.open(document.querySelector(".patient-header"), [{ label: "Kontrola", callback }]);
+  })`);
+  await doctor.press("ArrowDown");
+  practice.line.slow(300);
+  await doctor.dispatch("sagaSwitchCurrentPatient", { patientId: next, changeMode: "session" });
+  await doctor.press("Enter").inEditor();
+  await doctor.settled();
+  practice.line.slow(0);
+  await doctor.open(next);
+  expect(await doctor.lines()).toEqual(["t:"]);
+});
+
 it("is left where another window closes it, and can be cancelled", async () => {
   const patient = nextPatient();
   const other = await practice.openWindow();
