@@ -12,6 +12,7 @@ import type { EditorServices } from "../../../lib/qzeditors/editor-multi/index.t
 import type { Section } from "../../../lib/qzeditors/sections/index.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
 import type { PrinterProfileData } from "../configs/printer-profiles.ts";
+import { TypeAhead } from "../libs/type-ahead.ts";
 import { openPage } from "./open-page.ts";
 import { type RouteStep, routeHref, router } from "./router.ts";
 
@@ -111,6 +112,8 @@ export class SectionsForm {
 export const pendingForm = shallowRef<SectionsForm>();
 
 const isShown = (): boolean => router.current.value?.name === "editor";
+const focusInForm = (): Element | null =>
+  document.activeElement?.closest(".editor-page") ? document.activeElement : null;
 
 export const SectionsEditor = {
   /** A newer form takes the place of one that is still open. */
@@ -118,9 +121,13 @@ export const SectionsEditor = {
     const form = new SectionsForm(options);
     pendingForm.value?.navigatedAway();
     pendingForm.value = form;
+    // The record gives up the focus only when the page is there.
+    const typed = TypeAhead.begin();
     // A failure has been told to the user. A later navigation may also have been faster.
     await openPage("editor", options.title ? { id: options.title } : {}).catch(() => {});
     if (!isShown()) form.navigatedAway();
+    const hasFields = Boolean(options.sections?.length || options._refModel?.printerProfile);
+    void typed.release(() => pendingForm.value === form, hasFields, hasFields ? focusInForm : undefined);
     return form.result;
   },
 

@@ -109,6 +109,23 @@ describe("each caller gets one answer, and the right page stands there", () => {
     expect(doctor.page.url()).toContain("#/patient");
   };
 
+  it("with what was typed before the form was there", async () => {
+    const written = await doctor.lines();
+    await doctor.page.evaluate(() => {
+      const askAndWork = () => {
+        void window.ui["ask"]("prvý");
+        for (const end = performance.now() + 200; performance.now() < end; );
+      };
+      document.addEventListener("keydown", askAndWork, { capture: true, once: true });
+    });
+    await Promise.all(["Shift", "4", "2"].map((key) => doctor.page.keyboard.press(key)));
+    await isShown(doctor, "prvý");
+    await expect.poll(() => doctor.page.locator(".editor-page [data-name=text]").textContent()).toBe("42");
+    await doctor.press("Escape");
+    await isBack(["prvý", cancelled]);
+    expect(await doctor.lines()).toEqual(written);
+  });
+
   it("when two forms are opened at once", async () => {
     await doctor.page.evaluate(() => {
       void window.ui["ask"]("prvý");
