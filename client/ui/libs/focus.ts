@@ -66,6 +66,12 @@ const focusablesIn = (root: HTMLElement): HTMLElement[] =>
       element.getClientRects().length > 0,
   );
 
+/** As Tab would do it, of which the browser takes no notice when a program presses it. */
+export function focusNext(from: HTMLElement, isBackwards = false): void {
+  const all = focusablesIn(document.body);
+  all[all.indexOf(from) + (isBackwards ? -1 : 1)]?.focus();
+}
+
 /** Tab stays inside the element: from the last control it leads to the first one, and back. */
 export function goRound(event: KeyboardEvent, root: HTMLElement): void {
   const ring = focusablesIn(root);

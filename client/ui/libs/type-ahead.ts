@@ -4,6 +4,7 @@
  */
 import { isModifierKey } from "../../../shared/keys.ts";
 import { dialogActive } from "./dialogs.ts";
+import { focusNext } from "./focus.ts";
 import { getSessionView } from "./session-view.ts";
 
 /** A key that was pressed, with the sign that it writes. */
@@ -65,6 +66,7 @@ function press(target: HTMLElement, { key, sign }: KeptKey): void {
       document.execCommand(inputType, false, isLine ? undefined : sign);
     }
   }
+  if (isFree && key.key === "Tab") focusNext(target, key.shiftKey);
   target.dispatchEvent(new KeyboardEvent("keyup", event));
 }
 
@@ -180,7 +182,8 @@ export class TypeAhead {
   }
 
   private get isBeforePlace(): boolean {
-    return this.place !== undefined && !this.hasCommanded && focusedText() !== this.place();
+    const hasBegun = this.hasCommanded || this.isGiving;
+    return this.place !== undefined && !hasBegun && focusedText() !== this.place();
   }
 
   /** The doctor writes into another field by now, which gets its keys itself. */

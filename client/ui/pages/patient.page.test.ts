@@ -199,6 +199,18 @@ describe("the patient's card", () => {
   });
 });
 
+it("takes the address of a new patient, field by field, while he is still being created", async () => {
+  await page.evaluate(() => {
+    const { Store, sagaCreatePatient } = (globalThis as unknown as { ui: Ui }).ui;
+    Store.instance.dispatch(sagaCreatePatient({ query: "Rýchly Pavol" }));
+  });
+  await page.keyboard.type("Nova 5");
+  await press("Tab");
+  await page.keyboard.type("96001");
+  await expect.poll(() => field("PSČ").inputValue()).toBe("96001");
+  expect(await field("Ulica a číslo").inputValue()).toBe("Nova 5");
+});
+
 it("holds a patient without a code back from the visit", async () => {
   await page.evaluate(() => {
     const { Store, sagaCreatePatient } = (globalThis as unknown as { ui: Ui }).ui;
