@@ -201,8 +201,8 @@ export class TypeAhead {
 
   private takes(event: KeyboardEvent): boolean {
     if (this.isCut || !this.hears(event)) return false;
-    // While nobody is open yet, and nothing is written for him, the doctor may turn to something else.
-    if (isCommand(event)) return !this.isSought || this.keys.length > 0;
+    // While nobody is open yet, and nothing is written for him, the doctor may turn to something else than a new line.
+    if (isCommand(event)) return !this.isSought || this.keys.length > 0 || event.key === "F1";
     if (!isWriting(event)) return false;
     // The key that opened the patient may be held down a moment longer.
     if (event.key === "Enter" || event.key === "Tab") return this.keys.length > 0;

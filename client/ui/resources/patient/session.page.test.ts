@@ -378,6 +378,23 @@ describe("the page answers the editor", () => {
     expect(await window.lines()).toEqual(["t:"]);
   });
 
+  it("with the diagnosis whose code was typed, while the next keys wait for it", async () => {
+    await window.open(practice.patients[0]!.id);
+    await window.press("Control+End");
+    await page.route("**/search/multi?*", async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      await route.continue();
+    });
+    await page.keyboard.type("vd.");
+    await window.press().found();
+    await page.keyboard.type("i10");
+    for (const key of ["Enter", "F1"]) await page.keyboard.press(key);
+    await page.keyboard.type("Kasel");
+    await expect.poll(async () => (await window.lines()).at(-1)).toBe("t: Kasel");
+    expect((await window.lines()).join()).toContain("vd: [I10]");
+    await page.unrouteAll({ behavior: "wait" });
+  });
+
   it("with sections of earlier records, and with a comment", async () => {
     const patient = nextPatient();
     await addRecord(patient, { props: { type: "z" }, value: { z: { value: "Stary zaver<br>" } } });

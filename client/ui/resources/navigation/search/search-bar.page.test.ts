@@ -127,7 +127,7 @@ describe("a patient", () => {
     expect(await currentPatient()).toBeUndefined();
     await page.keyboard.press("Control+a");
     await page.keyboard.type("klenova");
-    await press("Enter");
+    await press("Enter", "F1");
     await page.keyboard.type("Kasel");
     await isClosed();
     await eventually(currentPatient).toBe("Klenová");

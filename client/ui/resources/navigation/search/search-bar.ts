@@ -221,7 +221,14 @@ export class SearchBar {
       });
     } else if (early && item && this.isMeant(item, others) && (this.token || item.classId === "pacient")) {
       setTimeout(() => {
+        const typed = this.token ? TypeAhead.begin() : undefined;
         if (!this.isOutdated) early();
+        // To whatever field the chosen value leads on.
+        void typed?.release(
+          () => true,
+          true,
+          () => document.activeElement,
+        );
         TypeAhead.giveUp();
       });
     } else TypeAhead.giveUp();
@@ -297,7 +304,7 @@ export class SearchBar {
     const { query, focusedIndex } = this.state;
     const isPrint = /^\s*@tlac\s/i.test(query);
     if (!isPrint) this.early = deed;
-    if (!isPrint && !this.token) TypeAhead.seek();
+    if (!isPrint) TypeAhead.seek();
     if (!isPrint && !this.isOutdated) return;
     const follow = isPrint ? { follow: "print" } : {};
     this.store.dispatch(sagaSearchEmit({ query, focusedIndex, rerun: true, ...follow }));
