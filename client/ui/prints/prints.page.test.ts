@@ -89,6 +89,12 @@ it("prints a visit by keyboard alone: it is written, printed, mended and printed
 it("keeps copies and printer profile, and prints with them from then on", async () => {
   await doctor.open(patientCalled("Breza"));
   await doctor.type("Platil").press("F1").type("b-pd.");
+  // The first form is still on its way: its figure would be the sum of the receipt.
+  await find("prijm").press("Control+Shift+p").type("77");
+  await doctor.page.locator(".editor-page .dekurz", { hasText: "77" }).waitFor();
+  await doctor.press("Escape").inEditor();
+  expect((await doctor.lines()).join()).not.toContain("77");
+
   const settings = () => find("prijm").press("Control+Shift+p").inForm();
   const untouched = await reportAfter(() => settings().press("Control+p"));
   expect(untouched.job).toMatchObject({ printerProfile: false, data: { copiesCount: 1 } });
