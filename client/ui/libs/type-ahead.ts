@@ -43,6 +43,9 @@ const isCommand = (event: KeyboardEvent): boolean =>
     isClipboard(event)
   );
 
+/** F1 for a new line, Alt+K for another view: nobody means the patient who is still open. */
+const isForRecord = ({ key, altKey }: KeyboardEvent): boolean => key === "F1" || (altKey && key === "k");
+
 /** Where signs can be written now; a sign may have led from the text into the search bar. */
 function focusedText(): HTMLElement | undefined {
   const element = document.activeElement as HTMLElement | null;
@@ -201,8 +204,8 @@ export class TypeAhead {
 
   private takes(event: KeyboardEvent): boolean {
     if (this.isCut || !this.hears(event)) return false;
-    // While nobody is open yet, and nothing is written for him, the doctor may turn to something else than a new line.
-    if (isCommand(event)) return !this.isSought || this.keys.length > 0 || event.key === "F1";
+    // While nobody is open yet, and nothing is written for him, the doctor may turn to something else.
+    if (isCommand(event)) return !this.isSought || this.keys.length > 0 || isForRecord(event);
     if (!isWriting(event)) return false;
     // The key that opened the patient may be held down a moment longer.
     if (event.key === "Enter" || event.key === "Tab") return this.keys.length > 0;

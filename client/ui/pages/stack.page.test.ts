@@ -298,3 +298,19 @@ it("takes a patient from his record, and what is typed next for his reason", asy
   await doctor.open(id);
   expect(await doctor.lines()).toEqual(["t: Kasel."]);
 });
+
+it("shows the card of the one who is still looked for, not of the one who is open", async () => {
+  const [open, next] = practice.patients.slice(-2) as [{ id: string }, Practice["patients"][number]];
+  const { page } = doctor;
+  await doctor.open(open.id);
+  await page.route("**/search/multi?*", async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    await route.continue();
+  });
+  await page.keyboard.press("Alt+h");
+  await page.keyboard.type(`${next.code} `);
+  for (const key of ["Enter", "Alt+k", "Alt+u"]) await page.keyboard.press(key);
+  await expect.poll(() => page.url()).toContain("patient/demographics");
+  expect(await page.getByLabel("Priezvisko", { exact: true }).inputValue()).toBe(next.lastName);
+  await page.unrouteAll({ behavior: "wait" });
+});
