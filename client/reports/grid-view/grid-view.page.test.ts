@@ -125,15 +125,15 @@ it("the practice's overviews are leafed through and lead to a patient, by keyboa
   await press(page, "Shift+F10");
   expect(await menu(page)).toEqual(["Editácia údajov pacienta", "Vytvoriť nový dekurz", "Otvoriť históriu"]);
   await press(page, "ArrowDown", "ArrowDown", "Enter");
-  expect(asked).toEqual([["qzDispatchSearch", "8155031234", "open-history", false, false, false]]);
+  await expect
+    .poll(() => asked)
+    .toEqual([["qzDispatchSearch", "8155031234", "open-history", false, false, false]]);
   // Without a birth number he is found by his address.
   await page.locator(".grid-row").nth(1).click({ button: "right" });
   await press(page, "Enter");
-  expect(asked[1]?.slice(0, 3)).toEqual([
-    "qzDispatchSearch",
-    "@pacient email=jan@priklad.sk",
-    "open-demographics",
-  ]);
+  await expect
+    .poll(() => asked[1]?.slice(0, 3))
+    .toEqual(["qzDispatchSearch", "@pacient email=jan@priklad.sk", "open-demographics"]);
 
   await page.locator("[data-format=csv]").click();
   expect(alerts).toEqual(["Export funguje len v desktopovej aplikácii."]);
@@ -222,6 +222,6 @@ it.each([
   expect((await menu(page)).length).toBe(call ? 3 : 0);
   if (call) await press(page, "Escape");
   await press(page, "Enter");
-  expect(asked[0]?.slice(0, 3)).toEqual(call);
+  await expect.poll(() => asked[0]?.slice(0, 3)).toEqual(call);
   await page.close();
 });

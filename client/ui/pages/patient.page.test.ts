@@ -186,6 +186,7 @@ describe("the patient's card", () => {
     await page.keyboard.type("nemecko");
     await press("Enter");
     await expect.poll(() => dialog.locator("output").first().textContent()).toBe("X12345-DE");
+    await page.locator(".actions-dropdown").waitFor({ state: "detached" });
     await press("Alt+s", "Control+a");
     await page.keyboard.type("svk");
     await press("Control+Enter");
@@ -207,8 +208,8 @@ it("takes the address of a new patient, field by field, while he is still being 
   await page.keyboard.type("Nova 5");
   await press("Tab");
   await page.keyboard.type("96001");
+  await expect.poll(() => field("Ulica a číslo").inputValue()).toBe("Nova 5");
   await expect.poll(() => field("PSČ").inputValue()).toBe("96001");
-  expect(await field("Ulica a číslo").inputValue()).toBe("Nova 5");
 });
 
 it("holds a patient without a code back from the visit", async () => {

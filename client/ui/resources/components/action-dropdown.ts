@@ -180,6 +180,8 @@ export class ActionDropdownClass {
       });
       return true;
     }
+    // What was chosen is done: the next letter is meant for the field behind the menu.
+    if (this.isClosing && event.key.length === 1) return true;
     if (this.options.search) {
       if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return false;
       const typed = this.searchBuffer;

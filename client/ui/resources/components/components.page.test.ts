@@ -68,6 +68,8 @@ describe("action menu", () => {
     ]) {
       await page.evaluate(`import("/resources/components/action-dropdown.ts").then(({ actionDropdown }) => {
         window.runs = 0;
+        // It would open its own menu by a key that comes when this one has closed.
+        document.activeElement.blur();
         const entry = { label: "Uhradiť", keyShortcut: "ctrl+p", callback: () => { runs += 1; } };
         actionDropdown.open(document.querySelector("button"), [entry]);
         // The page works when the keys come.
@@ -77,6 +79,20 @@ describe("action menu", () => {
       await closed();
       expect(await page.evaluate("runs")).toBe(1);
     }
+  });
+
+  it("leaves a letter that comes right behind Enter to the field from which it was opened", async () => {
+    const isTaken = await page.evaluate(`import("/resources/components/action-dropdown.ts").then(
+      ({ actionDropdown }) => {
+        const field = document.querySelector("button");
+        actionDropdown.open(field, [{ label: "Nemecko", callback() {} }], { search: true });
+        return ["ArrowDown", "Enter", "s"].map(
+          (key) => !field.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true })),
+        );
+      },
+    )`);
+    await closed();
+    expect(isTaken).toEqual([true, true, false]);
   });
 
   it("filters by the visible text without accents, and keeps the last list when nothing fits", async () => {
