@@ -43,8 +43,9 @@ const isCommand = (event: KeyboardEvent): boolean =>
     isClipboard(event)
   );
 
-/** F1 for a new line, Alt+K for another view: nobody means the patient who is still open. */
-const isForRecord = ({ key, altKey }: KeyboardEvent): boolean => key === "F1" || (altKey && key === "k");
+/** F1 for a new line, Ctrl+M for a comment, Alt+K for another view: nobody means the patient who is still open. */
+const isForRecord = ({ key, altKey, ctrlKey }: KeyboardEvent): boolean =>
+  key === "F1" || (altKey && key === "k") || (ctrlKey && key === "m");
 
 /** Where signs can be written now; a sign may have led from the text into the search bar. */
 function focusedText(): HTMLElement | undefined {

@@ -299,7 +299,7 @@ it("takes a patient from his record, and what is typed next for his reason", asy
   expect(await doctor.lines()).toEqual(["t: Kasel."]);
 });
 
-it("shows the card of the one who is still looked for, not of the one who is open", async () => {
+it("shows the card, and comments on the record, of the one who is still looked for, not of the one who is open", async () => {
   const [open, next] = practice.patients.slice(-2) as [{ id: string }, Practice["patients"][number]];
   const { page } = doctor;
   await doctor.open(open.id);
@@ -312,5 +312,13 @@ it("shows the card of the one who is still looked for, not of the one who is ope
   for (const key of ["Enter", "Alt+k", "Alt+u"]) await page.keyboard.press(key);
   await expect.poll(() => page.url()).toContain("patient/demographics");
   expect(await page.getByLabel("Priezvisko", { exact: true }).inputValue()).toBe(next.lastName);
+
+  await doctor.open(open.id);
+  await page.keyboard.press("Alt+h");
+  await page.keyboard.type(`${next.code} `);
+  for (const key of ["Enter", "Control+m"]) await page.keyboard.press(key);
+  await page.getByText("Upraviť komentár").waitFor();
+  await page.keyboard.press("Escape");
+  expect(await page.locator(".patient-header").textContent()).toContain(next.lastName);
   await page.unrouteAll({ behavior: "wait" });
 });
