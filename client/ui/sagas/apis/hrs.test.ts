@@ -110,4 +110,14 @@ describe("records of the current patient", () => {
     expect(await find("hrdla")).toEqual([]);
     expect(await find("kašeľ")).toEqual(["a"]);
   });
+
+  it("are found also while they are indexed anew", async () => {
+    const many = Array.from({ length: 50 }, (_, index) =>
+      record(`n${index}`, index, section("t", { t: "Nic" })),
+    );
+    open("eva", [...many, record("z", 60, section("t", { t: "Cudzilin" }))]);
+    const found = find("cudzilin");
+    void records.index();
+    expect(await found).toEqual(["z"]);
+  });
 });

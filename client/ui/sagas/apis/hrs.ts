@@ -238,7 +238,13 @@ class RecordIndex {
   /** At once, unless the patient was opened just now and his records are not indexed yet. */
   search(query: SearchEngineQuery): SearchResult | Promise<SearchResult> {
     if (this.patientId !== selCurrentPatientId(Store.instance.getState())) void this.index();
-    return this.building ? this.building.then(() => this.find(query)) : this.find(query);
+    return this.building ? this.findWhenBuilt(query) : this.find(query);
+  }
+
+  /** A newer run may have taken over from the one that was waited for. */
+  private async findWhenBuilt(query: SearchEngineQuery): Promise<SearchResult> {
+    while (this.building) await this.building;
+    return this.find(query);
   }
 
   private find(query: SearchEngineQuery): SearchResult {
