@@ -610,5 +610,6 @@ export default function* patientSagas() {
   yield* debounceWorkerLeading(changes, workSessionHasChanged, null, 800);
   yield* debounceWorkerLeading(sagaCalculatePatientBilance, workSagaCalculatePatientBilance, null, 1000);
   yield* fork(summarySagas);
+  yield* takeEvery(sagaHrIndex, () => recordIndex.outdate());
   yield* debounceWorkerLeading(sagaHrIndex, () => recordIndex.index(), null, 2000);
 }

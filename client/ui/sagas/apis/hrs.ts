@@ -158,6 +158,11 @@ class RecordIndex {
   private patientId: string | null | undefined;
   private building: Promise<void> | undefined;
 
+  /** Whoever was left for a moment may have new records: the next search does not wait for the next run. */
+  outdate(): void {
+    this.patientId = undefined;
+  }
+
   /** Replaces the index by one of the current patient's records. */
   index(): Promise<void> {
     this.texts = emptyIndex();
