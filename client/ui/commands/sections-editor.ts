@@ -112,7 +112,8 @@ export class SectionsForm {
 export const pendingForm = shallowRef<SectionsForm>();
 
 const isShown = (): boolean => router.current.value?.name === "editor";
-const focusInForm = (): Element | null =>
+/** Where the form has the focus, once it is there. */
+export const focusInForm = (): Element | null =>
   document.activeElement?.closest(".editor-page") ? document.activeElement : null;
 
 export const SectionsEditor = {

@@ -2,6 +2,7 @@ import { hotkeyMap } from "../../configs/hotkey-map.ts";
 import { handleErrorFromApi } from "../../features/errors.ts";
 import { TypeAhead } from "../../libs/type-ahead.ts";
 import { redSearchSaveUi } from "../../reducers/search.ts";
+import { focusInForm } from "../sections-editor.ts";
 import { leaveSearch } from "../ui-helpers.ts";
 import type { ResultAction, SearchKind } from "./kind.ts";
 
@@ -37,13 +38,9 @@ const table = { print: actions };
 
 type Args = Parameters<ResultAction["callback"]>;
 
-/** Where the form with the options has the focus. */
-const placeInForm = (): Element | null =>
-  document.activeElement?.closest(".editor-page") ? document.activeElement : null;
-
 function openSettings([store, index, item]: Args, actionIds: readonly string[]): void {
   // The next key is meant for the form. Until that is there, the record would get it: as the sum of a receipt.
-  void TypeAhead.begin().release(() => true, true, placeInForm);
+  void TypeAhead.begin().release(() => true, true, focusInForm);
   import("../../prints/index.ts")
     .then(({ executeWithSetup }) => executeWithSetup(table, store, index, item, actionIds))
     .catch((error) => handleErrorFromApi("print", error));
