@@ -55,6 +55,8 @@ export interface UiMessagePayload {
   autoOpen?: boolean;
   /** Milliseconds after which the receiver removes it. */
   autoremove?: number;
+  /** It concerns the user whoever is open: the next patient does not clear it. */
+  stays?: boolean;
   /** Wanted delivery mode: 0 all windows, 1 the emitter, 2 all others. */
   limitTo?: number;
   modal?: boolean;

@@ -107,7 +107,7 @@ export const messages = createReducer<MessagesState>(initial, (on) => {
   );
   on(redCleanMessages, (state, { processId, keepPatientId }) => {
     if (processId) return remove(state, (message) => message.processId === processId);
-    if (keepPatientId) return remove(state, (message) => message.patient !== keepPatientId);
+    if (keepPatientId) return remove(state, ({ stays, patient }) => !stays && patient !== keepPatientId);
     return state;
   });
 });

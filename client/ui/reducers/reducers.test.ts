@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, it } from "vitest";
 import type { Hr } from "../../../shared/types/record.ts";
 import { cuLoaded } from "./current-user.ts";
 import { type RootState, rootReducer } from "./index.ts";
-import { redAddUiMessage, selMessagesList } from "./messages.ts";
+import { redAddUiMessage, redCleanMessages, selMessagesList } from "./messages.ts";
 import * as patient from "./patient.ts";
 import { redStoreChangeProcessed, redStoreChangeSave, selReduxStoreChanges } from "./redux-store-changes.ts";
 import * as stack from "./stack.ts";
@@ -196,6 +196,11 @@ describe("queue and messages", () => {
     dispatch(redAddUiMessage({ id: "x", text: true }), redAddUiMessage({ text: true }));
     dispatch(redAddUiMessage({ text: "only a dialog", dialog: { only: true } }));
     expect(selMessagesList(state)).toHaveLength(2);
+    dispatch(
+      redAddUiMessage({ id: "stays", text: "e", stays: true }),
+      redCleanMessages({ keepPatientId: "7" }),
+    );
+    expect(selMessagesList(state)).toEqual(["stays"]);
   });
 });
 
