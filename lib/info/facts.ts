@@ -7,7 +7,7 @@ import { dateToMonthId } from "../utils.ts";
 import type { DerivedInfo, DiagnosisEntry, Doctor, LogEntry, PatientInfo } from "./types.ts";
 
 /** Counts up when the same records come to say something else: what was stored until then counts as missing. */
-const RULES = 2;
+const RULES = 3;
 
 export const isByPresentRules = ({ rules }: PatientInfo): boolean => rules === RULES;
 
@@ -41,14 +41,12 @@ export function addRecord(facts: RecordFacts, record: Hr, now = new Date()): voi
 
   // It was wrong, often written to the wrong patient: nobody is paid for by it, and nobody's pay ends.
   if (record.state === hrStates.canceled) return;
-  const capitation = findEntry(record, "kp", "date", time);
-  if (capitation) facts.kapLog.push(capitation.entry);
-  const diagnosis = findEntry(record, "td", "from", time);
-  if (diagnosis) {
-    const { entry, section } = diagnosis;
+  const [capitation] = sectionsOf(record, "kp", "xkp");
+  if (capitation) facts.kapLog.push(entryOf(record, capitation, "date", time));
+  for (const section of sectionsOf(record, "xtd", "td")) {
     const id = section.getIdFromField("id", "id") ?? "";
     facts.tdLog.push({
-      ...entry,
+      ...entryOf(record, section, "from", time),
       section: { ...section.buildFieldValueMap(false, true), id },
       hr: {
         _id: record._id as string | undefined,
@@ -59,30 +57,29 @@ export function addRecord(facts: RecordFacts, record: Hr, now = new Date()): voi
   }
 }
 
-/** A record makes one entry: for the first section that begins something, else for the first that ends it ("x"). */
-function findEntry(
-  record: Hr,
-  code: string,
-  dateField: string,
-  time: string,
-): { entry: LogEntry; section: SectionHelper } | undefined {
-  for (const s of [code, `x${code}`]) {
-    const [first] = record.data?.[s] ?? [];
-    if (!first) continue;
-    const section = new SectionHelper(s, first);
-    const entry: LogEntry = {
-      d: isoText(section.getPropertyValueFromField(dateField)) ?? time,
-      s,
-      ...(record.billTo !== undefined && { zp: record.billTo }),
-      ...(record.ownerId !== undefined && { ownerId: record.ownerId }),
-      dHr: time,
-    };
-    return { entry, section };
-  }
-  return undefined;
-}
+const sectionsOf = (record: Hr, ...codes: string[]): SectionHelper[] =>
+  codes.flatMap((code) => (record.data?.[code] ?? []).map((section) => new SectionHelper(code, section)));
+
+const entryOf = (record: Hr, section: SectionHelper, dateField: string, time: string): LogEntry => ({
+  d: isoText(section.getPropertyValueFromField(dateField)) ?? time,
+  s: section.getSectionType(),
+  ...(record.billTo !== undefined && { zp: record.billTo }),
+  ...(record.ownerId !== undefined && { ownerId: record.ownerId }),
+  dHr: time,
+});
 
 const byDate = (a: LogEntry, b: LogEntry): number => byText(a.d, b.d) || byText(a.dHr, b.dHr);
+
+/** By date. What a record begins comes after all that it ends, also when it was found earlier. */
+function orderDiagnoses(log: DiagnosisEntry[]): DiagnosisEntry[] {
+  const ended = new Map<string | undefined, string>();
+  for (const { s, d, hr } of log) if (s === "xtd") ended.set(hr._id, later(ended.get(hr._id), d));
+  const placed = log.map((entry) => {
+    const { s, d, dHr, hr } = entry;
+    return { s, d: s === "td" ? later(ended.get(hr._id), d) : d, ...(dHr && { dHr }), entry };
+  });
+  return placed.sort(byDate).map(({ entry }) => entry);
+}
 
 /** The doctor's own part: his flags follow from the newest entry that is his, whatever others wrote later. */
 export function infoFromFacts(facts: RecordFacts, doctor: Doctor): DerivedInfo {
@@ -90,7 +87,7 @@ export function infoFromFacts(facts: RecordFacts, doctor: Doctor): DerivedInfo {
   const isOn = (log: LogEntry[], code: string): boolean =>
     log.findLast(({ ownerId }) => ownerId === doctor.identity)?.s === code;
   const kapLog = doctor.capitates && facts.kapLog.toSorted(byDate);
-  const tdLog = doctor.isSpecialist && facts.tdLog.toSorted(byDate);
+  const tdLog = doctor.isSpecialist && orderDiagnoses(facts.tdLog);
   return {
     rules: RULES,
     ...(lastHr && { lastHr }),

@@ -1,7 +1,7 @@
 import type { AppoType } from "../../shared/cs.ts";
 import type { Hr, Patient, SectionEntry } from "../../shared/types/record.ts";
 
-/** One record of the patient that holds a capitation ("kp", "xkp") or a permanent diagnosis ("td", "xtd"). */
+/** What a record of the patient says of his capitation ("kp", "xkp"), or of a permanent diagnosis ("td", "xtd"). */
 export interface LogEntry {
   /** From when it holds; ISO text. */
   d: string;

@@ -1,4 +1,5 @@
 import { getFieldValue } from "../hr-helper.ts";
+import { sameText } from "../scalar.ts";
 import { getTdDispState } from "../td-disp-state.ts";
 import { codeOf, sectionsOf } from "./sections.ts";
 import { failWithAll, type Validator } from "./validator.ts";
@@ -6,12 +7,14 @@ import { failWithAll, type Validator } from "./validator.ts";
 export const validateXTDDisperzacia: Validator = async (_patient, hr, hrHelper, _options, patientInfo) => {
   const tdLog = patientInfo?.tdLog ?? [];
   if (tdLog.length === 0) return;
-  const logIndex = tdLog.findIndex(({ dHr }) => dHr === hr.time);
+  const isFollowed = (id: string): boolean | null => {
+    const ending = tdLog.findIndex(
+      ({ s, section, dHr }) => s === "xtd" && dHr === hr.time && sameText(section.id, id),
+    );
+    return getTdDispState(id, ending, tdLog).state;
+  };
   const withoutReason = sectionsOf(hrHelper, "xtd").filter(
-    (xtd) =>
-      codeOf(xtd) &&
-      getTdDispState(codeOf(xtd), logIndex, tdLog).state &&
-      !getFieldValue(xtd.data.value.vyradenie),
+    (xtd) => codeOf(xtd) && isFollowed(codeOf(xtd)) && !getFieldValue(xtd.data.value.vyradenie),
   );
   failWithAll(
     withoutReason.map(

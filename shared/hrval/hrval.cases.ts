@@ -66,13 +66,15 @@ const noRecommendation = (what: string) =>
   `predpis ${what} má preskripčné obmedzenia, nezadali ste odporúčajúcého lekára alebo dátum odporúčania, ` +
   'ak si želáte pokračovať nastavte vynútený zápis na "áno"';
 
-const log = (s: string, dispenzarizacia: string, dHr: string) => ({
+const log = (s: string, dispenzarizacia: string, dHr: string, id = "I10.") => ({
   ownerId: SPECIALIST.ownerId,
   s,
-  section: { id: "I10.", dispenzarizacia, from: null },
+  section: { id, dispenzarizacia, from: null },
   dHr,
 });
 const tdLog = [log("td", "1", "2024-01-01T08:00:00.000Z"), log("xtd", "", at("2024-06-12T10:00").time)];
+/** The same visit ended another diagnosis, from a day before this one was followed. */
+const tdLogOfTwo = [log("xtd", "", at("2024-06-12T10:00").time, "E11."), ...tdLog];
 
 const priced = (props = {}) => vv("60", { propP25body: "210", propP25cena: "0,02", ...props }, 1);
 const noSickLeave =
@@ -375,6 +377,12 @@ const rules: { [name: string]: { accepted: Case[]; refused: [Case, ...string[]][
     refused: [
       [
         given(hr(section("xtd", { id: code("I10.") })), { info: { tdLog } }),
+        'XTD: pre úspešné vytvorenie dispenzarizačnej dávky musíte uviesť "dôvod vyradenia".',
+      ],
+      [
+        given(hr(section("xtd", { id: code("E11.") }), section("xtd", { id: code("I10.") })), {
+          info: { tdLog: tdLogOfTwo },
+        }),
         'XTD: pre úspešné vytvorenie dispenzarizačnej dávky musíte uviesť "dôvod vyradenia".',
       ],
     ],

@@ -227,7 +227,7 @@ describe("what the records say", () => {
 
   it("dispensarised diagnoses, for a specialist", async () => {
     const diagnosis = td("I10.", { from: ["5.1.2026", { propValue: "2026-01-05T00:00:00.000Z" }] });
-    const all = await build(record({ ownerId: specialist, billTo: "25" }, diagnosis, td("E11.")));
+    const all = await build(record({ ownerId: specialist, billTo: "25" }, diagnosis));
     expect(all[specialist]).toMatchObject({
       disp: true,
       tdLog: [
@@ -240,6 +240,24 @@ describe("what the records say", () => {
       ],
     });
     expect(all[doctor]).not.toHaveProperty("tdLog");
+  });
+
+  it("each diagnosis of a visit that is followed or no longer, and one capitation", async () => {
+    const found = td("I10.", { from: ["5.1.2026", { propValue: "2026-01-05T00:00:00.000Z" }] });
+    const ended = section("xtd", { id: ["[J45.] Astma", { id: "J45." }] });
+    const time = "2026-03-01T10:00:00.000Z";
+    const all = await build(
+      record({ ownerId: specialist, time }, found, td("E11."), ended, dated("xkp", "2026-03-01")),
+      record({ time }, dated("xkp", "2026-03-01"), dated("kp", "2026-03-01"), dated("kp", "2026-03-01")),
+    );
+    // What begins comes last, also when it was found earlier: he is still followed.
+    expect(all[specialist]?.tdLog?.map(({ s, d, section }) => [s, section["id"], d])).toEqual([
+      ["xtd", "J45.", time],
+      ["td", "I10.", "2026-01-05T00:00:00.000Z"],
+      ["td", "E11.", time],
+    ]);
+    expect(all[specialist]?.disp).toBe(true);
+    expect(all[doctor]?.kapLog?.map(({ s }) => s).sort()).toEqual(["kp", "xkp"]);
   });
 
   it("coming and recent appointments, whatever the offset of their times", async () => {
