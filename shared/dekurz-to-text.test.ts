@@ -9,7 +9,7 @@ import {
   rToText,
   setUpDekurzToText,
 } from "./dekurz-to-text.ts";
-import type { SectionEntry } from "./types/record.ts";
+import type { DekurzJSON, SectionEntry } from "./types/record.ts";
 
 beforeAll(() =>
   setUpDekurzToText({
@@ -35,6 +35,37 @@ describe("laboratory results", () => {
       "02.07.2024 00:30. GLU:<b><u>7.9</u></b>, CRP:1",
     );
     expect(lvToText(content(batch("2024-07-02")))).toBe("");
+  });
+
+  it("of several blocks each keep their own time", () => {
+    const [older, newer, again, untimed] = [
+      batch("2026-12-30T23:00:00Z"),
+      batch("2027-01-01T07:00:00Z"),
+      batch("2027-01-01T07:00:30Z"),
+      batch(""),
+    ];
+    const record = content(newer, lv("CRP", "112"), older, lv("CRP", "86"), again, lv("GLU", "5"));
+    expect(lvToText(record)).toBe("31.12.2026 00:00. CRP:86<br>01.01.2027 08:00. CRP:112, GLU:5");
+    expect(lvToText(content(lv("HB", "140"), newer, lv("CRP", "112"), untimed, lv("CRP", "86")))).toBe(
+      "HB:140, CRP:86<br>01.01.2027 08:00. CRP:112",
+    );
+    expect(lvToText(record, false, { def: {} })).toBe(
+      "31.12.2026<br>CRP: 86<br>01.01.2027<br>CRP: 112, GLU: 5",
+    );
+    expect(lvToText(content(newer, lv("CRP", "112"), again, lv("GLU", "5")), false, {})).toBe(
+      "CRP: 112, GLU: 5",
+    );
+  });
+
+  it("of several records go by the block that they know, not by their order", () => {
+    const [one, other] = [batch("2026-12-31T08:00:00Z"), batch("2027-01-01T08:00:00Z")].map((block) => {
+      const { "b-lv": blocks, lv: values } = content(block, lv("CRP", "1"));
+      return { block: blocks![0]!, value: { ...values![0]!, _parentBlv: blocks![0]! } };
+    });
+    const gathered = { "b-lv": [other!.block, one!.block], lv: [other!.value, one!.value] } as DekurzJSON;
+    expect(lvToText(gathered)).toBe("31.12.2026 09:00. CRP:1<br>01.01.2027 09:00. CRP:1");
+    // Chosen without their blocks, they have no time.
+    expect(lvToText({ lv: gathered["lv"] } as DekurzJSON)).toBe("CRP:1, CRP:1");
   });
 
   it("are grouped and labelled by the practice's definitions", () => {

@@ -2,7 +2,7 @@ import { formatDay } from "./date-math.ts";
 import { HrHelper, type SectionHelper } from "./hr-helper.ts";
 import { asText } from "./scalar.ts";
 import { secondsToHM, toDate } from "./time-helper.ts";
-import type { DekurzJSON } from "./types/record.ts";
+import type { DekurzJSON, SectionEntry } from "./types/record.ts";
 
 /** The part of a parsed element that is read; elements of a page have it, and others made to serve Node. */
 export interface ParsedElement {
@@ -53,17 +53,49 @@ const sectionsOf = (content: DekurzJSON, code: string): SectionHelper[] =>
 const formatBatchTime = (date: Date): string =>
   `${formatDay(date)} ${secondsToHM(date.getHours() * 3600 + date.getMinutes() * 60)}`;
 
+const timeOf = (block: SectionHelper): Date => toDate(asText(block.getPropertyValueFromField("date")));
+
+/**
+ * Results by the time of their blocks, the earliest first. Those without a block or a time come before them, where
+ * they stand below nobody's date.
+ */
+function byTime(
+  content: DekurzJSON,
+  format: (time: Date) => string,
+): [time: string, results: SectionHelper[]][] {
+  const record = new HrHelper({ data: content });
+  const blocks = new Map(sectionsOf(content, "b-lv").map((block) => [block.data, timeOf(block)]));
+  const times = new Map<string, { at: number; results: SectionHelper[] }>();
+  for (const lv of sectionsOf(content, "lv")) {
+    // Results that were gathered from several records know their block; there the order says nothing.
+    const { _parentBlv: known } = lv.data as { _parentBlv?: SectionEntry | false };
+    const block = known ?? (record.findBefore("b-lv", lv) || undefined)?.data;
+    const time = block && blocks.get(block);
+    const isTimed = time && !Number.isNaN(time.getTime());
+    const text = isTimed ? format(time) : "";
+    const group = times.get(text) ?? { at: Number.NEGATIVE_INFINITY, results: [] };
+    if (isTimed) group.at = time.getTime();
+    group.results.push(lv);
+    times.set(text, group);
+  }
+  return [...times].sort(([, a], [, b]) => a.at - b.at || 0).map(([time, { results }]) => [time, results]);
+}
+
 /** The result, marked when the laboratory ranked it out of range. */
 const resultOf = (lv: SectionHelper): string =>
   lv.print("rank") ? `<b><u>${lv.print("value")}</u></b>` : lv.print("value");
 
 function plainLvToText(content: DekurzJSON): string {
-  const times = sectionsOf(content, "b-lv")
-    .map((batch) => toDate(asText(batch.getPropertyValueFromField("date"))).getTime())
-    .filter((time) => !Number.isNaN(time));
-  const taken = times.length > 0 ? `${formatBatchTime(new Date(Math.min(...times)))}. ` : "";
-  const results = sectionsOf(content, "lv").map((lv) => `${lv.print("id")}:${resultOf(lv)}`);
-  return taken + results.join(", ");
+  const blocks = sectionsOf(content, "b-lv");
+  const all: [time: string, results: SectionHelper[]] = ["", sectionsOf(content, "lv")];
+  const [only] = blocks;
+  if (only && !Number.isNaN(timeOf(only).getTime())) all[0] = formatBatchTime(timeOf(only));
+  return (blocks.length > 1 ? byTime(content, formatBatchTime) : [all])
+    .map(([time, results]) => {
+      const texts = results.map((lv) => `${lv.print("id")}:${resultOf(lv)}`);
+      return (time && `${time}. `) + texts.join(", ");
+    })
+    .join("<br>");
 }
 
 function configuredResultOf(lv: SectionHelper, label: string | undefined): string {
@@ -83,12 +115,21 @@ function inBatches(results: SectionHelper[]): SectionHelper[] {
   return [...batches.values()].flat();
 }
 
-function configuredLvToText(content: DekurzJSON, { map, def }: LabConfig): string {
+/** A date is only needed where results of several days stand together. */
+function configuredLvToText(content: DekurzJSON, config: LabConfig): string {
+  const days = byTime(content, formatDay);
+  if (days.filter(([day]) => day).length < 2) return groupedToText(sectionsOf(content, "lv"), config);
+  return days
+    .flatMap(([day, results]) => [...(day ? [day] : []), groupedToText(results, config)])
+    .join("<br>");
+}
+
+function groupedToText(results: SectionHelper[], { map, def }: LabConfig): string {
   const groups = new Map<
     string | undefined,
     { group: LabGroup; members: { place: number; text: string }[] }
   >();
-  for (const lv of inBatches(sectionsOf(content, "lv"))) {
+  for (const lv of inBatches(results)) {
     const labTestId = asText(lv.getPropertyFromField("labTestId", "id"));
     const testCode = map?.medirex?.[labTestId] ?? labTestId;
     const entry = def?.lvMap?.[testCode];
