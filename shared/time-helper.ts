@@ -31,10 +31,10 @@ export function timeSlovak(value: DateValue): string {
   return `${d.getHours()}:${twoDigits(d.getMinutes())}`;
 }
 
-/** "02:30" for half past two, in the night and in the afternoon. */
-export function clock12(value: DateValue): string {
+/** "07:05", "14:30" */
+export function clock24(value: DateValue): string {
   const d = toDate(value);
-  return `${twoDigits(d.getHours() % 12 || 12)}:${twoDigits(d.getMinutes())}`;
+  return `${twoDigits(d.getHours())}:${twoDigits(d.getMinutes())}`;
 }
 
 /** "5.3.2019 7:05" */

@@ -129,8 +129,8 @@ it("finds free times of the queue that takes reservations", async () => {
   const { items } = await doctor.call("GET", `/search/multi?${search}`);
   expect(items.find(({ displayCode1 }: { displayCode1: string }) => displayCode1 === "#115")).toMatchObject({
     sourceId: "ecasenka",
-    displayCode2: "02:30 24.12.",
-    displayName: "eČasenka #115 dňa 24.12.26 o 02:30",
+    displayCode2: "14:30 24.12.",
+    displayName: "eČasenka #115 dňa 24.12.26 o 14:30",
     itemData: { start: "2026-12-24T13:30:00.000Z" },
   });
 });

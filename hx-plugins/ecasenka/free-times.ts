@@ -1,7 +1,7 @@
 /** The service's free times as results of the search for appointments. */
 
 import type { SearchItem, SourceResult } from "../../lib/sources/types.ts";
-import { clock12 } from "../../shared/time-helper.ts";
+import { clock24 } from "../../shared/time-helper.ts";
 
 export interface FreeTimes {
   /** "YYYY-MM-DD" */
@@ -20,8 +20,8 @@ export function toResult({ datum, volne }: FreeTimes): SourceResult {
       classId: "kalendar",
       _cssClass: "code-K",
       displayCode1: `#${ticket}`,
-      displayCode2: `${clock12(start)} ${day}.${month}.`,
-      displayName: `eČasenka #${ticket} dňa ${day}.${month}.${year.slice(-2)} o ${clock12(start)}`,
+      displayCode2: `${clock24(start)} ${day}.${month}.`,
+      displayName: `eČasenka #${ticket} dňa ${day}.${month}.${year.slice(-2)} o ${clock24(start)}`,
       itemData: { start: start.toISOString() },
     } as SearchItem;
   });

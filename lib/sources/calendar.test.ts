@@ -54,7 +54,7 @@ describe("appointments", () => {
 
   it("open from what their items carry", async () => {
     const [, later, old] = await find("@kalendar novak ");
-    expect([later.displayCode1, old.displayCode1]).toEqual(["24.12 12:15", "05.03 02:30"]);
+    expect([later.displayCode1, old.displayCode1]).toEqual(["24.12 00:15", "05.03 14:30"]);
     expect(old).toMatchObject({
       sourceId: "kalendar",
       classId: "kalendar",

@@ -1,6 +1,6 @@
 import { getAppoType, type ParsedSearchQuery } from "../../shared/clever-data.ts";
 import { asText } from "../../shared/scalar.ts";
-import { clock12, toDate } from "../../shared/time-helper.ts";
+import { clock24, toDate } from "../../shared/time-helper.ts";
 import type { ServerApp } from "../application.ts";
 import type { PatientAppointment } from "../info/types.ts";
 import { formatDateTime } from "../qzeditors/date-time.ts";
@@ -101,7 +101,7 @@ function toResult(appointment: Appointment): SearchItem {
     classId: "kalendar",
     itemId: id,
     // As the waiting-room service writes its free times.
-    displayCode1: `${formatDateTime(toDate(start), "DD.MM")} ${clock12(start)}`,
+    displayCode1: `${formatDateTime(toDate(start), "DD.MM")} ${clock24(start)}`,
     displayName: asText(title || patient),
     displaySubtitle: asText(typeLabel),
     displayDesc1: asText(description),
