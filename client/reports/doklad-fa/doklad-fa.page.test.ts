@@ -52,6 +52,7 @@ it("bills what the record lists, in Slovak letters and without markup", async ()
     line("Prehliadka", "10.00"),
     line("Výpis", "2.50"),
     line("Poštovné", "0.10"),
+    section("riadok", { ks: "1", mj: "ks", cenaj: "", spolu: ["0", { propValue: 0 }] }),
   );
   expect(text).toMatch(/Faktúra 2018\/0007/);
   expect(text).toContain("Ľubica Šťastná s. r. o.");
@@ -59,6 +60,7 @@ it("bills what the record lists, in Slovak letters and without markup", async ()
   expect(text).toMatch(/28\.1\.2018 28\.1\.2018 11\.2\.2018/);
   expect(text).toMatch(/CVICSKBX 20180007 12\.60/);
   expect(text).toContain("Za prehliadky vodičov");
+  // Nothing was written into the line behind it.
   expect(text).toMatch(/3\. Poštovné 1 ks 0\.10 0\.10 Celkom EUR 12\.60/);
   expect(text.match(/Nie je platiteľ DPH/g)).toHaveLength(1);
 });

@@ -52,7 +52,10 @@ export function toInvoice(record: PrintRecord & { time: string }, practice: Invo
   const helper = new HrHelper(record);
   const [document = {}] = sectionsOf(helper, "doklad");
   const [customer = {}] = sectionsOf(helper, "subjekt");
-  const lines = sectionsOf(helper, "riadok");
+  // Tab behind the last field has begun a line that may not be wanted.
+  const lines = sectionsOf(helper, "riadok").filter(
+    ({ text, cenaj }) => text?.trim() || asNumber(cenaj) !== 0,
+  );
   const texts = (helper.getSectionsByType("t") || []).sort((a, b) => a.order - b.order);
   const { time } = record;
   const docNumber = document["cs"] ?? "";

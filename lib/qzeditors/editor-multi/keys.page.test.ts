@@ -123,6 +123,15 @@ it("goes from field to field with the arrows at the ends of a text", async () =>
   expect(await editor.caret()).toBe("t.t:abc");
 });
 
+it("writes into the field that it entered, also where no caption parts it from the one before", async () => {
+  const field = (name: string, value: string) => `<div class="Field" data-name="${name}">${value}</div>`;
+  await editor.start(
+    `<section data-type="ol" data-x-id="1"><aside></aside>${field("sn", "Prehliadka")}${field("qty", "2")}${field("text", "ks")}</section>`,
+  );
+  await editor.press("Tab").type("3").press("Tab").type("hod");
+  expect(await editor.lines()).toEqual(["ol: Prehliadka, 3, hod"]);
+});
+
 it("leaves the editor for the next place to write into", async () => {
   await editor.start(THREE);
   await editor.page.evaluate(() => {

@@ -33,15 +33,14 @@ export class CaretMoves {
 
   /**
    * Numbers, dates and dosages are selected when they are entered: a digit typed before the "80" of a blood pressure
-   * would make another one of it, and nobody would notice.
+   * would make another one of it, and nobody would notice. So is a text directly behind another field: the browser
+   * takes its start for the other one's end, and would write there.
    */
   isReplacedByTyping(node: Node): boolean {
-    return (
-      isField(node) &&
-      !node.classList.contains("FieldHtml") &&
-      /^[^\p{L}]*\d/u.test(node.textContent ?? "") &&
-      this.#editor.input.takesText(node)
-    );
+    if (!isField(node) || node.classList.contains("FieldHtml")) return false;
+    const text = node.textContent ?? "";
+    const isReplaced = /^[^\p{L}]*\d/u.test(text) || (text !== "" && isField(node.previousElementSibling));
+    return isReplaced && this.#editor.input.takesText(node);
   }
 
   section(section: HTMLElement, which?: "last"): void {
