@@ -1,6 +1,7 @@
 import { request as requestHttp } from "node:http";
 import { request as requestHttps } from "node:https";
 import { text } from "node:stream/consumers";
+import type { AlterTask } from "../shared/types/alter-task.ts";
 
 /** A refused request, with the answer that came. */
 export class HxApiError extends Error {
@@ -109,14 +110,6 @@ export async function loginToHx(username: string, password: string): Promise<Aut
   const hello = await send("GET", "hello", queryOf(token, userId));
   const { user: userData } = JSON.parse(hello) as { user: AuthInfo["userData"] };
   return { token, userId, userData, identity: Object.keys(userData?.identities ?? {})[0] };
-}
-
-export interface AlterTask {
-  hrId: string;
-  /** One of `hrAlterOperations`. */
-  action: string;
-  payload?: unknown;
-  sectionId?: string;
 }
 
 /** Changes many stored records, one task after the other. */

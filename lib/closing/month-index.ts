@@ -1,16 +1,12 @@
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import type { PostProcScript } from "../../shared/types/closing-bundle.ts";
+import type { ListedMonth, SequenceRegister } from "../../shared/types/months.ts";
 import { replaceFile } from "../flush.ts";
 import { createLogger } from "../logger.ts";
 import { type Fact, FactStore } from "./facts.ts";
 import { KnownPatients } from "./patients.ts";
-import type { Company, FileIndexEntry, MasterState, SequenceRegister } from "./types.ts";
-
-export interface ListedMonth {
-  isFinalized: boolean;
-  seqIdx: SequenceRegister;
-}
+import type { Company, FileIndexEntry, MasterState } from "./types.ts";
 
 /** What a later run has to know of the build. */
 export interface BuildNote {

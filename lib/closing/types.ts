@@ -1,4 +1,5 @@
 import type { PostProcJob } from "../../shared/types/closing-bundle.ts";
+import type { SequenceRegister } from "../../shared/types/months.ts";
 import type { Hr, HrReporting, Patient } from "../../shared/types/record.ts";
 import type { Models, ServerApp } from "../application.ts";
 import type { Capitation, DiagnosisEntry, Infos, LogEntry, PatientItem } from "../info/types.ts";
@@ -7,6 +8,8 @@ import type { PzsConfig } from "../practice/types.ts";
 import type { Instance } from "../rest/index.ts";
 import type { FactIndex, FactStore } from "./facts.ts";
 import type { KnownPatients } from "./patients.ts";
+
+export type { SequenceEntry, SequenceRegister } from "../../shared/types/months.ts";
 
 /** Shapes that the closing service, the month contexts and the batch builders share. */
 
@@ -30,33 +33,6 @@ export interface MonthHeader {
   datumOdoslania: string;
   datumSplatnosti: string;
   dniSplatnosti: number | string | undefined;
-}
-
-/** An invoice that waits for its number, or has got it. */
-export interface SequenceEntry {
-  contextId: string;
-  /** Definition of the sequence from which it is numbered. */
-  sequence: string | undefined;
-  /** Date of dispatch, ISO text. */
-  d: string;
-  /** Insurer code, or "sp". */
-  zp: string;
-  ch?: string;
-  /** Stands for the number in every file until the render copy replaces it. */
-  val: string;
-  pzsId: string;
-  needsFa: boolean;
-  result?: string;
-  /** Drawn for good. */
-  _final?: boolean;
-  bezFaktury?: boolean;
-  [more: string]: unknown;
-}
-
-export interface SequenceRegister {
-  /** The number with which the month's numbering was restarted. */
-  start: number | null;
-  list: SequenceEntry[];
 }
 
 export interface FileIndexEntry {

@@ -1,4 +1,5 @@
 import type { AppoType } from "../../shared/cs.ts";
+import type { PatientAppointment } from "../../shared/types/appointments.ts";
 import type { Hr, Patient, SectionEntry } from "../../shared/types/record.ts";
 
 /** What a record of the patient says of his capitation ("kp", "xkp"), or of a permanent diagnosis ("td", "xtd"). */
@@ -71,17 +72,7 @@ export interface Doctor {
   appointmentTypes: { [key: string]: AppoType } | AppoType[] | undefined;
 }
 
-export interface PatientAppointment {
-  start: string;
-  end: string;
-  title?: string;
-  description?: string;
-  type?: string;
-  typeText?: string;
-  /** 0: not shown among the patient's events. */
-  display?: number | string;
-  ref?: { source?: string; hrId?: string; patientId?: string | null; objId?: string; extId?: string };
-}
+export type { PatientAppointment };
 
 export interface Capitation {
   log?: LogEntry[];

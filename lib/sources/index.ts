@@ -6,7 +6,7 @@ import { CodeList } from "./code-list.ts";
 import * as lists from "./lists/index.ts";
 import { PatientSource } from "./patient.ts";
 import type { SearchSource } from "./source.ts";
-import type { ClassOptions, SearchContext, SearchResult } from "./types.ts";
+import type { ClassOptionsById, SearchContext, SearchResult } from "./types.ts";
 
 declare module "../application.ts" {
   interface Settings {
@@ -73,8 +73,8 @@ export class Sources {
   }
 
   /** How windows show the items of each source; false for a source without a rendering of its own. */
-  loadClassOptions(): { [classId: string]: ClassOptions | false } {
-    const options: { [classId: string]: ClassOptions | false } = {};
+  loadClassOptions(): ClassOptionsById {
+    const options: ClassOptionsById = {};
     for (const id of Object.keys(definitions)) {
       const source = this.getSourceCtlBySourceId(id) as SearchSource;
       options[id] = source.defineRendering() ?? false;

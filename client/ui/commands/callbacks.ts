@@ -2,6 +2,7 @@
 
 import { buildPersonFromStore, getQueryIdForPerson } from "../../../shared/clever-data.ts";
 import { hrAlterOperations } from "../../../shared/cs.ts";
+import type { AlterTask } from "../../../shared/types/alter-task.ts";
 import { handleErrorFromApi } from "../features/errors.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
@@ -202,13 +203,16 @@ export const createCbAppoEdit = (item: object) =>
 export const createCbAppoDelete = (item: object) =>
   onCalendar(item, (page, prepared) => page.doDeleteAppointment(prepared));
 
-const alter = (action: string) => (payload: unknown, hrId: string, sectionId?: string | number) => (): void =>
-  dispatch(
-    serHrAlterOnHx({
-      bulkPayload: [{ action, hrId, payload, ...(sectionId === undefined ? {} : { sectionId }) }],
-      speakToUi: true,
-    }),
-  );
+const alter =
+  (action: string) =>
+  (payload: AlterTask["payload"], hrId: string, sectionId?: string | number) =>
+  (): void =>
+    dispatch(
+      serHrAlterOnHx({
+        bulkPayload: [{ action, hrId, payload, ...(sectionId === undefined ? {} : { sectionId }) }],
+        speakToUi: true,
+      }),
+    );
 export const createCbAlterSectionPToggleDone = alter(hrAlterOperations.sectionPToggleDone);
 export const createCbAlterSectionPSet = alter(hrAlterOperations.sectionPSet);
 export const createCbAlterSectionComment = alter(hrAlterOperations.sectionComment);

@@ -1,26 +1,11 @@
 /** Logging in, staying logged in over a reload, and leaving. */
 import { type Installation, setInstallation } from "../../../shared/installation.ts";
 import type { HelpDesk } from "../../../shared/types/desktop.ts";
+import type { Agreement, NewsAnswer } from "../../../shared/types/news.ts";
+import type { ClassOptionsById } from "../../../shared/types/search.ts";
 import { desktop } from "../libs/environment.ts";
 import type { CurrentUser } from "../reducers/current-user.ts";
 import { accessToken, apiS, apiU, configureEndpoint, endpointUrl } from "../sagas/apis/endpoint.ts";
-
-/** What has to be read or agreed to before login. */
-export interface NewsItem {
-  v: number;
-  /** 0 nothing, 1 has to be read, 2 has to be agreed to. */
-  level: 0 | 1 | 2;
-  summary: string;
-  /** HTML. */
-  content: string;
-  readOn?: number;
-  isAgreed?: boolean;
-}
-
-/** 1: met; 2: show the stored copy again; false: forget it. */
-export interface NewsAnswer {
-  [key: string]: 1 | 2 | false | NewsItem;
-}
 
 export interface Hello {
   serverName: string;
@@ -31,7 +16,7 @@ export interface Hello {
   installation: Installation;
   user?: CurrentUser | null;
   news?: NewsAnswer | null;
-  classOptions?: { [classId: string]: unknown };
+  classOptions?: ClassOptionsById;
   helpDesk?: HelpDesk;
 }
 
@@ -84,7 +69,7 @@ export async function hello(ci?: string): Promise<Hello> {
 }
 
 const agreementsKey = (userName: string): string => `agreements_${userName}_${endpointUrl()}`;
-type Agreements = { [key: string]: NewsItem };
+type Agreements = { [key: string]: Agreement };
 
 function readAgreements(userName: string): Agreements {
   try {
@@ -121,7 +106,7 @@ export async function greet(server: string, userName: string): Promise<Greeting>
 }
 
 /** Keeps that an item was read, or agreed to. */
-export function noteRead(userName: string, key: string, item: NewsItem): void {
+export function noteRead(userName: string, key: string, item: Agreement): void {
   localStorage.setItem(agreementsKey(userName), JSON.stringify({ ...readAgreements(userName), [key]: item }));
 }
 

@@ -1,5 +1,6 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
 import { appoTypes } from "../../../shared/cs.ts";
+import type { Appointment as StoredAppointment } from "../../../shared/types/appointments.ts";
 import { derived } from "../libs/derived.ts";
 import { createAction } from "./create-action.ts";
 import { assign, createReducer } from "./create-reducer.ts";
@@ -11,20 +12,9 @@ export interface DateRange {
   end: string | Date;
 }
 
-export interface Appointment {
+/** Also one that is being planned. */
+export interface Appointment extends Partial<StoredAppointment> {
   id?: string;
-  title?: string;
-  start?: string;
-  end?: string;
-  patient?: string;
-  /** Where it comes from; `hrId` is the record that holds its section. */
-  ref?: { source?: string; objId?: string; hrId?: string; patientId?: string | null };
-  type?: string;
-  typeText?: string;
-  cal?: string;
-  description?: string;
-  display?: number;
-  style?: number;
   section?: unknown;
   [key: string]: unknown;
 }

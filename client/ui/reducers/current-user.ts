@@ -2,6 +2,7 @@ import { Map as ImmutableMap, type MapOf } from "immutable";
 import { defaultSectionShortcutMap } from "../../../shared/cs.ts";
 import { specializationsOf } from "../../../shared/odbornost.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
+import type { ClassOptionsById } from "../../../shared/types/search.ts";
 import { derived } from "../libs/derived.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
@@ -62,13 +63,13 @@ export interface CurrentUser {
 type CurrentUserShape = {
   user: CurrentUser | null;
   /** How the search results of each class are drawn, from `hello`. */
-  classOptions: { [classId: string]: unknown };
+  classOptions: ClassOptionsById;
 };
 export type CurrentUserState = MapOf<CurrentUserShape>;
 
 export const cuLoaded = createAction<{
   user: CurrentUser;
-  classOptions?: { [classId: string]: unknown };
+  classOptions?: ClassOptionsById;
 }>("CU_LOADED");
 /** Takes over a user fetched again, after his settings changed. */
 export const cuUpdated = createAction<{ user: CurrentUser }>("CU_UPDATED");

@@ -1,17 +1,14 @@
 import { dateToMonthId } from "../../../shared/month.ts";
+import type { ListedMonth } from "../../../shared/types/months.ts";
 import { derived } from "../libs/derived.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
 
 /** A month that was closed or simulated. */
-export interface Month {
+export interface Month extends ListedMonth {
   /** "YYYY/MM". */
   id: string;
-  /** Of every invoice: also of none, when a month without invoices was only simulated. */
-  isFinalized?: boolean;
-  /** Its invoices with their numbers. */
-  seqIdx?: { list?: readonly unknown[] };
 }
 export type MonthState = readonly Month[];
 

@@ -1,4 +1,5 @@
 import type { Component } from "vue";
+import type { AlterTask } from "../../../shared/types/alter-task.ts";
 import type { Hr, HrReporting } from "../../../shared/types/record.ts";
 import type { TypeAhead } from "../libs/type-ahead.ts";
 import type { NavigateToPayload } from "./app.ts";
@@ -267,15 +268,8 @@ export const sagaHrUpdateRecommendation = createAction<{ newData: object; origin
   "SAGA_HR_UPDATE_RECOMMENDATION",
 );
 
-export interface HrAlteration {
-  /** One of `hrAlterOperations`. */
-  action: string;
-  hrId: string;
-  sectionId?: string | number;
-  payload?: unknown;
-}
 /** Sent to the server strictly one after another. */
-export const serHrAlterOnHx = createAction<{ bulkPayload: readonly HrAlteration[]; speakToUi: boolean }>(
+export const serHrAlterOnHx = createAction<{ bulkPayload: readonly AlterTask[]; speakToUi: boolean }>(
   "SER_HR_ALTER_ON_HX",
 );
 

@@ -1,5 +1,10 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
 import type { SearchHint } from "../../../shared/clever-data.ts";
+import type {
+  PayloadSlim,
+  SearchItem as SharedItem,
+  SearchResult as SharedResult,
+} from "../../../shared/types/search.ts";
 import { environment } from "../libs/environment.ts";
 import type { SpeedDialItem } from "./app.ts";
 import { createAction } from "./create-action.ts";
@@ -15,35 +20,19 @@ export const FOCUS_SELECT = "sel";
 /** Closes a word in the search line: the search need not wait for more letters. */
 export const endCharacter = "\u00A0";
 
-export interface SearchItem {
-  sourceId?: string;
-  classId?: string;
-  itemId?: string;
-  displayName?: string;
-  displayCode1?: string;
-  displaySubtitle?: string;
-  payloadSlim?: {
-    ids?: { [key: string]: string | number | null | undefined };
-    props?: { [key: string]: unknown };
-  };
-  displayProps?: { [key: string]: unknown };
+/** A result of a server, or of a source in this window: those have less, and functions of their own. */
+export interface SearchItem extends Partial<Omit<SharedItem, "payloadSlim">> {
+  payloadSlim?: Partial<PayloadSlim>;
   /** A patient result's summary for the current identity. */
   info?: unknown;
-  disabled?: boolean;
   [key: string]: unknown;
 }
 
-export interface SearchSource {
-  src?: string;
-  all?: boolean;
-  [key: string]: unknown;
-}
+export type SearchSource = SharedResult["sources"][number];
 
-export interface SearchResult {
+export interface SearchResult extends Omit<SharedResult, "items" | "queryInfo"> {
   items: SearchItem[];
-  sources: SearchSource[];
   queryInfo?: string | string[];
-  error?: string;
   errorDetail?: string;
 }
 

@@ -1,35 +1,14 @@
 import * as jsonPatch from "fast-json-patch";
 import { Map as ImmutableMap, type MapOf } from "immutable";
 import type { EcasenkaQueue } from "../../../shared/types/ecasenka.ts";
+import type { StackData, StackPatient, StackPatients } from "../../../shared/types/stack.ts";
 import type { UiMessagePayload } from "../../../shared/types/ui-message.ts";
 import { derived } from "../libs/derived.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
 
-/** The waiting room of the day: entries by the query that finds their patient, and the two lists made of them. */
-export interface StackPatient {
-  code?: string;
-  title?: string;
-  firstName?: string;
-  lastName?: string;
-  birthDate?: string | Date | null;
-  reason?: string;
-  query?: string;
-  order?: number;
-  past?: boolean;
-}
-
-export interface StackPatients {
-  readonly [query: string]: StackPatient;
-}
-
-/** The day as the server keeps and sends it; the lists are left out once changes were posted. */
-export interface StackData {
-  patients?: StackPatients;
-  patientsList?: readonly string[];
-  pastPatientsList?: readonly string[];
-}
+export type { StackData, StackPatient, StackPatients };
 
 export type StackListName = "patientsList" | "pastPatientsList";
 

@@ -1,6 +1,6 @@
-import type { PatientAppointment } from "../../../lib/info/types.ts";
 import { OneAfterAnother } from "../../../lib/one-after-another.ts";
 import { type CallOptions, defineModel, type Instance, type Model } from "../../../lib/rest/index.ts";
+import type { Appointment } from "../../../shared/types/appointments.ts";
 import { rebuildInfo } from "./hooks.ts";
 import { exportIcal } from "./ical-export.ts";
 import { type IcalParams, importIcal } from "./ical-import.ts";
@@ -8,15 +8,7 @@ import * as methods from "./methods.ts";
 import { type AppointmentWithPatient, queryAppointments } from "./query.ts";
 import { createFrom, deleteFrom, replaceFrom } from "./sources.ts";
 
-export interface Appointment extends PatientAppointment {
-  title: string;
-  type: string;
-  /** The calendar into which it is booked. */
-  cal?: string;
-  /** Display name "<surname> <first name>". */
-  patient?: string;
-  style?: number;
-}
+export type { Appointment };
 
 export interface AppointmentOperations {
   /** `source` is "calendar" for a whole appointment, or "session" for one described by a record's section. */

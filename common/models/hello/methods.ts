@@ -3,8 +3,9 @@ import type { ServerApp } from "../../../lib/application.ts";
 import { serverVersion } from "../../../lib/package-info.ts";
 import { arg, type Instance, method } from "../../../lib/rest/index.ts";
 import { installation } from "../../../shared/installation.ts";
+import type { Agreement, NewsItem } from "../../../shared/types/news.ts";
 import type { Account } from "../account/model.ts";
-import { type Agreement, type NewsItem, newsFor } from "./news.ts";
+import { newsFor } from "./news.ts";
 
 const defaultPort = 5984;
 
@@ -18,7 +19,7 @@ export const infoForClient = method({
   accepts: {
     uiVer: arg.string().optional(),
     ci: arg.string().optional(),
-    agreements: arg.object<{ [key: string]: Agreement | null }>().optional(),
+    agreements: arg.object<{ [key: string]: Partial<Agreement> | null }>().optional(),
   },
   handler: async ({ ci, agreements }, { app, options }) => {
     const dbPort = app.get("pouchdb")?.port ?? defaultPort;

@@ -5,15 +5,8 @@ import type { CallOptions, Instance, Model } from "../../../lib/rest/index.ts";
 import { deliverTo, makeHxError } from "../../../lib/utils.ts";
 import { asText, sameText } from "../../../shared/scalar.ts";
 import { toDate } from "../../../shared/time-helper.ts";
+import type { AlterTask } from "../../../shared/types/alter-task.ts";
 import type { DekurzJSON, Hr, SectionEntry, StoredField } from "../../../shared/types/record.ts";
-
-export interface AlterTask {
-  hrId: string;
-  /** A name of `hrAlterOperations`; "bulk/" before it means every record of the same patient. */
-  action: string;
-  payload?: { [name: string]: unknown } | null;
-  sectionId?: string | number;
-}
 
 type Payload = { [name: string]: unknown };
 /** Changes a copy of the record's content in place; false when there is nothing to change. */

@@ -4,8 +4,8 @@ import { makeHxError } from "../../../lib/utils.ts";
 import { bulkProcedures } from "../../../shared/bulk-procedures.ts";
 import { mergeHrReporting } from "../../../shared/clever-data.ts";
 import { HrHelper } from "../../../shared/hr-helper.ts";
+import type { AlterTask } from "../../../shared/types/alter-task.ts";
 import type { Hr } from "../../../shared/types/record.ts";
-import type { AlterTask } from "./alter.ts";
 import { fixHrs as fixAll } from "./fix.ts";
 import { insertHrByPatientCode as insertByCode } from "./insert.ts";
 

@@ -11,8 +11,9 @@ import {
 } from "../../../lib/rest/index.ts";
 import { runProcedure } from "../../../lib/tests/run.ts";
 import type { TestReport } from "../../../lib/tests/types.ts";
+import type { AlterTask } from "../../../shared/types/alter-task.ts";
 import type { Hr } from "../../../shared/types/record.ts";
-import { type AlterTask, alterRecord, alterRecords } from "./alter.ts";
+import { alterRecord, alterRecords } from "./alter.ts";
 import {
   changeUnderWay,
   endChange,

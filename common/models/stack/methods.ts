@@ -1,6 +1,6 @@
 import type { Operation } from "fast-json-patch";
 import { arg, badRequest, method } from "../../../lib/rest/index.ts";
-import type { StackData } from "./operations.ts";
+import type { StackData } from "../../../shared/types/stack.ts";
 
 export const getStackData = method({
   route: "GET /data",

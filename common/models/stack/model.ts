@@ -1,6 +1,7 @@
 import { defineModel, type Model } from "../../../lib/rest/index.ts";
+import type { StackData } from "../../../shared/types/stack.ts";
 import * as methods from "./methods.ts";
-import { type StackData, type StackOperations, stackOperations } from "./operations.ts";
+import { type StackOperations, stackOperations } from "./operations.ts";
 
 export interface Stack {
   /** Its id: the time of its creation in milliseconds. */

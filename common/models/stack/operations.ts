@@ -3,13 +3,8 @@ import { createLogger } from "../../../lib/logger.ts";
 import { OneAfterAnother } from "../../../lib/one-after-another.ts";
 import type { CallOptions, Instance, Model } from "../../../lib/rest/index.ts";
 import { deliverTo, makeHxError } from "../../../lib/utils.ts";
+import type { StackData } from "../../../shared/types/stack.ts";
 import type { Stack } from "./model.ts";
-
-export interface StackData {
-  /** By waiting-room key. */
-  patients?: { [key: string]: unknown };
-  [key: string]: unknown;
-}
 
 export interface StackOperations {
   getStackData(): Promise<StackData>;

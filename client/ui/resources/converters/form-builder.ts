@@ -1,34 +1,16 @@
 import { formatDateTime, isValidDate } from "../../../../lib/qzeditors/date-time.ts";
 import { escapeHtml } from "../../../../shared/html-text.ts";
 import { toDate } from "../../../../shared/time-helper.ts";
+import type { Field, Rendering, TextOrMap } from "../../../../shared/types/search.ts";
 import { getDetailOptionsForClass, getPropsOptionsForClass } from "../../commands/search/index.ts";
 import type { SearchItem } from "../../reducers/search.ts";
 import { iconHtml } from "../elements/icon-html.ts";
 
-type TextOrMap = string | { readonly [value: string]: string };
-
-/** How the data server wants one value of a result to be shown. */
-interface FieldDefinition {
-  label?: string | false;
-  /** ":" and the name of an icon, in place of the label. */
-  labelIcon?: string;
-  labelAbove?: string | boolean;
-  default?: unknown;
-  format?: "date" | "date-time" | "YesNo";
-  labelYes?: string;
-  labelNo?: string;
-  mapValue?: TextOrMap;
-  mapValueHover?: TextOrMap;
-  cssClass?: TextOrMap;
-  data?: { plugin?: string };
-}
-
-interface Definition {
-  title?: string;
+/** What a class is shown by: `true` of the server stands for all properties, too. */
+interface Definition extends Partial<Omit<Exclude<Rendering, boolean>, "positions">> {
   all?: boolean;
   /** Paths in their order; true sorts the rows by label. */
   positions?: readonly string[] | true;
-  fields?: { readonly [path: string]: FieldDefinition };
 }
 
 /** What is shown, what a pointer over it tells, and a CSS class. */
@@ -66,7 +48,7 @@ const formatted = (value: unknown, format: string): string => {
 const mapped = (text: string, map: TextOrMap | undefined): string =>
   typeof map === "string" ? map : ((map && Object.hasOwn(map, text) ? map[text] : undefined) ?? text);
 
-function toTriple(element: unknown, definition: FieldDefinition): ValueTriple {
+function toTriple(element: unknown, definition: Field): ValueTriple {
   const { cssClass, format, mapValue, mapValueHover, labelYes = "áno", labelNo = "nie" } = definition;
   const pair = Array.isArray(element) ? element : [element];
   const [first, second = first] = pair;
@@ -86,11 +68,7 @@ function toTriple(element: unknown, definition: FieldDefinition): ValueTriple {
   return [shown, hover, shown.startsWith(":") ? `${css} icon` : css];
 }
 
-function buildRow(
-  item: SearchItem,
-  path: string,
-  given: FieldDefinition | undefined,
-): DisplayRow | undefined {
+function buildRow(item: SearchItem, path: string, given: Field | undefined): DisplayRow | undefined {
   const definition = typeof given === "object" ? given : { label: false as const };
   const found = valueAt(item, path);
   const label = definition.label || "";
@@ -127,14 +105,12 @@ const propertyRow = ([name, value]: [string, unknown]): DisplayRow => {
 export function formBuilder(item: SearchItem | null | undefined, kind: "props" | "detail"): DisplayRows {
   if (!item) return { rows: new Map() };
   const optionsOf = { props: getPropsOptionsForClass, detail: getDetailOptionsForClass }[kind];
-  const given = optionsOf?.(item.classId ?? "") as Definition | boolean | undefined;
+  const given = optionsOf?.(item.classId ?? "");
   if (!given) return { rows: new Map() };
   const definition: Definition = given === true ? { all: true, positions: true } : given;
 
   const { positions, fields = {}, title } = definition;
-  const rows = Array.isArray(positions)
-    ? (positions as readonly string[]).map((path) => buildRow(item, path, fields[path]))
-    : [];
+  const rows = Array.isArray(positions) ? positions.map((path) => buildRow(item, path, fields[path])) : [];
   if (definition.all) rows.push(...Object.entries(item).map(propertyRow));
   const shown = rows.filter((row): row is DisplayRow => row !== undefined && row.value.length > 0);
   if (positions === true) shown.sort((a, b) => a.label.localeCompare(b.label, "sk"));

@@ -72,7 +72,7 @@ async function ask(
   if (output && patientId === selCurrentPatientId(Store.instance.getState())) onAnswer(output.data);
 }
 
-type Factory = (payload: unknown, recordId: string, sectionId: string) => () => unknown;
+type Factory<Payload = unknown> = (payload: Payload, recordId: string, sectionId: string) => () => unknown;
 const factories = callbacks as unknown as { [name: string]: Factory | undefined };
 
 /** Empty where no menu opens. */
@@ -81,7 +81,7 @@ export function sectionMenu({ slice }: HistoryEntry, section: HTMLElement): Cont
   const sectionId = section.dataset["xId"];
   if (slice.state === hrStates.open || !slice.id || !definition || !sectionId) return [];
   const recordId = slice.id;
-  const run = (factory: Factory | undefined, payload: unknown): void => {
+  const run = <Payload>(factory: Factory<Payload> | undefined, payload: Payload): void => {
     factory?.(payload, recordId, sectionId)();
   };
   const commentLabel = "upraviť komentár";

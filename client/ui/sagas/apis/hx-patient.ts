@@ -1,8 +1,9 @@
 import { isTempSessionId, prepareDummyPatient } from "../../../../shared/clever-data.ts";
 import { hrStates } from "../../../../shared/cs.ts";
+import type { AlterTask } from "../../../../shared/types/alter-task.ts";
 import type { Hr, HrReporting } from "../../../../shared/types/record.ts";
 import { orReport } from "../../features/errors.ts";
-import type { HrAlteration, PatientSummary, StorePatient } from "../../reducers/patient-actions.ts";
+import type { PatientSummary, StorePatient } from "../../reducers/patient-actions.ts";
 import { apiToValues, orErr, valuesToApi } from "./api-helpers.ts";
 import { apiS, type Query } from "./endpoint.ts";
 
@@ -152,7 +153,7 @@ export const hxImportPatient = (
     });
   });
 
-export const hxAlterHr = (bulkPayload: readonly HrAlteration[]): Failable<unknown> =>
+export const hxAlterHr = (bulkPayload: readonly AlterTask[]): Failable<unknown> =>
   orErr(() => apiS.post(["hrs", "alter"], { bulkPayload, speakToUi: true }));
 
 export const hxFixHrs = (): Failable<unknown> => orErr(() => apiS.post(["hrs", "fix"]));
