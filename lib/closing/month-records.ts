@@ -37,10 +37,7 @@ const settingsOf = ({ ico, pzsConfig, configHelper }: Company): string =>
     ]),
   ]);
 
-/**
- * The price lists as they are at present. The insurers publish new ones, and what a practice has agreed on counts from
- * the next start.
- */
+/** The price lists as they are at present: the insurers publish new ones. */
 async function pricesOf({ pzsConfig, configHelper }: Company): Promise<string[]> {
   const lines: string[] = [];
   for (const identity of Object.keys(pzsConfig).filter((key) => key.includes("@"))) {

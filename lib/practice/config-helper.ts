@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { getTypStarostlivostiLekara } from "../../shared/clever-utils.ts";
 import { care, specsKapitujuce, starostlivost } from "../../shared/cs.ts";
 import { specializationsOf } from "../../shared/odbornost.ts";
@@ -5,7 +6,7 @@ import type { ServerApp } from "../application.ts";
 import { createLogger } from "../logger.ts";
 import { makeHxError } from "../utils.ts";
 import type { PriceBuilders } from "./price-lists.ts";
-import type { ConfigEntry, Payer, PosudkovyLekar, PzsConfig } from "./types.ts";
+import type { ConfigEntry, Payer, PosudkovyLekar, PracticeSettings, PzsConfig } from "./types.ts";
 
 declare module "../application.ts" {
   interface Settings {
@@ -38,6 +39,8 @@ export class ConfigHelper {
   readonly #app: ServerApp;
   readonly #options: Blocks;
   readonly #priceBuilders: { [identityKey: string]: PriceBuilders } = {};
+  /** The settings that each of them was made of. */
+  readonly #priceLists: { [identityKey: string]: PracticeSettings["cenniky"] } = {};
   readonly #log = createLogger("config-helper");
 
   constructor(app: ServerApp, options: Blocks = {}) {
@@ -141,13 +144,17 @@ export class ConfigHelper {
     return this.#priceBuilders;
   }
 
-  /** Kept for the run of the server once they loaded without an error. */
+  /** Kept once they loaded without an error, until the doctor's price lists are set otherwise. */
   async getPriceBuilders(identityKey: string): Promise<PriceBuilders | undefined> {
     const known = this.#priceBuilders[identityKey];
-    if (known) return known;
+    const lists = this.#entry(identityKey)?.config?.cenniky;
+    if (known && isDeepStrictEqual(lists, this.#priceLists[identityKey])) return known;
     try {
       const builders = await this.pzsConfig.getPriceBuilders(identityKey);
-      if (!builders._hasError) this.#priceBuilders[identityKey] = builders;
+      if (!builders._hasError) {
+        this.#priceBuilders[identityKey] = builders;
+        this.#priceLists[identityKey] = lists;
+      }
       return builders;
     } catch (error) {
       console.log(error);

@@ -366,5 +366,11 @@ describe("configuration helper", () => {
     const asked = site.requests.length;
     await helper.warmupPriceBuilders("A1@P1");
     expect(site.requests).toHaveLength(asked);
+
+    // Who changes a list in the settings is paid by it at once.
+    const cenniky = { "25": { src: "o/l#main/", params: "cenaBodu=0,05" } };
+    Object.assign(config["A1@P1"]!, { config: { cenniky } });
+    const changed = await helper.getPriceBuilders("A1@P1");
+    expect(changed?.["25"]?.data.params).toEqual({ cenaBodu: { value: 0.05 } });
   });
 });

@@ -87,7 +87,8 @@ export function readPzsFiles(
     const accounts = { ...practice.accounts, ...entry.accounts };
     const { cennikyVlastne, ...settings } = entry.config ?? {};
     const config = { ...practice.config, ...settings };
-    if (cennikyVlastne) config.cenniky = { ...config.cenniky, ...cennikyVlastne };
+    for (const [payer, changed] of Object.entries(cennikyVlastne ?? {}))
+      config.cenniky = { ...config.cenniky, [payer]: { ...config.cenniky?.[payer], ...changed } };
     entries[key] = { ...entry, accounts, config, pzs, code: entry.code || doctor };
     for (const [username, roles] of Object.entries(accounts)) {
       accountMap[username] ??= {};

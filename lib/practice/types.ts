@@ -47,7 +47,7 @@ export interface PriceListEntry {
 export interface PracticeSettings {
   zp?: { [payer: string]: Payer };
   cenniky?: { [payer: string]: PriceListEntry };
-  /** In an identity's file: the lists that differ from its practice's. `cenniky` would take the place of all of them. */
+  /** In an identity's file: what differs in its practice's lists. `cenniky` would take the place of all of them. */
   cennikyVlastne?: { [payer: string]: PriceListEntry };
   vzory?: { sources?: string };
   [key: string]: unknown;

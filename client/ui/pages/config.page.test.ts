@@ -71,7 +71,7 @@ it("keep what a colleague changed meanwhile, and write down nothing that the use
   const changed = JSON.parse(fileOf(lipova));
   // The other insurers' lists go on following the practice.
   const { cennikyVlastne, ...others } = changed.config;
-  expect(cennikyVlastne).toEqual({ 24: { src: "demo/cenniky#/zp", params: "cenaBodu=0,05" } });
+  expect(cennikyVlastne).toEqual({ 24: { params: "cenaBodu=0,05" } });
   expect({ ...changed, config: others }).toEqual(JSON.parse(before));
   expect(JSON.parse(fileOf(javor))).toMatchObject({ name: "MUDr. Peter Javor", specialization: "001" });
 

@@ -63,15 +63,15 @@ export function saveSettings(app: ServerApp, key: string, sections: SettingsSect
     const inForce = app.get("pzsConfig");
     if (!Object.hasOwn(inForce, key) || !existsSync(folder)) throw makeHxError(`unknown pzsId: ${key}`);
     // Also finds a broken file before anything is written.
-    const before = readPzsFiles(folder, defaultsFolder).entries[key];
+    const { [key]: before, [practiceOf(key)]: practice } = readPzsFiles(folder, defaultsFolder).entries;
     const path = await fileOf(folder, key);
     const file = existsSync(path) ? (JSON5.parse(await readFile(path, "utf8")) as Partial<ConfigEntry>) : {};
-    const changed = changeEntry(key, sections, before ?? {}, file);
+    const config = file.config ?? (await inheritedConfig(folder, key, before));
+    const priceLists = config?.cenniky ?? practice?.config?.cenniky;
+    const changed = changeEntry(key, sections, before ?? {}, file, priceLists);
     if (!changed) return;
     // A `config` of its own takes the place of the inherited one, of which nothing must get lost.
-    if (changed.config && !file.config) {
-      changed.config = { ...(await inheritedConfig(folder, key, before)), ...changed.config };
-    }
+    if (changed.config && !file.config) changed.config = { ...config, ...changed.config };
 
     await keepDefaults(folder);
     await replaceFile(path, `${JSON.stringify(changed, null, 2)}\n`, await modeOf(path));

@@ -186,21 +186,32 @@ function isSame(a: unknown, b: unknown): boolean {
   return [...Object.keys(left), ...Object.keys(right)].every((key) => isSame(left[key], right[key]));
 }
 
-/** A file that has all price lists keeps them together; any other goes on following its practice in the rest. */
-function withPriceList(own: PracticeSettings = {}, payer: string, list: PriceListEntry): PracticeSettings {
-  const name = own.cenniky ? "cenniky" : "cennikyVlastne";
-  return { ...own, [name]: { ...own[name], [payer]: list } };
+/** Keeps what differs from the inherited list: in all the rest it goes on following that. */
+function withPriceList(
+  own: PracticeSettings = {},
+  payer: string,
+  list: PriceListEntry,
+  inherited: PriceListEntry = {},
+): PracticeSettings {
+  const { [payer]: _old, ...others } = own.cennikyVlastne ?? {};
+  const changed = Object.entries(list).filter(
+    ([name, value]) => !isSame(value, inherited[name as keyof PriceListEntry]),
+  );
+  const cennikyVlastne = changed.length > 0 ? { ...others, [payer]: Object.fromEntries(changed) } : others;
+  return { ...own, cennikyVlastne };
 }
 
 /**
  * Lays a form's sections over an entry's own file. Only what differs from the entry in force gets there: the form
- * brings inherited values too, and written down they would no longer follow the practice.
+ * brings inherited values too, and written down they would no longer follow the practice. `inherited` are the price
+ * lists without the entry's own changes.
  */
 export function changeEntry(
   group: string,
   sections: SettingsSection[],
   inForce: Entry,
   file: Entry,
+  inherited: PracticeSettings["cenniky"] = {},
 ): Entry | undefined {
   let entry = inForce;
   let own = file;
@@ -224,7 +235,7 @@ export function changeEntry(
       const cenniky = entry.config?.cenniky;
       if (isSame(cenniky?.[payer], list)) continue;
       entry = { ...entry, config: { ...entry.config, cenniky: { ...cenniky, [payer]: list } } };
-      own = { ...own, config: withPriceList(own.config, payer, list) };
+      own = { ...own, config: withPriceList(own.config, payer, list, inherited[payer]) };
     }
   }
   return own === file ? undefined : own;

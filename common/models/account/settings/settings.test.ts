@@ -312,8 +312,15 @@ describe("identities", () => {
     expect(inForce()).toEqual({
       vszp: expect.anything(),
       "lab-sync": expect.anything(),
-      cenniky: { 24: { params: "koef=2" }, 25: { src: "novy25" } },
+      cenniky: { 24: { src: "a", params: "koef=2" }, 25: { src: "novy25" } },
     });
+    // Nothing of the practice's is written down with it, and what is as the practice has it follows it again.
+    await changeList("koef=4");
+    const { vszp, "lab-sync": labs } = files[`${pzs}-A11111020.json`].config;
+    const written = async () => (await file(`${pzs}-A11111020`)).config;
+    expect(await written()).toEqual({ vszp, "lab-sync": labs, cennikyVlastne: { 24: { params: "koef=4" } } });
+    await changeList("");
+    expect(await written()).toEqual({ vszp, "lab-sync": labs, cennikyVlastne: {} });
 
     const own = { config: { cenniky: { 27: { src: "vlastny27" } } } };
     await writeFile(join(folder, `${pzs}-A11111020.json`), JSON.stringify(own));
