@@ -2,6 +2,7 @@
  * Checks every import against the table of rooms in docs/architecture.md: the folder in the first column may
  * import what the last column names. "Node" stands for Node's modules, "packages" for those of npm. Inside of
  * client/ui/ the numbered list there holds: a room imports itself and those before it; `import()` may lead upward.
+ * Packages have to stand in package.json, also those of tests: one that only another package brings can vanish.
  */
 
 import { execFileSync } from "node:child_process";
@@ -49,23 +50,34 @@ const matches = (folder: string, path: string): string | undefined => {
 const roomOf = (path: string): Room | undefined =>
   rooms.filter((room) => matches(room.folder, path)).sort((a, b) => b.folder.length - a.folder.length)[0];
 
+const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
+const declared = new Set(Object.keys({ ...dependencies, ...devDependencies }));
+/** "@zip.js/zip.js" of "@zip.js/zip.js/index.js" */
+const packageOf = (target: string): string => target.split("/", target.startsWith("@") ? 2 : 1).join("/");
+
 const files = execFileSync("git", ["ls-files", "-co", "--exclude-standard", "*.ts", "*.vue"], {
   cwd: root,
   encoding: "utf8",
 })
   .split("\n")
-  .filter((file) => file && !/\.(test|cases)\.ts$|\.config\.ts$/.test(file));
+  .filter(Boolean);
+/** These may import from every room. */
+const isFree = (file: string): boolean => /\.(test|cases)\.ts$|\.config\.ts$/.test(file);
 
 const faults: string[] = [];
 for (const file of files) {
-  const room = roomOf(file);
-  if (!room) continue;
+  const room = isFree(file) ? undefined : roomOf(file);
   const text = readFileSync(join(root, file), "utf8");
   const imports = text.matchAll(
     /^\s*(?:import|export)\s+(type\s)?[^;"']*?from\s*["']([^"']+)["']|^\s*import\s*["']([^"']+)["']|\bimport\(\s*["']([^"']+)["']\s*\)/gm,
   );
   for (const [, type, from, bare, dynamic] of imports) {
     const target = (from ?? bare ?? dynamic ?? "").replace(/\?.*$/, "");
+    // What a test's page imports begins with "/".
+    const isPackage = /^(?!node:)[@\w]/.test(target);
+    if (isPackage && !declared.has(packageOf(target)))
+      faults.push(`${file}: imports ${target}, but package.json doesn't name ${packageOf(target)}`);
+    if (!room) continue;
     if (!target.startsWith(".")) {
       const kind = target.startsWith("node:") ? "Node" : "packages";
       if (!room.may.includes(kind) && !room.may.includes(target.split("/")[0] ?? "") && !type)
@@ -97,4 +109,4 @@ if (faults.length) {
   console.error(faults.join("\n"));
   process.exit(1);
 }
-console.log(`${files.length} files keep to their rooms`);
+console.log(`${files.length} files keep to their rooms and to the declared packages`);
