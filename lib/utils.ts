@@ -28,7 +28,7 @@ export function makeHxError(
 }
 
 /** Who receives a realtime frame. */
-export const deliverTo = { toAll: 0, onlyForEmitter: 1, toAllExceptEmitter: 2 } as const;
+export const deliverTo = { toAll: 0, onlyForEmitter: 1, toAllExceptEmitter: 2, toIdentity: 3 } as const;
 export type DeliveryMode = (typeof deliverTo)[keyof typeof deliverTo];
 
 /** The window from which a call came, and the identity in which it works. */

@@ -44,7 +44,10 @@ export class RealtimeChannel {
     this.#app = app;
   }
 
-  /** Sends a frame to the windows that `limitTo` names: all of them, `from` alone, or all but `from`. */
+  /**
+   * Sends a frame to the windows that `limitTo` names: all of them, `from` alone, all but `from`, or those that work in
+   * the identity of `from`.
+   */
   hxToUI(
     type?: string,
     payload?: unknown,
@@ -69,6 +72,8 @@ export class RealtimeChannel {
     const open = [...this.#connections].filter(([, { socket }]) => socket.readyState === WebSocket.OPEN);
     if (limitTo === deliverTo.toAllExceptEmitter)
       return from ? open.filter(([id]) => id !== from.spark).map(([, connection]) => connection) : [];
+    if (limitTo === deliverTo.toIdentity)
+      return open.flatMap(([, one]) => (from?.identity && one.uiInfo?.ci === from.identity ? one : []));
     if (limitTo !== deliverTo.onlyForEmitter) return open.map(([, connection]) => connection);
 
     if (!from?.spark) {

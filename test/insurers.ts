@@ -13,7 +13,7 @@ type Stored<T> = T & { id: string };
 /** What a window was shown meanwhile, as "<severity> <text>"; "- <id>" for a message that was taken back. */
 export const shown = (window: UserWindow, from: number): string[] =>
   window.frames.slice(from).flatMap(({ type, payload }) => {
-    if (type !== "MESSAGE") return [];
+    if (type !== "MESSAGE" || payload.refresh) return [];
     return [payload.text === true ? `- ${payload.id}` : `${payload.severity} ${payload.text}`];
   });
 

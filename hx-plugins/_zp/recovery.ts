@@ -7,6 +7,7 @@ import type { PluginHandler } from "../../server/hxplugins/types.ts";
 import { hrStates, receptStatuses } from "../../shared/cs.ts";
 import { asNumber, sameText } from "../../shared/scalar.ts";
 import { type PrescriptionRef, UNDER_WAY, UNFINISHED, type ZpRecoveryRecord } from "./kept-requests.ts";
+import type { PrescriptionNotice } from "./notices.ts";
 import { getPredpisErrorMessage, type Output } from "./predpis/answers.ts";
 import { barcodeIn } from "./predpis/cancellation.ts";
 import type { SoapError } from "./soap/soap-error.ts";
@@ -81,12 +82,16 @@ class Recovery {
     const { action, expire } = record;
     if (file.endsWith(UNDER_WAY)) {
       log.error({ record }, `${action} was under way when the server stopped: not sent again`);
+      await this.#tell(record, "uncertain");
       for (const name of [file, file.slice(0, -UNDER_WAY.length)]) await rm(name, { force: true });
       return "done";
     }
     const outcome = await this.#resend(file, record);
     const isExpired = outcome === "failed" && Date.now() >= Date.parse(expire);
-    if (isExpired) log.warn({ record }, "removing expired recovery record");
+    if (isExpired) {
+      log.warn({ record }, "removing expired recovery record");
+      await this.#tell(record, "expired");
+    }
     if (isExpired || outcome === "done" || outcome === "unanswered")
       for (const name of [file, file + UNDER_WAY]) await rm(name, { force: true });
     else if (outcome === "failed") await utimes(file, new Date(), new Date());
@@ -116,11 +121,14 @@ class Recovery {
       const refusal = getPredpisErrorMessage(undefined, output);
       if (barcode && !refusal) this.#ws.cancelled.add(barcode);
       log.info({ action, prescription, barcode: output?.CiarovyKod, refusal }, "recovery record sent");
+      if (refusal) await this.#tell(record, "refused", refusal);
+      else if (prescription) await this.#ws.notices.settle(prescription);
       return "done";
     } catch (error) {
       const { message, isUnanswered, fault } = error as SoapError;
       if (isPrescription && isUnanswered) {
         log.error({ prescription }, `${action} got no answer, and may be registered: not sent again`);
+        await this.#tell(record, "uncertain");
         return "unanswered";
       }
       log.error(`${action} failed again: ${message}`);
@@ -134,6 +142,14 @@ class Recovery {
       if (isPrescription) await rename(file + UNDER_WAY, file);
       return "failed";
     }
+  }
+
+  async #tell(
+    { prescription, identityKey }: ZpRecoveryRecord,
+    outcome: PrescriptionNotice["outcome"],
+    reason?: string,
+  ): Promise<void> {
+    if (prescription) await this.#ws.notices.tell({ prescription, identityKey, outcome, reason });
   }
 
   /** With the login as it stands in the settings now. */
@@ -161,6 +177,7 @@ class Recovery {
       { recordId, sectionCode, sectionId },
       "prescription dropped: its record no longer waits for it",
     );
+    await this.#ws.notices.settle({ recordId, sectionCode, sectionId });
     return "done";
   }
 }
@@ -173,11 +190,14 @@ async function listByAge(folder: string): Promise<string[]> {
   return aged.sort((one, other) => one.age - other.age).map(({ file }) => file);
 }
 
-/** Takes no message but that the server has started: the records can be read then. */
+/** Begins when the server has started: the records can be read then. */
 export function recovery(ws: ZpWs): PluginHandler {
   const queue = new Recovery(ws);
-  return () => {
-    void queue.recover();
+  return (msg, { identity, insurer, until }, response) => {
+    if (msg === "APP_STARTED") void queue.recover();
+    if (msg === "LOGIN_INFO_OPEN" && identity && !response.isLeftOver)
+      void ws.notices.remind(identity, response);
+    if (msg === "UI_ZP_NOTICES_READ" && identity && insurer === ws.key) void ws.notices.read(identity, until);
     return false;
   };
 }

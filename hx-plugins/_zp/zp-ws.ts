@@ -8,6 +8,7 @@ import type { Response } from "../../server/hxplugins/response.ts";
 import type { PluginConfig, PluginFactory, PluginHandler } from "../../server/hxplugins/types.ts";
 import { reportFailure } from "./failures.ts";
 import { type KeptCall, keepRequest } from "./kept-requests.ts";
+import { Notices } from "./notices.ts";
 import { openRequestLog, type RequestLogSettings } from "./request-log.ts";
 import { signWith } from "./sign.ts";
 import { type Credentials, SoapClient } from "./soap/client.ts";
@@ -72,6 +73,7 @@ export abstract class ZpWs {
    * what is done already.
    */
   readonly cancelled = new Set<string>();
+  readonly notices = new Notices(this);
   readonly settings: PluginConfig<InsurerSettings>;
   readonly log: Logger;
   readonly #response: Response;
@@ -266,9 +268,11 @@ export abstract class ZpWs {
     return !state || state === "JePlatny" ? null : state;
   }
 
-  /** Keeps a call for later when it never reached the insurer. */
-  repeatCall(error: SoapError, call: KeptCall): void {
-    if (error.isUnreachable || error.isHeldBack) keepRequest(this.recoveryFolder, call);
+  /** Keeps a call for later when it never reached the insurer; true when it does. */
+  repeatCall(error: SoapError, call: KeptCall): boolean {
+    const isKept = error.isUnreachable || error.isHeldBack;
+    if (isKept) keepRequest(this.recoveryFolder, call);
+    return isKept;
   }
 
   setIsOnline(isOnline: boolean): void {

@@ -55,6 +55,10 @@ export interface UiMessagePayload {
   autoOpen?: boolean;
   /** Milliseconds after which the receiver removes it. */
   autoremove?: number;
+  /** Only in the place of a listed one: who has deleted that does not get it. */
+  refresh?: boolean;
+  /** Sent back when the user deletes it, as a choice is. */
+  onDelete?: Pick<UiMessageAction, "code" | "payload">;
   /** It concerns the user whoever is open: the next patient does not clear it. */
   stays?: boolean;
   /** Wanted delivery mode: 0 all windows, 1 the emitter, 2 all others. */

@@ -61,6 +61,7 @@ function add(state: MessagesState, message: UiMessage): MessagesState {
   }
   if (typeof message.dialog === "object" && message.dialog?.only) return state;
   const id = message.id ? String(message.id) : timeId();
+  if (message.refresh && !state.get("items").has(id)) return state;
   const next = state.set("items", state.get("items").set(id, { ...message, id }));
   return state.get("items").has(id) ? next : next.set("list", [...state.get("list"), id]);
 }

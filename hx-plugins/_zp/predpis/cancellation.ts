@@ -5,6 +5,7 @@ import { asText, isOn } from "../../../shared/scalar.ts";
 import { keepRequest } from "../kept-requests.ts";
 import type { ZpWs } from "../zp-ws.ts";
 import { getPredpisErrorMessage, type Output } from "./answers.ts";
+import type { JobOutcome } from "./outcomes.ts";
 import { KEPT_FOR } from "./registration.ts";
 
 /** Both lists of the insurer; which one holds a prescription depends on whether it may be filled repeatedly. */
@@ -31,13 +32,13 @@ export function barcodeIn(data: object): string | undefined {
   return Vstup?.CiarovyKod ?? Vstup?.UdajeStornoPZS?.IdentifikatorZaznamuNaStorno;
 }
 
-/** Cancels a prescription. Gives what the insurer answered, or false when he did not; fails with his reason when he refuses. */
+/** Cancels a prescription. */
 export async function cancel(
   ws: ZpWs,
   section: SectionHelper,
   identity: SafeIdentity,
   signal: AbortSignal,
-): Promise<{ result: Output | false }> {
+): Promise<JobOutcome> {
   const barcode = htmlToText(section.print("barcode")).trim();
   const outcomes = await Promise.all(
     operationsFor(section).map((operation) => callFor(ws, operation, barcode, identity, signal)),
@@ -45,14 +46,15 @@ export async function cancel(
   const done = outcomes.findLast(({ output }) => output);
   if (done?.output) {
     ws.cancelled.add(barcode);
-    return { result: done.output };
+    return { answer: { result: done.output } };
   }
   const refusals = outcomes.flatMap(({ refusal }) => refusal ?? []);
-  if (refusals.length && !ws.cancelled.has(barcode)) throw new CancellationRefused(refusals.join("<br>"));
+  const isCancelled = ws.cancelled.has(barcode);
+  if (refusals.length && !isCancelled) return { outcome: "refused", reason: refusals.join("<br>") };
   for (const { operation, request, refusal } of outcomes)
     if (!refusal)
       keepRequest(ws.recoveryFolder, { action: operation, data: request, ttl: KEPT_FOR, identity });
-  return { result: false };
+  return { answer: { result: false }, ...(!isCancelled && { outcome: "notCancelled" }) };
 }
 
 async function callFor(
@@ -75,6 +77,3 @@ async function callFor(
   ws.log.info({ operation, barcode }, "Storno success");
   return { operation, request, output };
 }
-
-/** Its message is markup already. */
-export class CancellationRefused extends Error {}

@@ -5,12 +5,13 @@ import PQueue from "p-queue";
 import type { PluginHandler } from "../../../server/hxplugins/types.ts";
 import { receptStatuses } from "../../../shared/cs.ts";
 import { HrHelper, type SectionHelper } from "../../../shared/hr-helper.ts";
+import { escapeHtml } from "../../../shared/html-text.ts";
 import { asNumber } from "../../../shared/scalar.ts";
 import { patientKeyOf } from "../codes.ts";
-import { failureFor } from "../failures.ts";
 import type { ZpWs } from "../zp-ws.ts";
-import { CancellationRefused, cancel } from "./cancellation.ts";
+import { cancel } from "./cancellation.ts";
 import type { PrescriptionKind } from "./dosage.ts";
+import { type JobOutcome, tellOutcomes } from "./outcomes.ts";
 import type { PrescriptionContext } from "./prescription.ts";
 import { register, renew } from "./registration.ts";
 
@@ -48,26 +49,33 @@ export function predpis(ws: ZpWs): PluginHandler {
     setMaxListeners(0, signal);
     const context: PrescriptionContext = { session, patient, identity, patientKey };
 
-    const jobs: (() => Promise<unknown>)[] = [];
+    const jobs: { section: SectionHelper; run: () => Promise<JobOutcome> }[] = [];
     const record = new HrHelper(session);
     for (const code of Object.keys(session.data ?? {}))
       for (const section of record.getSectionsByType(code) || []) {
         const kind = Object.hasOwn(kinds, code) ? kinds[code] : undefined;
         if (kind && checkPredpisStatus(section))
-          jobs.push(() => register(ws, context, section, kind, response, signal));
-        if (kind && isWaiting(section)) jobs.push(async () => renew(ws, context, section, kind));
-        if (code === "xr" && section.print("barcode")) jobs.push(() => cancel(ws, section, identity, signal));
+          jobs.push({ section, run: () => register(ws, context, section, kind, signal) });
+        if (kind && isWaiting(section)) renew(ws, context, section, kind);
+        if (code === "xr" && section.print("barcode"))
+          jobs.push({ section, run: () => cancel(ws, section, identity, signal) });
       }
 
     const queue = new PQueue({ concurrency: availableParallelism() });
-    const work = jobs.map((job) =>
-      queue.add(job).catch((error: Error) => {
-        const isMarkup = error instanceof CancellationRefused;
-        response.endWithError(false, isMarkup ? error.message : failureFor(error));
-        return undefined;
-      }),
-    );
-    void Promise.all(work).then((answers) => response.end(answers.filter(Boolean), false));
+    const work = jobs.map(async ({ section, run }) => {
+      const failed = (error: Error): JobOutcome => ({
+        outcome: "refused",
+        reason: escapeHtml(error.message),
+      });
+      return { section, ...(await queue.add(run).catch(failed)) };
+    });
+    void Promise.all(work).then(async (outcomes) => {
+      await tellOutcomes(ws, context, outcomes, response);
+      response.end(
+        outcomes.flatMap(({ answer }) => answer ?? []),
+        false,
+      );
+    });
     return true;
   };
 }

@@ -93,10 +93,11 @@ it("cancels a prescription, and says why when it can't", async () => {
 });
 
 describe("what the doctor reads when the insurer", () => {
+  const uncertain = expect.stringMatching(/^10 .*Možno je zaregistrované.*– Dubový Jozef, PERINDOPRIL/);
   it.each<[string, Mood, number, string[]]>([
     ["has a fault", { fault: "ORA-01017: <b>chyba</b>" }, 0, ["5 ORA-01017: &lt;b&gt;chyba&lt;/b&gt;"]],
-    ["shows a page", { page: "<html><body>Údržba</body></html>" }, 1, ["5 VšZP: chyba spracovania"]],
-    ["talks nonsense", { nonsense: "OK" }, 1, []],
+    ["shows a page", { page: "<html><body>Údržba</body></html>" }, 1, [uncertain]],
+    ["talks nonsense", { nonsense: "OK" }, 1, [uncertain]],
   ])("%s", async (_what, mood, state, messages) => {
     await practice.insurers.deeds.behave("vszp", mood);
     const record = await write("Dubový", vd("I10"), drug());

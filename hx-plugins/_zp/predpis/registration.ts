@@ -1,13 +1,12 @@
-import type { Response } from "../../../server/hxplugins/response.ts";
 import { receptStatuses } from "../../../shared/cs.ts";
 import type { SectionHelper } from "../../../shared/hr-helper.ts";
-import type { PredpisResult } from "../../../shared/types/plugin.ts";
-import { failureFor } from "../failures.ts";
 import { isKept, type KeptCall, keepRequest } from "../kept-requests.ts";
+import type { PrescriptionNotice } from "../notices.ts";
 import type { SoapError } from "../soap/soap-error.ts";
 import type { ZpWs } from "../zp-ws.ts";
 import { getPredpisStatus, type Output } from "./answers.ts";
 import type { PrescriptionKind } from "./dosage.ts";
+import { type JobOutcome, refOf } from "./outcomes.ts";
 import { buildPrescription, type PrescriptionContext } from "./prescription.ts";
 
 /** Minutes for which a request waits for its insurer: a week. */
@@ -21,17 +20,13 @@ function callOf(
   section: SectionHelper,
   kind: PrescriptionKind,
 ): KeptCall & Required<Pick<KeptCall, "prescription">> {
-  const { identity, session } = context;
+  const { identity } = context;
   return {
     action: UlozPreskripcnyZaznam,
     data: ws.request("erecept", identity, { PreskripcnyZaznam: buildPrescription(context, section, kind) }),
     ttl: KEPT_FOR,
     identity,
-    prescription: {
-      recordId: String(session.id),
-      sectionCode: section.getSectionType(),
-      sectionId: String(section.data.id),
-    },
+    prescription: refOf(context, section),
   };
 }
 
@@ -47,10 +42,9 @@ export async function register(
   context: PrescriptionContext,
   section: SectionHelper,
   kind: PrescriptionKind,
-  response: Response,
   signal: AbortSignal,
-): Promise<PredpisResult> {
-  const { identity, patientKey } = context;
+): Promise<JobOutcome> {
+  const { identity } = context;
   const call = callOf(ws, context, section, kind);
   const { sectionCode, sectionId } = call.prescription;
   let output: Output | null | undefined;
@@ -62,19 +56,21 @@ export async function register(
   }
 
   const { status, message } = getPredpisStatus(failure, output);
-  const id = `${patientKey}|${UlozPreskripcnyZaznam}`;
-  if (failure && status === receptStatuses.zpError.val) {
-    ws.repeatCall(failure, call);
-    if (failure.page) response.endWithError(ws.zpCode, failureFor(failure), id);
-  }
-  if (message) response.send((msg) => msg.text(message).warn(), id);
+  let outcome: PrescriptionNotice["outcome"] | undefined;
+  if (status === receptStatuses.sentNoBarcode.val) outcome = "refused";
+  if (status === receptStatuses.zpError.val)
+    outcome = failure && ws.repeatCall(failure, call) ? "waits" : "uncertain";
   ws.log.info(
     { sectionId, vystup: output ?? null, err: failure?.message ?? null },
     `${UlozPreskripcnyZaznam}:${kind}`,
   );
   return {
-    sectionId,
-    sectionCode,
-    result: { status, barcode: output?.CiarovyKod ?? null, note_zp: output?.PoznamkaZP ?? null },
+    answer: {
+      sectionId,
+      sectionCode,
+      result: { status, barcode: output?.CiarovyKod ?? null, note_zp: output?.PoznamkaZP ?? null },
+    },
+    outcome,
+    reason: message,
   };
 }

@@ -73,6 +73,13 @@ const sender =
     return false;
   };
 
+/** Some messages come back until the server knows that they have been read. */
+export function tellOfDeletion({ onDelete }: UiMessage): void {
+  if (!onDelete) return;
+  const { code, payload } = onDelete;
+  Store.instance.dispatch(sagaRealtimeMessageSend({ msg: code, data: payload } as WindowMessage));
+}
+
 /** Sends a choice back to the plugin that offered it, after what it wants to be asked first. */
 export async function executeMessageAction(action: MessageAction, message: UiMessage): Promise<void> {
   const { _input: input, _confirm: question } = action.payload ?? {};

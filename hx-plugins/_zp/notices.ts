@@ -1,0 +1,202 @@
+/**
+ * What doctors have to know of prescriptions that their insurer has not taken: one message for each doctor lists all of
+ * them, until the insurer has them or the doctor has deleted it.
+ */
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { OneAfterAnother } from "../../lib/one-after-another.ts";
+import type { SafeIdentity } from "../../lib/practice/types.ts";
+import { type DeliveryMode, deliverTo } from "../../lib/utils.ts";
+import type { Response } from "../../server/hxplugins/response.ts";
+import { SectionHelper } from "../../shared/hr-helper.ts";
+import { escapeHtml, htmlToText } from "../../shared/html-text.ts";
+import { asText, sameText } from "../../shared/scalar.ts";
+import type { Patient } from "../../shared/types/record.ts";
+import type { UiMessagePayload } from "../../shared/types/ui-message.ts";
+import { type PrescriptionRef, UNFINISHED } from "./kept-requests.ts";
+import type { ZpWs } from "./zp-ws.ts";
+
+/** What became of a prescription, an aid or a cancellation that its insurer has not taken. */
+export interface PrescriptionNotice {
+  prescription: PrescriptionRef;
+  /** "<doctor>@<practice>" who prescribed. */
+  identityKey: string;
+  /**
+   * `waits`: sent later; `uncertain`: may be registered all the same; `refused` and `expired`: not sent again;
+   * `notCancelled`: the cancellation is sent later; `changed`: the insurer has another form of it.
+   */
+  outcome: "waits" | "uncertain" | "refused" | "expired" | "notCancelled" | "changed";
+  /** Markup in Slovak, of the insurer or the connection. Without one the outcome's usual reason is told. */
+  reason?: string | undefined;
+  barcode?: string | undefined;
+  /** Texts for what the stored record does not have, or no longer. */
+  patient?: string;
+  item?: string;
+}
+
+interface OpenNotice extends PrescriptionNotice {
+  /** Milliseconds; each has its own. */
+  told: number;
+  /** The doctor has deleted the message, and the prescription still waits. */
+  isRead?: boolean;
+}
+
+/** Why, and what happens now. */
+const outcomes: { [outcome in PrescriptionNotice["outcome"]]: [reason: string, next: string] } = {
+  waits: ["Poisťovňa je nedostupná", "Odošle sa neskôr, treba vytlačiť"],
+  uncertain: [
+    "Poisťovňa neodpovedala zrozumiteľne",
+    "Možno je zaregistrované, znova sa neodošle, treba vytlačiť",
+  ],
+  refused: ["Poisťovňa odmietla", "Znova sa neodošle, podľa potreby predpíšte nanovo"],
+  expired: ["Nepodarilo sa odoslať", "Už sa neodošle, podľa potreby predpíšte nanovo"],
+  notCancelled: ["Poisťovňa je nedostupná", "Storno sa odošle neskôr, predpis dovtedy platí"],
+  changed: ["Poisťovňa má pôvodnú podobu", "Zrušte predpis a napíšte ho nanovo"],
+};
+const cancellationEnds = "Storno sa už neodošle, predpis platí ďalej";
+
+const keyOf = ({ recordId, sectionCode, sectionId }: PrescriptionRef): string =>
+  `${recordId}/${sectionCode}/${sectionId}`;
+
+export const identityKeyOf = ({ code, pzs }: SafeIdentity): string => `${code}@${pzs.code}`;
+
+export class Notices {
+  readonly #ws: ZpWs;
+  readonly #turns = new OneAfterAnother();
+  #open: Map<string, OpenNotice> | undefined;
+
+  constructor(ws: ZpWs) {
+    this.#ws = ws;
+  }
+
+  /**
+   * Ends when the message is out. `response`: the close that found it out, which concerns the windows of that doctor;
+   * without one it is told to all windows. Who is away reads it at his next login.
+   */
+  async tell(notice: PrescriptionNotice, response?: Response): Promise<void> {
+    const key = keyOf(notice.prescription);
+    const known = this.#all.get(key);
+    const isRead = Boolean(known?.isRead) && known?.outcome === notice.outcome;
+    const told = Math.max(Date.now(), ...[...this.#all.values()].map((one) => one.told + 1));
+    this.#all.set(key, { ...notice, told, ...(isRead && { isRead }) });
+    this.#write();
+    if (!isRead) await this.#show(notice.identityKey, response ? deliverTo.toIdentity : deliverTo.toAll);
+  }
+
+  /** The insurer has taken it, or nothing is left to say. */
+  async settle(prescription: PrescriptionRef): Promise<void> {
+    const key = keyOf(prescription);
+    const known = this.#all.get(key);
+    if (!known) return;
+    this.#all.delete(key);
+    this.#write();
+    if (!known.isRead) await this.#show(known.identityKey, deliverTo.toAll, { refresh: true });
+  }
+
+  /** For a window that has just been opened. */
+  async remind(identity: SafeIdentity, response: Response): Promise<void> {
+    const message = await this.#messageFor(identityKeyOf(identity));
+    if (message.text !== true) response.hxToUI("MESSAGE", message);
+  }
+
+  /** The doctor has deleted a message that listed what was told until then. */
+  async read(identity: SafeIdentity, until: number): Promise<void> {
+    const identityKey = identityKeyOf(identity);
+    for (const [key, notice] of this.#all) {
+      if (notice.identityKey !== identityKey || notice.told > until) continue;
+      // What waits may be told again: then he knows it already.
+      if (notice.outcome === "waits" || notice.outcome === "notCancelled") notice.isRead = true;
+      else this.#all.delete(key);
+    }
+    this.#write();
+    await this.#show(identityKey, deliverTo.toAll, { refresh: true });
+  }
+
+  /** One after the other: an older list may not arrive behind a newer one. */
+  #show(identityKey: string, mode: DeliveryMode, more: UiMessagePayload = {}): Promise<void> {
+    return this.#turns.run(identityKey, async () => {
+      const message = await this.#messageFor(identityKey);
+      this.#ws.app.get("hxToUI")("MESSAGE", { ...message, ...more }, { identity: identityKey }, mode);
+    });
+  }
+
+  /** Its text is true when nothing is left to tell. */
+  async #messageFor(identityKey: string): Promise<UiMessagePayload> {
+    const { key: insurer, zpCode, app, log } = this.#ws;
+    const id = `${insurer}-notices|${identityKey}`;
+    const open = [...this.#all.values()].filter((one) => one.identityKey === identityKey && !one.isRead);
+    if (open.length === 0) return { id, text: true };
+    const groups = new Map<string, string[]>();
+    for (const notice of open) {
+      await this.#describe(notice).catch((error: Error) => log.error({ err: error }, "a notice's record"));
+      const heading = headingOf(notice);
+      groups.set(heading, [...(groups.get(heading) ?? []), lineOf(notice)]);
+    }
+    const parts = [...groups].map(([heading, lines]) => [heading, ...lines].join("<br>"));
+    const until = Math.max(...open.map(({ told }) => told));
+    return {
+      id,
+      text: [`<b>Predpisy bez potvrdenia ${zpCode}</b>`, ...parts].join("<br>"),
+      severity: 10,
+      from: asText(app.get("pzsConfig").getSafeIdentity(identityKey)["name"]) || zpCode,
+      when: new Date(until),
+      stays: true,
+      onDelete: { code: "UI_ZP_NOTICES_READ", payload: { insurer, until } },
+    };
+  }
+
+  /** As the record says it now; what has gone from there keeps its last name. */
+  async #describe(notice: OpenNotice): Promise<void> {
+    const { hr, patient } = this.#ws.app.models;
+    const { recordId, sectionCode, sectionId } = notice.prescription;
+    const record = await hr.findById(recordId);
+    if (!record) return;
+    const person = await patient.findById(String(record.patientId));
+    if (person) notice.patient = nameOf(person);
+    const section = record.data?.[sectionCode]?.find(({ id }) => sameText(id, sectionId));
+    if (section) notice.item = itemOf(new SectionHelper<string>(sectionCode, section));
+  }
+
+  get #file(): string {
+    return join(this.#ws.settings.olvaPath(`${this.#ws.key}-notices`), "open.json");
+  }
+
+  get #all(): Map<string, OpenNotice> {
+    if (this.#open) return this.#open;
+    let stored: OpenNotice[] = [];
+    try {
+      if (existsSync(this.#file)) stored = JSON.parse(readFileSync(this.#file, "utf8"));
+    } catch (error) {
+      this.#ws.log.error({ err: error }, `${this.#file} can't be read`);
+    }
+    this.#open = new Map(stored.map((notice) => [keyOf(notice.prescription), notice]));
+    return this.#open;
+  }
+
+  #write(): void {
+    mkdirSync(dirname(this.#file), { recursive: true, mode: 0o700 });
+    const text = JSON.stringify([...this.#all.values()]);
+    writeFileSync(this.#file + UNFINISHED, text, { mode: 0o600, flush: true });
+    renameSync(this.#file + UNFINISHED, this.#file);
+  }
+}
+
+function headingOf({ outcome, reason, prescription }: OpenNotice): string {
+  const [usual, next] = outcomes[outcome];
+  const isLostCancellation = prescription.sectionCode === "xr" && outcome !== "notCancelled";
+  const why = outcome === "refused" && reason ? `${usual}: ${reason}` : reason || usual;
+  return `${why.replace(/\.$/, "")}. ${isLostCancellation ? cancellationEnds : next}:`;
+}
+
+const lineOf = ({ patient, item, barcode }: OpenNotice): string =>
+  `– ${escapeHtml([patient, item || "predpis", barcode].filter(Boolean).join(", "))}`;
+
+export const nameOf = ({ lastName, firstName }: Patient): string =>
+  [lastName, firstName].filter(Boolean).join(" ");
+
+/** A drug's text has its form behind a line. */
+export function itemOf(section: SectionHelper): string {
+  const text = (field: string) => htmlToText(section.print(field)).trim();
+  if (section.getSectionType() === "xr") return `storno predpisu ${text("barcode")}`;
+  return (text("id") || text("title")).split("|")[0]?.trim() ?? "";
+}
