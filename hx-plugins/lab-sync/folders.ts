@@ -2,7 +2,7 @@
  * The folders of a laboratory: `<root>/<host>/<user>` holds what was fetched and waits for its import. Beside it lie
  * `_archive/<user>` with what was imported, and `_transfer/<user>` with what the transfers have to remember.
  */
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import { open, readdir, rename } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 
@@ -55,12 +55,28 @@ export const flushFile = (path: string): Promise<void> => flush(path, "r+");
 export const flushNames = async (folder: string): Promise<void> =>
   process.platform === "win32" ? undefined : flush(folder, "r");
 
-/** Moves a file under this name, or with a number where the name is taken: nothing is ever replaced. */
-export async function moveInto(folder: string, name: string, from: string): Promise<void> {
+/** The first place for a file of this name that can be had: its own, or one with a number. */
+export function placeIn(folder: string, name: string, canHave = (path: string) => !existsSync(path)): string {
   const extension = extname(name);
   const stem = basename(name, extension);
   let path = join(folder, name);
-  for (let number = 2; existsSync(path) || isOwnFile(basename(path)); number++)
+  for (let number = 2; isOwnFile(basename(path)) || !canHave(path); number++)
     path = join(folder, `${stem}-${number}${extension}`);
+  return path;
+}
+
+/** Moves a file under this name, or with a number where the name is taken: nothing is ever replaced. */
+export const moveInto = (folder: string, name: string, from: string): Promise<void> =>
+  rename(from, placeIn(folder, name));
+
+/**
+ * Moves a file that has come to those that wait, and gives its path: that of one which it repeats, or of which only
+ * the beginning had come, and otherwise one of its own.
+ */
+export async function receiveInto(folder: string, name: string, from: string): Promise<string> {
+  const isHeldBy = (path: string) =>
+    statSync(path).isFile() && readFileSync(from, "latin1").startsWith(readFileSync(path, "latin1"));
+  const path = placeIn(folder, name, (path) => !existsSync(path) || isHeldBy(path));
   await rename(from, path);
+  return path;
 }

@@ -2,6 +2,7 @@
  * Fetches the results that laboratories leave on their servers, and records them with the patients. What can't be
  * recorded waits in the laboratory's folder, and all windows are warned of it.
  */
+import { randomUUID } from "node:crypto";
 import { OneAfterAnother } from "../../lib/one-after-another.ts";
 import { targetFolder } from "../../lib/target-folder.ts";
 import type { PluginFactory } from "../../server/hxplugins/types.ts";
@@ -66,7 +67,8 @@ const labSync: PluginFactory<Settings> = (config, toWindows, log) => {
       services = collectServices(config, log);
       if (services.length > 0) {
         log.info("starting lab results download...");
-        await forAll("download", (targetPath, def) => ({ targetPath, def, patience }));
+        const run = randomUUID();
+        await forAll("download", (targetPath, def) => ({ targetPath, def, patience, run }));
         log.info("importing lab results...");
         await forAll("import", (targetPath, def) => ({ targetPath, def, hxLogin: hxLogin() }));
         log.info("lab results processed.");

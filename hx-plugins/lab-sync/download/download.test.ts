@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -93,6 +94,9 @@ class Practice {
   }
 }
 
+/** A message that shows its end. */
+const whole = (content: string) => `<a>${content}</a>`;
+
 function put(files: { [path: string]: string }): void {
   for (const [path, content] of Object.entries(files)) {
     mkdirSync(join(server.files, path, ".."), { recursive: true });
@@ -117,7 +121,8 @@ describe.each(ways)("$way", (way) => {
   it("brings each file of a tree once, and deletes what is safe here", async () => {
     const practice = new Practice(way, "tree");
     const [name, deep] = ['výsledok "1" $HOME.xml', "2026/máj a jún/b.xml"];
-    put({ [name]: "a", [deep]: "b", "prázdny.xml": "" });
+    const [a, b] = [whole("a"), whole("b")];
+    put({ [name]: a, [deep]: b, "prázdny.xml": "" });
     symlinkSync(name, join(server.files, "posledný.xml"));
     symlinkSync("2026", join(server.files, "rok"));
     symlinkSync("nič", join(server.files, "preč"));
@@ -128,16 +133,16 @@ describe.each(ways)("$way", (way) => {
     const { errors } = await practice.fetch(decrypt);
     expect(errors.join()).toContain("file is empty, removing it");
     const waiting = await practice.waiting();
-    expect(waiting).toMatchObject({ [name]: "a", [deep]: "b", "posledný.xml": "a" });
+    expect(waiting).toMatchObject({ [name]: a, [deep]: b, "posledný.xml": a });
     expect(Object.keys(waiting).sort()).toEqual([name, deep, "posledný.xml", ...found].sort());
 
     await practice.import();
     await practice.fetch(decrypt);
     expect(Object.keys(await practice.waiting())).toEqual(isExternal ? [] : found);
-    put({ [name]: "changed" });
+    put({ [name]: whole("changed") });
     rmSync(join(server.files, "posledný.xml"));
     await practice.fetch({ ...decrypt, removeFromFtp: true });
-    expect(await practice.waiting()).toMatchObject({ [name]: "changed" });
+    expect(await practice.waiting()).toMatchObject({ [name]: whole("changed") });
     // What still waits here stays there, too.
     expect(readdirSync(server.files).sort()).toEqual([
       "2026",
@@ -151,7 +156,7 @@ describe.each(ways)("$way", (way) => {
     // Laboratories use a name again, also at once.
     await practice.import();
     const minute = new Date("2026-03-05T08:15:00");
-    for (const content of ["first", "other"]) {
+    for (const content of [whole("first"), whole("other")]) {
       put({ "new.xml": content });
       utimesSync(join(server.files, "new.xml"), minute, minute);
       await practice.fetch({ ...decrypt, removeFromFtp: true });
@@ -164,7 +169,7 @@ describe.each(ways)("$way", (way) => {
     "never takes half a file for the whole; the server is silent: %s",
     async (isSilent) => {
       const practice = new Practice(way, `half, ${isSilent}`);
-      const content = "0123456789".repeat(1_000_000);
+      const content = whole("0123456789".repeat(1_000_000));
       put({ "slow/big.xml": content });
       const fetching = practice.fetch({ removeFromFtp: true }, isSilent ? 8000 : undefined);
       const part = join(transferOf(practice.folder), "part");
@@ -184,6 +189,35 @@ describe.each(ways)("$way", (way) => {
     },
   );
 
+  it("takes a name that comes again while its file waits, and each file when it is whole", async () => {
+    const practice = new Practice(way, "again");
+    const removeFromFtp = way.at !== "ftp";
+    const bring = async (name: string, content: string, minute = 0) => {
+      put({ [name]: content });
+      // Some listings name the time only of young files, and no seconds.
+      const time = new Date(Date.now() - (9 - minute) * 60_000);
+      utimesSync(join(server.files, name), time, time);
+      await practice.fetch({ removeFromFtp });
+    };
+    for (const [minute, content] of ["5", "7", "7", "8"].entries())
+      await bring("a.xml", whole(content), minute);
+    await practice.fetch({ removeFromFtp });
+    const versions = { "a.xml": whole("5"), "a-2.xml": whole("7"), "a-3.xml": whole("8") };
+    expect(await practice.waiting()).toEqual(versions);
+
+    // An upload that pauses, for longer each time.
+    await bring("b.xml", "<a><b></b>");
+    expect(await practice.waiting()).toEqual(versions);
+    await bring("b.xml", "<a><b></b>half");
+    expect(await practice.waiting()).toEqual(versions);
+    await practice.fetch({ removeFromFtp });
+    expect(await practice.waiting()).toEqual({ ...versions, "b.xml": "<a><b></b>half" });
+    expect(readdirSync(server.files)).toContain("b.xml");
+    await bring("b.xml", "<a><b></b>half</a>");
+    expect(await practice.waiting()).toEqual({ ...versions, "b.xml": "<a><b></b>half</a>" });
+    expect(readdirSync(server.files).includes("b.xml")).toBe(!removeFromFtp);
+  });
+
   it("says why nobody answers", async () => {
     const practice = new Practice(way, "refusals");
     put({ "a.xml": "a" });
@@ -194,13 +228,29 @@ describe.each(ways)("$way", (way) => {
   });
 });
 
+it.each(ways.filter(({ at }) => at === "ftp"))(
+  "$way takes what was finished after its listing",
+  async (way) => {
+    const practice = new Practice(way, "finished");
+    const content = whole("0123456789".repeat(200_000));
+    put({ "slow/a.xml": content.slice(0, -4) });
+    const fetching = practice.fetch();
+    const part = join(transferOf(practice.folder), "part");
+    await expect.poll(() => existsSync(part) && statSync(part).size > 0, { interval: 20 }).toBe(true);
+    appendFileSync(join(server.files, "slow/a.xml"), "</a>");
+    expect((await fetching).errors).toEqual([]);
+    expect(await practice.waiting()).toEqual({ "slow/a.xml": content });
+    rmSync(join(server.files, "slow/a.xml"));
+  },
+);
+
 it.each(ways.filter(({ at }) => at === "sftp"))("$way refuses a server with another key", async (way) => {
   const practice = new Practice(way, "key");
   await practice.fetch();
   await server.stop();
   server.makeHostKey();
   await server.open();
-  put({ "a.xml": "a" });
+  put({ "a.xml": whole("a") });
   const { errors } = await practice.fetch();
   expect(errors.join()).toMatch(way.useExternal ? /host key/i : /has another key than before/);
   if (way.useExternal) return rmSync(knownHosts);
@@ -210,7 +260,7 @@ it.each(ways.filter(({ at }) => at === "sftp"))("$way refuses a server with anot
   expect(name).toBe("zmeneny-kluc-servera.txt");
   rmSync(/zmažte súbor (.*)/.exec(notice)![1]!);
   await practice.fetch();
-  expect(await practice.waiting()).toEqual({ "a.xml": "a" });
+  expect(await practice.waiting()).toEqual({ "a.xml": whole("a") });
 });
 
 it("leaves alone what a server lists outside of its folder", async () => {
@@ -236,8 +286,8 @@ it.each(ways.filter(({ way }) => way.includes("SFTP")))(
     const { errors } = await practice.fetch(service);
     expect(errors.join()).toMatch(/wrong password/i);
     expect(readdirSync(server.files)).toEqual(["a.zip", "b.zip", "slow"]);
-    put({ "c.xml": "c" });
+    put({ "c.xml": whole("c") });
     await practice.fetch({ ...service, decrypt: "tajne" });
-    expect(Object.values(await practice.waiting()).sort()).toEqual(["a", "b", "c"]);
+    expect(Object.values(await practice.waiting()).sort()).toEqual([whole("c"), "a", "b"]);
   },
 );

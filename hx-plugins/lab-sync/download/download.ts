@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { extname } from "node:path";
 import type { LabServiceDef } from "../services.ts";
 import { connectFtp } from "./ftp.ts";
@@ -12,6 +13,8 @@ export interface DownloadOrder {
   targetPath: string;
   def: LabServiceDef;
   patience?: number | undefined;
+  /** The same for all downloads of one run: two doctors may have the same account. */
+  run?: string;
 }
 
 interface Transfer {
@@ -32,13 +35,13 @@ function transferOf({ useExternal, protocol, decrypt }: LabServiceDef): Transfer
 
 /** Gives the exit code. */
 export async function download(
-  { targetPath, def, patience = PATIENCE }: DownloadOrder,
+  { targetPath, def, patience = PATIENCE, run = randomUUID() }: DownloadOrder,
   log: Log,
 ): Promise<number> {
   const { connect, unpacking } = transferOf(def);
   let server: LabServer | undefined;
   try {
-    const inbox = new Inbox(targetPath, def, unpacking, log);
+    const inbox = new Inbox(targetPath, def, unpacking, run, log);
     await inbox.retryArchives();
     server = await unlessSilent(connect(def, targetPath, patience), inbox.part, patience);
     await walk(withPatience(server, inbox.part, patience), inbox, def.removeFromFtp === true);

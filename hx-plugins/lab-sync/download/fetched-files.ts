@@ -35,6 +35,12 @@ export class FetchedFiles {
     this.#database.exec(
       "CREATE TABLE IF NOT EXISTS fetched (path TEXT PRIMARY KEY, size INT, time TEXT, isDeduped INT, isDone INT)",
     );
+    const columns = this.#database.pragma("table_info(fetched)") as { name: string }[];
+    if (!columns.some(({ name }) => name === "place"))
+      this.#database.exec("ALTER TABLE fetched ADD COLUMN place TEXT");
+    this.#database.exec(
+      "CREATE TABLE IF NOT EXISTS unfinished (path TEXT PRIMARY KEY, size INT, time TEXT, run TEXT)",
+    );
     const values = join(folder, ownFiles.values);
     if (!isDeduped || existsSync(values)) return;
     // Who deletes the known values wants to have everything again. An empty file is an empty database.
@@ -48,9 +54,21 @@ export class FetchedFiles {
     return row && isSameTime(row.time, time) ? { isDone: Boolean(row.isDone) } : undefined;
   }
 
-  add(path: string, { size, time }: Version, isDone: boolean): void {
-    const sql = "REPLACE INTO fetched (path, size, time, isDeduped, isDone) VALUES (?, ?, ?, ?, ?)";
-    this.#database.prepare(sql).run(path, size, time, this.#isDeduped, Number(isDone));
+  /** Did an earlier run find the file as it is now? */
+  isSteady(path: string, { size, time }: Version, run: string): boolean {
+    const sql = "SELECT time, run FROM unfinished WHERE path = ? AND size = ?";
+    const seen = this.#database.prepare<unknown[], { time: string; run: string }>(sql).get(path, size);
+    const isSame = seen !== undefined && isSameTime(seen.time, time);
+    if (isSame && seen.run !== run) return true;
+    if (!isSame)
+      this.#database.prepare("REPLACE INTO unfinished VALUES (?, ?, ?, ?)").run(path, size, time, run);
+    return false;
+  }
+
+  /** `place`: its path here, where others of its name may wait. */
+  add(path: string, { size, time }: Version, isDone: boolean, place: string): void {
+    const sql = "REPLACE INTO fetched (path, size, time, isDeduped, isDone, place) VALUES (?, ?, ?, ?, ?, ?)";
+    this.#database.prepare(sql).run(path, size, time, this.#isDeduped, Number(isDone), place);
   }
 
   /** The server has it no more: what comes there under this name is new, even within the same minute. */
@@ -59,7 +77,7 @@ export class FetchedFiles {
   }
 
   /** The archive has been unpacked. */
-  finish(path: string): void {
-    this.#database.prepare("UPDATE fetched SET isDone = 1 WHERE path = ?").run(path);
+  finish(place: string): void {
+    this.#database.prepare("UPDATE fetched SET isDone = 1 WHERE ifnull(place, path) = ?").run(place);
   }
 }

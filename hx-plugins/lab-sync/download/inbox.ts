@@ -1,11 +1,11 @@
 import { mkdirSync, rmSync, statSync } from "node:fs";
-import { rename } from "node:fs/promises";
-import { dirname, extname, join, relative, sep } from "node:path";
+import { basename, dirname, extname, join, relative, sep } from "node:path";
 import type { logFromChildProcess } from "../../../lib/child-process-log.ts";
-import { flushFile, flushNames, transferOf, waitingFiles } from "../folders.ts";
+import { flushFile, flushNames, receiveInto, transferOf, waitingFiles } from "../folders.ts";
 import type { LabServiceDef } from "../services.ts";
 import { type Fetched, FetchedFiles, type Version } from "./fetched-files.ts";
 import { unpack } from "./unpack.ts";
+import { hasEnd, isWhole } from "./whole.ts";
 
 export type Log = typeof logFromChildProcess;
 
@@ -25,9 +25,12 @@ export class Inbox {
   readonly #service: LabServiceDef;
   readonly #unpacking: Unpacking;
   readonly #fetched: FetchedFiles;
+  readonly #run: string;
 
-  constructor(folder: string, service: LabServiceDef, unpacking: Unpacking, log: Log) {
+  /** `run` names the run to which this download belongs. */
+  constructor(folder: string, service: LabServiceDef, unpacking: Unpacking, run: string, log: Log) {
     this.log = log;
+    this.#run = run;
     mkdirSync(folder, { recursive: true });
     this.part = join(transferOf(folder), "part");
     this.#folder = folder;
@@ -45,12 +48,11 @@ export class Inbox {
   async retryArchives(): Promise<void> {
     for (const target of await waitingFiles(this.#folder)) {
       if (extname(target).toLowerCase() === ".xml" || !this.#unpacking.isArchive(target)) continue;
-      const path = relative(this.#folder, target).replaceAll(sep, "/");
-      await this.#unpack(path).catch((error) => this.log("error", target, error));
+      await this.#unpack(target).catch((error) => this.log("error", target, error));
     }
   }
 
-  /** It was fetched and waits for the import. */
+  /** A file of this name waits for the import. */
   holds(path: string): boolean {
     const target = this.pathOf(path);
     const size = statSync(target, { throwIfNoEntry: false })?.size;
@@ -70,19 +72,28 @@ export class Inbox {
     this.#fetched.forget(path);
   }
 
-  /** Gives the part that has come its name, and unpacks it. False when the server should keep its copy. */
+  /**
+   * Gives the part that has come its name, and unpacks it. One that may still be written is left until the next run
+   * finds it unchanged. False when the server should keep its copy.
+   */
   async accept(path: string, version: Version): Promise<boolean> {
     const target = this.pathOf(path);
+    const isBroken = !(await isWhole(this.part, this.#service.decrypt));
+    if (isBroken && !this.#fetched.isSteady(path, version, this.#run)) {
+      this.log("info", `not whole yet: ${target}`);
+      return false;
+    }
     mkdirSync(dirname(target), { recursive: true });
     // The server may be told to delete the only other copy.
     await flushFile(this.part);
-    await rename(this.part, target);
+    const place = await receiveInto(dirname(target), basename(target), this.part);
     await flushNames(dirname(target));
     const isArchive = this.#unpacking.isArchive(target);
-    this.#fetched.add(path, version, !isArchive);
-    if (!isArchive) return true;
+    const isSafe = !isArchive && !(isBroken && hasEnd(target));
+    this.#fetched.add(path, version, isSafe, this.#nameOf(place));
+    if (!isArchive) return isSafe;
     try {
-      await this.#unpack(path);
+      await this.#unpack(place);
       return true;
     } catch (error) {
       if (this.#unpacking.isStrict) throw error;
@@ -91,11 +102,14 @@ export class Inbox {
     }
   }
 
-  async #unpack(path: string): Promise<void> {
+  #nameOf(target: string): string {
+    return relative(this.#folder, target).replaceAll(sep, "/");
+  }
+
+  async #unpack(target: string): Promise<void> {
     const { decrypt } = this.#service;
-    const target = this.pathOf(path);
     this.log("info", `${decrypt ? "decrypt" : "unzip"}: ${target}`);
     await unpack(target, decrypt, join(transferOf(this.#folder), "unpacked"));
-    this.#fetched.finish(path);
+    this.#fetched.finish(this.#nameOf(target));
   }
 }

@@ -74,6 +74,8 @@ export async function connectLftp(
   const kind = protocol === "sftp" || protocol === "ftps" ? protocol : "ftp";
   const session = new Session();
   const settings = {
+    // A folder is listed again to see what has changed.
+    "cache:enable": "no",
     // It would go on trying for ever, and each try would count as a sign of life.
     "net:max-retries": 1,
     "net:reconnect-interval-base": 5,

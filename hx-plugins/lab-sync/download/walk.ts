@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { readFileSync, rmSync, statSync } from "node:fs";
 import { isOwnFile, isPlainName } from "../folders.ts";
+import type { Fetched } from "./fetched-files.ts";
 import type { Inbox } from "./inbox.ts";
 
 /** A line of a folder's listing. */
@@ -36,7 +37,7 @@ export async function walk(server: LabServer, inbox: Inbox, removeFromFtp: boole
       if (!isPlainName(name) || isOwnFile(name))
         inbox.log("error", `skipping the name ${JSON.stringify(name)}`);
       else if (kind === 1) folders.push(`${at}${name}/`);
-      else if (await isSafe(server, inbox, at + name, entry)) {
+      else if (await isSafe(server, inbox, at, entry)) {
         if (removeFromFtp)
           await server.remove(server.root + at + name).then(
             () => inbox.forget(at + name),
@@ -48,10 +49,14 @@ export async function walk(server: LabServer, inbox: Inbox, removeFromFtp: boole
 }
 
 /** Fetches the file unless that has been done; behind a link, one learns of that only from its content. True when its copy on the server is no longer needed. */
-async function isSafe(server: LabServer, inbox: Inbox, path: string, entry: RemoteEntry): Promise<boolean> {
-  if (inbox.holds(path)) return false;
+async function isSafe(server: LabServer, inbox: Inbox, at: string, listed: RemoteEntry): Promise<boolean> {
+  const path = at + listed.name;
+  let entry = listed;
+  // What still waits here stays there, too.
+  const isHeld = inbox.holds(path);
+  const isSafeOf = (known: Fetched) => known.isDone && !isHeld;
   const known = entry.isLink ? undefined : inbox.find(path, entry);
-  if (known) return known.isDone;
+  if (known) return isSafeOf(known);
 
   const target = inbox.pathOf(path);
   inbox.log("info", `get: ${target}`);
@@ -66,6 +71,9 @@ async function isSafe(server: LabServer, inbox: Inbox, path: string, entry: Remo
   }
   inbox.log("info", `done: ${target}`);
   const size = statSync(inbox.part, { throwIfNoEntry: false })?.size ?? 0;
+  if (size > 0 && !entry.isLink && size !== entry.size)
+    // It was still written when the folder was listed, which may be long ago.
+    entry = (await server.list(server.root + at)).find(({ name }) => name === entry.name) ?? entry;
   if (size === 0) inbox.log("error", `file is empty, removing it: ${target}`);
   else if (!entry.isLink && size !== entry.size)
     inbox.log("error", `${size} bytes came of ${entry.size}, removing it: ${target}`);
@@ -75,7 +83,8 @@ async function isSafe(server: LabServer, inbox: Inbox, path: string, entry: Remo
       size,
       time: createHash("sha1").update(readFileSync(inbox.part, "latin1")).digest("hex"),
     };
-    return inbox.find(path, version)?.isDone ?? inbox.accept(path, version);
+    const known = inbox.find(path, version);
+    return known ? isSafeOf(known) : inbox.accept(path, version);
   }
   return false;
 }
