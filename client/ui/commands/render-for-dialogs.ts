@@ -1,6 +1,7 @@
 /** Tables that questions show, so that the user sees whom and what they concern. */
 import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
+import { barcodeOf, nameOf, validPrescriptions } from "../../../shared/registered-prescriptions.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { type StorePatient, selCurrentPatientSessionsCollection } from "../reducers/patient.ts";
 
@@ -16,6 +17,17 @@ export function renderHrList(recordIds: readonly string[]): string {
     return row([formatDateTime(new Date(record.time ?? ""), "DD.MM.YYYY HH:mm"), record.summary]);
   });
   return row(["Čas", "Zhrnutie"], "th") + rows.join("");
+}
+
+/** What stays valid at the insurer when these records of the open patient are cancelled or deleted; mostly nothing. */
+export function renderValidPrescriptions(recordIds: readonly string[]): string {
+  const { items } = selCurrentPatientSessionsCollection(Store.instance.getState());
+  const records = recordIds.map((id) => items[id]).filter((record) => record !== undefined);
+  const rows = validPrescriptions(records, Object.values(items)).map((one) =>
+    row([barcodeOf(one), nameOf(one)]),
+  );
+  if (rows.length === 0) return "";
+  return `<p>Tieto recepty a poukazy zostanú platné, kým ich nestornujete:</p><table>${rows.join("")}</table>`;
 }
 
 export function renderPatientCard(patient: StorePatient): string {

@@ -12,7 +12,7 @@ import type { FolderInfo } from "../../../shared/types/desktop.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
 import { stackEntryOf } from "../commands/callbacks.ts";
-import { renderHrList, renderPatientCard } from "../commands/render-for-dialogs.ts";
+import { renderHrList, renderPatientCard, renderValidPrescriptions } from "../commands/render-for-dialogs.ts";
 import {
   blurActiveElement,
   flushEditors,
@@ -326,7 +326,7 @@ export function* workSagaDevDeleteHrs({ hrIds = [], redirectToHistory, silent }:
   if (hrIds.length === 0 || !patientId) return;
   if (!silent) {
     const question = "Ste si istý že chcete zmazať označené záznamy o vyšetrení?";
-    const body = `<table>${renderHrList(hrIds)}</table><p><b>${question}</b></p>`;
+    const body = `<table>${renderHrList(hrIds)}</table><p><b>${question}</b></p>${renderValidPrescriptions(hrIds)}`;
     const { wasCancelled } = yield* call(prompt, { header: "Zmazať vyšetrenie", body, focusCancel: true });
     if (wasCancelled) return;
   }

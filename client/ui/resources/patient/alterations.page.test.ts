@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { content, r } from "../../../../test/builders.ts";
+import { content, r, section } from "../../../../test/builders.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
 
 let practice: Practice;
@@ -84,6 +84,44 @@ it("changes what a doctor recommended at all prescriptions that name him", async
   const record = (await practice.records(id)).find(({ state }) => state === 0);
   const dates = record?.data?.["r"]?.map(({ value }) => value["recommendedDate"]?.value);
   expect(dates).toEqual(["03.03.2026", "01.02.2026", "03.03.2026"]);
+});
+
+it("says which prescriptions stay valid before a record is cancelled or deleted", async () => {
+  const { id } = practice.patients.find(({ lastName }) => lastName === "Cukor")!;
+  const write = (...sections: Parameters<typeof content>) =>
+    practice.call("POST", `/patients/${id}/hrs`, {
+      ...owner,
+      time: new Date().toISOString(),
+      type: "examination",
+      state: 1,
+      data: content(...sections),
+    });
+  const question = async (action: string) => {
+    await window.press("Alt+Shift+a", "F2");
+    await window.page.getByText(action).click();
+    const dialog = window.page.getByRole("dialog");
+    await dialog.getByRole("button", { name: "Zrušiť", exact: true }).waitFor();
+    const text = await dialog.innerText();
+    await window.press("Escape");
+    await dialog.waitFor({ state: "detached" });
+    return text;
+  };
+  await write(
+    r("Paralen <500>", "1-0-1", { barcode: "270000000001" }),
+    r("Ibalgin", "", { barcode: "270000000002" }),
+  );
+  await write(section("xr", { barcode: "270000000002" }));
+  await window.open(id, "history");
+  await window.page.getByText("270000000001").waitFor();
+  await window.settled();
+  expect(await question("Stornovať dekurz")).not.toContain("27000000000");
+  expect(await question("Zmazať dekurz")).not.toContain("27000000000");
+  await window.page.locator(".history-header").nth(1).click();
+  for (const action of ["Stornovať dekurz", "Zmazať dekurz"]) {
+    const text = await question(action);
+    expect(text).toMatch(/270000000001\s+\[12345\] Paralen <500>/);
+    expect(text).not.toContain("270000000002");
+  }
 });
 
 it("never cancels a prescription in the record of somebody whom another program has opened meanwhile", async () => {

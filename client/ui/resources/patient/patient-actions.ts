@@ -9,6 +9,7 @@ import {
   createCbNavigateToReporting,
   stackEntryOf,
 } from "../../commands/callbacks.ts";
+import { renderValidPrescriptions } from "../../commands/render-for-dialogs.ts";
 import { flushEditors, pushEditorsToModel } from "../../commands/ui-helpers.ts";
 import { userPermissions } from "../../commands/user-permissions.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
@@ -99,8 +100,10 @@ async function closeRecord(event?: Event): Promise<void> {
 }
 
 async function cancelRecord(): Promise<void> {
-  const record = focused(hrStates.closed)?.slice;
-  if (!record || !(await isConfirmed("Chcete skutočne stornovať uzavretý dekurz?"))) return;
+  const { slice: record, _storeKey } = focused(hrStates.closed) ?? {};
+  if (!record || !_storeKey) return;
+  const question = `Chcete skutočne stornovať uzavretý dekurz?${renderValidPrescriptions([_storeKey])}`;
+  if (!(await isConfirmed(question))) return;
   dispatch(sagaSessionCancel({ patientId: record.patientId, sessionId: record.id }));
 }
 

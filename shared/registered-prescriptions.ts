@@ -1,0 +1,26 @@
+/** Prescriptions that an insurer holds as valid, whatever becomes of their records here. */
+import { hrStates } from "./cs.ts";
+import { htmlToText } from "./html-text.ts";
+import type { Hr, SectionEntry } from "./types/record.ts";
+
+/** Sections that an insurer registers and gives a barcode. */
+export const registeredCodes = ["r", "r-o", "r-ml", "pp"];
+
+const textOf = ({ value }: SectionEntry, name: string): string => htmlToText(value?.[name]?.value).trim();
+export const barcodeOf = (section: SectionEntry): string => textOf(section, "barcode");
+/** What is prescribed, as the record shows it. */
+export const nameOf = (section: SectionEntry): string => textOf(section, "id") || textOf(section, "title");
+
+/** Barcodes that were taken back: the insurer hears of it when the record closes. */
+function cancelledBarcodes(records: readonly Hr[]): Set<string> {
+  const sent = records.filter(({ state }) => state !== hrStates.open);
+  return new Set(sent.flatMap(({ data }) => data?.["xr"] ?? []).map(barcodeOf));
+}
+
+/** What the patient can still get by the prescriptions of some of his records. */
+export function validPrescriptions(records: readonly Hr[], allOfPatient: readonly Hr[]): SectionEntry[] {
+  const cancelled = cancelledBarcodes(allOfPatient);
+  return records
+    .flatMap(({ data }) => registeredCodes.flatMap((code) => data?.[code] ?? []))
+    .filter((section) => barcodeOf(section) && !cancelled.has(barcodeOf(section)));
+}
