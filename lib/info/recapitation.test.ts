@@ -112,6 +112,17 @@ it("moves nobody twice when it is asked for twice at the same moment", async () 
   expect(await rest.models.hr.find({ where: { patientId } })).toHaveLength(2);
 });
 
+it("moves nobody to the doctor who has him", async () => {
+  const patientId = await add("KEPT", capitation("2025-01-10", doctor));
+  const move = { fromLekar: doctor, toLekar: doctor, dFrom: "2026-03-01", dryRun: false };
+  const { status, body } = await own.post("/patients/rekap", move);
+  expect([status, body.error?.message]).toEqual([
+    422,
+    'V poli "Na lekára" vyberte iného lekára, než je pôvodný.',
+  ]);
+  expect(await rest.models.hr.find({ where: { patientId } })).toHaveLength(1);
+});
+
 it("is for who is admin in the identity in which he works", async () => {
   await rest.loginAs("lekar");
   const move = { fromLekar: doctor, toLekar: colleague, dFrom: "2026-03-01", dryRun: false };

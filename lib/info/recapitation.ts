@@ -7,7 +7,7 @@ import { Notifier } from "../notifier.ts";
 import { OneAfterAnother } from "../one-after-another.ts";
 import { formatDateTime } from "../qzeditors/date-time.ts";
 import type { Request } from "../rest/index.ts";
-import { dateToMonthId, deliverTo } from "../utils.ts";
+import { dateToMonthId, deliverTo, makeHxError } from "../utils.ts";
 import { Progress } from "./full-rebuild.ts";
 import type { PatientItem } from "./types.ts";
 
@@ -36,6 +36,9 @@ async function moveInTurn(
   move: Recapitation,
   req?: Request,
 ): Promise<{ rekapitovanych: number }> {
+  // Each would be capitated anew, and the insurers would hear of new patients.
+  if (move.fromLekar === move.toLekar)
+    throw makeHxError('V poli "Na lekára" vyberte iného lekára, než je pôvodný.');
   const { patient, patientInfo } = app.models;
   const notifier = new Notifier(app, "hx-rekap", req, deliverTo.onlyForEmitter);
   notifier.print({ text: "Analyzujem info...", severity: 0 });

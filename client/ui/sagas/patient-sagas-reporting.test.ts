@@ -10,6 +10,7 @@ import * as patient from "../reducers/patient.ts";
 import { sagaStoreForceProcessing } from "../reducers/redux-store-changes.ts";
 
 environment.debug = false;
+vi.mock("../libs/prompt.ts", () => ({ prompt: async () => ({ wasCancelled: false }) }));
 
 let ui: Workflows;
 const stored = () =>
@@ -26,6 +27,15 @@ const bind = () => {
   const key = patient.selCurrentPatientSessionReportingId(ui.state)!;
   sessionReportingDataModel.pullFromStore(shown()!, "p1", key);
 };
+const logIn = (userName: string) => {
+  const identities = { "A@P": { roles: [], info: {} } };
+  ui.dispatch(cuLoaded({ user: { id: "a", userName, prefs: {}, ci: "A@P", identities } }));
+};
+/** The month of the record is closed, or it is not. */
+const setClosed = (isFinalized: boolean) => {
+  const id = dateToMonthId(new Date(patient.selCurrentPatientSession(ui.state)?.time ?? ""));
+  ui.dispatch(redSetMonths([{ id, isFinalized, seqIdx: { list: [{}] } }] as never));
+};
 const copy = (id: string, kod: string) => ({
   id,
   originHrId: "hr1",
@@ -36,14 +46,7 @@ const copy = (id: string, kod: string) => ({
 
 beforeEach(async () => {
   ui = await new Workflows().start();
-  const user = {
-    id: "a",
-    userName: "admin",
-    prefs: {},
-    ci: "A@P",
-    identities: { "A@P": { roles: [], info: {} } },
-  };
-  ui.dispatch(cuLoaded({ user }));
+  logIn("admin");
   ui.store("p1", [{ ...hr(section("z", { z: "text" }), vd("I10"), vv("60")), state: 1 }]);
   ui.dispatch(patient.sagaSwitchCurrentPatient({ patientId: "p1", changeMode: "history", sessionId: "hr1" }));
   await ui.ready();
@@ -95,17 +98,32 @@ it("begins anew with the record as it is now, also when another one was opened b
 it("gets the record's content anew, unless the month is closed", async () => {
   await enter("rProper");
   bind();
-  const month = dateToMonthId(new Date(patient.selCurrentPatientSession(ui.state)?.time ?? ""));
-  const months = ui.state.get("month");
-  ui.dispatch(redSetMonths([{ id: month, isFinalized: true, seqIdx: { list: [{}] } }] as never));
+  setClosed(true);
   ui.dispatch(patient.sagaReportingReset());
   await ui.until(() => ui.messages().length === 1);
-  ui.dispatch(redSetMonths(months));
+  setClosed(false);
   ui.dispatch(patient.sagaReportingReset());
   await ui.until(() => ui.queue().length === 1);
   ui.dispatch(sagaStoreForceProcessing());
   await ui.until(() => stored().length === 1);
   expect(stored()[0]).toMatchObject({ originHrId: "hr1", mode: "rProper", data: { vv: [{}] } });
+});
+
+it("is deleted only by who may change it, and not when the month is closed", async () => {
+  ui.server.collections.set("hrReportings", [copy("a", "61")] as never);
+  await enter("rProper");
+  bind();
+  setClosed(true);
+  ui.dispatch(patient.sagaReportingKill());
+  await ui.until(() => ui.messages().length === 1);
+  setClosed(false);
+  logIn("sestra");
+  ui.dispatch(patient.sagaReportingKill());
+  await ui.until(() => ui.messages().length === 2);
+  expect(stored()).toHaveLength(1);
+  logIn("admin");
+  ui.dispatch(patient.sagaReportingKill());
+  await ui.until(() => stored().length === 0);
 });
 
 it("comes too late for the next patient, whose record stays the current one", async () => {

@@ -94,18 +94,20 @@ function* shownCopy() {
   return { patientId, key, copy, id: buildRefKey("reporting", patientId, key) };
 }
 
+function* mayChange(mode: string = patientModes.MODE_REPORTING_PROPER) {
+  if (selMayEditReporting(yield* state(), mode)) return true;
+  qzDispatchUiMessage({ text: "Toto výkazníctvo už nie je možné meniť.", severity: 5, autoremove: 4000 });
+  return false;
+}
+
 /** The copy gets the content of its record anew. */
 export function* workSagaReportingReset() {
   const shown = yield* call(shownCopy);
   const origin = selCurrentPatientSession(yield* state());
   if (!shown || !origin) return;
   const { patientId, key, copy, id } = shown;
-  const mode = copy.mode ?? patientModes.MODE_REPORTING_PROPER;
-  if (!selMayEditReporting(yield* state(), mode)) {
-    qzDispatchUiMessage({ text: "Toto výkazníctvo už nie je možné meniť.", severity: 5, autoremove: 4000 });
-    return;
-  }
-  const { data } = prepareNewHrReporting(origin, mode);
+  if (!(yield* call(mayChange, copy.mode))) return;
+  const { data } = prepareNewHrReporting(origin, copy.mode ?? patientModes.MODE_REPORTING_PROPER);
   yield* put(sessionReportingPartialUpdate({ patientId, sessionId: key, data: { data } as HrReporting }));
   const fresh = selSessionReportingItem(yield* state(), patientId, key);
   if (fresh && sessionReportingDataModel.refKey === id) {
@@ -115,7 +117,8 @@ export function* workSagaReportingReset() {
 }
 
 export function* workSagaReportingKill() {
-  if (!(yield* call(shownCopy))) return;
+  const asked = yield* call(shownCopy);
+  if (!asked || (asked.copy.id && !(yield* call(mayChange, asked.copy.mode)))) return;
   blurActiveElement();
   const question = "Ste si istý že chcete zručiť výkazníctvo k tomuto dekurzu?";
   const { wasCancelled } = yield* call(prompt, {
