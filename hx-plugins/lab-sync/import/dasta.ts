@@ -180,11 +180,15 @@ export const measure = (value: number | string | undefined): number =>
   value === undefined ? Number.NaN : Number(toNumber(String(value)));
 
 /** Messages name no time zone; their times are read as UTC. */
-function toDate(text: string): Date {
+export function readTime(text: string): Date | undefined {
   const date = new Date(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/.test(text) ? `${text}Z` : Number.NaN);
   // There is no 30th of February, but it would be taken for the 1st of March.
-  if (Number.isNaN(date.getTime()) || date.toISOString().slice(0, 19) !== text)
-    throw new Error(`"${text}" is no date and time`);
+  return Number.isNaN(date.getTime()) || date.toISOString().slice(0, 19) !== text ? undefined : date;
+}
+
+function toDate(text: string): Date {
+  const date = readTime(text);
+  if (!date) throw new Error(`"${text}" is no date and time`);
   return date;
 }
 

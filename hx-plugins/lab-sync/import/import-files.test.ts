@@ -1,6 +1,6 @@
 import { execFile, fork } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -242,6 +242,41 @@ it.each([true, false])("records each patient of a file once, with dedup %s", asy
   expect(await resultsOf(known)).toEqual([["[T0] Test 1"]]);
   expect(await resultsOf(late)).toEqual([["[T0] Test 1", "[T0] Test 1"]]);
   expect(lab.archive).toEqual(["a.xml"]);
+});
+
+it("leaves the newest value last, whatever waits and whatever files are called", async () => {
+  const patient = patients[18]!;
+  const lab = new Laboratory("newest");
+  const at = (time: string, value: string) => ({
+    ...report(patient, { value }),
+    reported: `2026-03-06T${time}`,
+  });
+  const stranger = report({ code: "4321", lastName: "Nikto" });
+  lab.deliver("a.xml", at("12:00:00", "5"), stranger);
+  await lab.import();
+  lab.deliver("b.xml", at("13:00:00", "7,2"));
+  await lab.import();
+  await lab.import();
+  const corrected = ["[T0] Test 5", "[T0] Test 7.2 2"];
+  expect(await resultsOf(patient)).toEqual([corrected]);
+
+  lab.deliver("c.xml", at("15:00:00", "3"));
+  // The clock of a disk moves in steps.
+  const came = () => statSync(join(lab.folder, "c-2.xml")).birthtimeMs;
+  const before = statSync(join(lab.folder, "c.xml")).birthtimeMs;
+  do {
+    rmSync(join(lab.folder, "c-2.xml"), { force: true });
+    lab.deliver("c-2.xml", at("15:00:00", "4"));
+  } while (came() === before);
+  lab.deliver("d.xml", at("14:00:00", "2"));
+  await lab.import();
+  const all = [...corrected, "[T0] Test 2 3", "[T0] Test 3 4", "[T0] Test 4 5"];
+  expect(await resultsOf(patient)).toEqual([all]);
+
+  // Everything shall come again.
+  rmSync(join(lab.folder, ownFiles.values));
+  await lab.import();
+  expect(await resultsOf(patient)).toEqual([[...all, "[T0] Test 5"]]);
 });
 
 it("learns the known values anew from the archive, and tells how they changed", async () => {

@@ -7,6 +7,7 @@ import { type HxLogin, insertHrByPatientCode } from "./deliver.ts";
 import { type Fixes, fixedCode, readFixes } from "./fixes.ts";
 import { LvDedupper } from "./known-values.ts";
 import { buildHr } from "./record.ts";
+import { inReportOrder } from "./report-order.ts";
 import { TakenRecords } from "./taken-records.ts";
 
 /** Makes records of all results that wait in these folders. Without a login they are only read. */
@@ -38,7 +39,9 @@ class FolderImport {
   readonly #hxLogin: HxLogin | null;
   /** Without it, values are recorded as often as they come. */
   readonly #values: LvDedupper | undefined;
-  readonly #taken: TakenRecords | undefined;
+  readonly #taken: TakenRecords;
+  /** What the files of this run are known by. */
+  readonly #read = new Set<string>();
   /** Last names by patient code. */
   readonly #failures = new Map<string, string>();
   #fixes: Fixes = new Map();
@@ -55,16 +58,18 @@ class FolderImport {
     this.#archive = archive;
     this.#service = service;
     this.#hxLogin = hxLogin;
-    if (service.dedup === false) this.#taken = new TakenRecords(transferOf(folder));
-    else this.#values = new LvDedupper(folder);
+    this.#taken = new TakenRecords(transferOf(folder));
+    if (service.dedup !== false) this.#values = new LvDedupper(folder);
   }
 
   async run(files: string[]): Promise<void> {
     try {
-      this.#values?.open();
+      // Who deletes the known values wants to have everything again.
+      if (this.#values?.open()) this.#taken.keep(new Set());
       this.#fixes = await readFixes(join(this.#folder, ownFiles.fixes), this.#reader.log);
       await mkdir(this.#archive, { recursive: true });
-      for (const path of files) await this.#importFile(path);
+      for (const path of inReportOrder(files)) await this.#importFile(path);
+      this.#taken.keep(this.#read);
     } finally {
       this.#values?.close();
     }
@@ -78,8 +83,9 @@ class FolderImport {
   async #importFile(path: string): Promise<void> {
     const patients = this.#reader.processXmlFile(path);
     if (!patients) return;
-    const file = this.#taken?.keyOf(path) ?? "";
-    const taken = this.#taken?.of(file) ?? [];
+    const file = this.#taken.keyOf(path);
+    this.#read.add(file);
+    const taken = this.#taken.of(file);
     const outcomes: Outcome[] = [];
     for (const [place, results] of patients.entries())
       outcomes.push(taken.includes(place) ? "recorded" : await this.#importResults(results, path));
@@ -88,22 +94,22 @@ class FolderImport {
     const isDuplicate = having("known").length === patients.length;
     if (isDuplicate) this.#reader.log("warn", `celý súbor je duplicitný ${path}`);
     if (!this.#hxLogin) return;
-    if (having("failed").length > 0) {
-      this.#taken?.set(file, having("recorded"));
-      return;
-    }
-    try {
-      await moveInto(this.#archive, `${basename(path)}${isDuplicate ? ".duplicate" : ""}`, path);
-      this.#taken?.set(file, []);
-      // Only now: a file that has to stay would count as one more delivery at each run.
-      await this.#values?.learn(() => {
-        for (const place of having("known")) this.#values?.deduppeBlv(patients[place]!, basename(path));
-        return true;
-      });
-    } catch (error) {
-      for (const results of patients) this.#fail(results, path, error);
-      this.#taken?.set(file, having("recorded"));
-    }
+    let isGone = having("failed").length === 0;
+    if (isGone)
+      await moveInto(this.#archive, `${basename(path)}${isDuplicate ? ".duplicate" : ""}`, path).catch(
+        (error) => {
+          isGone = false;
+          for (const results of patients) this.#fail(results, path, error);
+        },
+      );
+    // One more delivery of what was known, and the last that counts: it isn't read again while the file stays.
+    await this.#values?.learn(() => {
+      for (const place of having("known")) this.#values?.deduppeBlv(patients[place]!, basename(path));
+      return true;
+    });
+    // With known values the same content may wait under another name, too.
+    if (!isGone) this.#taken.set(file, [...having("recorded"), ...having("known")]);
+    else if (!this.#values) this.#taken.set(file, []);
   }
 
   async #importResults(results: LabData, path: string): Promise<Outcome> {

@@ -55,9 +55,11 @@ export class LvDedupper {
     this.#path = join(folder, ownFiles.values);
   }
 
-  open(): void {
-    if (this.#open) return;
+  /** True when it knows nothing yet. */
+  open(): boolean {
+    if (this.#open) return false;
     const database = new Database(this.#path);
+    const isNew = !database.prepare("SELECT 1 FROM sqlite_master WHERE name = 'last'").get();
     database.exec(
       "CREATE TABLE IF NOT EXISTS `last` (id PRIMARY KEY, hash char(40), d DATETIME, first DATETIME, count INT, change INT DEFAULT 0, files TEXT)",
     );
@@ -75,6 +77,7 @@ export class LvDedupper {
         "UPDATE last SET count = count + 1, change = change + 1, hash = @hash, d = @d, files = files || ',' || @file WHERE id = @id",
       ),
     };
+    return isNew;
   }
 
   close(): void {

@@ -3,8 +3,8 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "
 import { join } from "node:path";
 
 /**
- * Where values may come again, nothing else tells that the server has recorded some patients of a file already that
- * has to stay: for the sake of the others, or since it can't be moved.
+ * Knows which patients are recorded already of a file that has to stay: for the sake of the others, or since it can't
+ * be moved. Their values may have been corrected since, and would stand behind the corrections once more.
  */
 export class TakenRecords {
   readonly #folder: string;
@@ -32,6 +32,17 @@ export class TakenRecords {
     if (places.length === this.of(file).length) return;
     if (places.length > 0) this.#places[file] = places;
     else delete this.#places[file];
+    this.#write();
+  }
+
+  /** Forgets all files but these. */
+  keep(files: Set<string>): void {
+    const gone = Object.keys(this.#places).filter((file) => !files.has(file));
+    for (const file of gone) delete this.#places[file];
+    if (gone.length > 0) this.#write();
+  }
+
+  #write(): void {
     mkdirSync(this.#folder, { recursive: true });
     writeFileSync(`${this.#path}.new`, JSON.stringify(this.#places), { flush: true });
     renameSync(`${this.#path}.new`, this.#path);
