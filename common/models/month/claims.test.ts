@@ -265,6 +265,32 @@ it("a capitated patient for whom nobody would pay is told", async () => {
   expect(await told()).toEqual([breza]);
 });
 
+it("who is listed with one insurer and billed to another is told, until he is capitated anew", async () => {
+  const listed = async () => {
+    const { body } = await rest.post("/months/makeContext", { ...asked, refDate: "2026/04", reset: true });
+    const batch: DavkaData = body.files.find(({ title }: Partial<DavkaData>) => title === "Kapitácie");
+    return batch.globalErrors.map(({ message, comment }) => `${comment}: ${message}`);
+  };
+  const told = (card: string) => [
+    `Novák Ján, kód 7602161237: kapitácia: ZP 25, karta pacienta: ${card}. Je potrebné zapísať novú kapitáciu odo dňa, keď sa poisťovňa zmenila.`,
+  ];
+  await rest.models.patient.updateAttributes("Novák", { billTo: "0" });
+  expect(await listed()).toEqual(told("žiadna"));
+  await rest.models.patient.updateAttributes("Novák", { billTo: "27" });
+  expect(await listed()).toEqual(told("ZP 27"));
+  const time = "2026-04-09T08:00:00Z";
+  const { _id, ...record } = visit("9. 8:00", novak, [kp(time)], { time, billTo: "27" }).hr;
+  const { id } = await rest.models.hr.create({ ...record, id: _id });
+  await rest.models.patientInfo.buildByPatientCode(novak.code ?? "", lipova, true);
+  expect(await listed()).toEqual([]);
+  const { invoices } = await simulate({ refDate: "2026/04" });
+  expect(invoices["fa-27-N-101.json"]).toContain("18 - 62 rokov | 1 x 2.60 | 2.60");
+
+  await rest.models.hr.deleteById(id);
+  await rest.models.patient.updateAttributes("Novák", { billTo: "25" });
+  await rest.models.patientInfo.buildByPatientCode(novak.code ?? "", lipova, true);
+});
+
 it("doctors are paid for those whom they hold also when nobody came, and not for less than what was mended since", async () => {
   const april = { refDate: "2026/04" };
   await rest.models.patient.updateAttributes("Novák", { billTo: "" });

@@ -1,3 +1,4 @@
+import { billto2ZP } from "../../../shared/clever-utils.ts";
 import { sameText } from "../../../shared/scalar.ts";
 import type { Capitation, LogEntry } from "../../info/types.ts";
 import type { FileMap, LogBulkBuilder, LogEvent, LogItem } from "../types.ts";
@@ -31,11 +32,25 @@ export class DavkaKapStav extends DavkaLogBased {
     return this.masterState.patients.payerIn(this.monthId, item, holder);
   }
 
-  protected override async report(item: LogItem, log: LogEntry[], { lekar }: Capitation): Promise<void> {
+  protected override async report(item: LogItem, log: LogEntry[], holder: Capitation): Promise<void> {
     const { monthId } = this;
     const last = log.findLast(({ d }) => this.monthOf(d) <= monthId);
-    if (lekar && last?.s === "kp") await this.#state.addEvents(item, "state", this.own([last]), log);
+    if (holder.lekar && last?.s === "kp") {
+      await this.#state.addEvents(item, "state", this.own([last]), log);
+      await this.#compareInsurers(item, holder);
+    }
     await this.#diff.addEvents(item, "diff", this.own(this.#changes(log)), log);
+  }
+
+  /** The batch lists him with the insurer of his capitation, and the invoice bills that of his card. */
+  async #compareInsurers(item: LogItem, holder: Capitation): Promise<void> {
+    const [listed, billed] = [billto2ZP(holder.zp), billto2ZP(await this.payerOf(item, holder))];
+    // Without any he is told already.
+    if (!item.data || billed === null || listed === billed) return;
+    const nameOf = (zp: string | false | null) => (zp ? `ZP ${zp}` : "žiadna");
+    const found = `kapitácia: ${nameOf(listed)}, karta pacienta: ${nameOf(billed)}`;
+    const advice = "Je potrebné zapísať novú kapitáciu odo dňa, keď sa poisťovňa zmenila.";
+    this.tell(item.data, `${found}. ${advice}`);
   }
 
   /** Changes go by the month of the visit on which they were written, whenever they hold from. */

@@ -85,12 +85,7 @@ export abstract class DavkaLogBased extends MonthContextBase {
   async #count(patient: ReportedPatient, lekar: string): Promise<void> {
     const zp = billto2ZP(patient.billTo);
     if (zp === false) return;
-    const tell = (reason: string) =>
-      this.told.addError(
-        `pacient bez cenovej skupiny: ${reason}`,
-        undefined,
-        `${patient.lastName ?? ""} ${patient.firstName ?? ""}, kód ${patient.code ?? ""}`,
-      );
+    const tell = (reason: string) => this.tell(patient, `pacient bez cenovej skupiny: ${reason}`);
     if (!zp) return tell("neznáma poisťovňa");
     const birthDate = patient.birthDate || verifyRC(patient.rc).birthDate?.toISOString();
     if (!birthDate) return tell("neznámy dátum narodenia");
@@ -113,6 +108,10 @@ export abstract class DavkaLogBased extends MonthContextBase {
     };
     this.#groups.set(key, group);
     group.count += 1;
+  }
+
+  protected tell({ lastName, firstName, code }: ReportedPatient, message: string): void {
+    this.told.addError(message, undefined, `${lastName ?? ""} ${firstName ?? ""}, kód ${code ?? ""}`);
   }
 
   protected monthOf(date: string | undefined): string {
