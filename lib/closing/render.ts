@@ -4,17 +4,15 @@ import type { Fact } from "./facts.ts";
 import type { DokladyPrintData } from "./jobs.ts";
 import { diskName, type UzavierkyIndex } from "./month-index.ts";
 import type { Overview } from "./overview.ts";
+import { shownNumber } from "./taken-numbers.ts";
 import type { Doklad, MasterState, SequenceRegister } from "./types.ts";
 
 /** The copy of a month's folder in which the invoice numbers stand in place of their placeholders. */
 
 export const renderFolder = "_render";
 
-/** Batches and invoices take the number without its dashes. */
 const numbersOf = ({ list }: SequenceRegister): { [placeholder: string]: string } =>
-  Object.fromEntries(
-    list.map(({ val, needsFa, result = "" }) => [val, needsFa ? result.replace(/[-/]/g, "") : ""]),
-  );
+  Object.fromEntries(list.map(({ val, needsFa, result = "" }) => [val, needsFa ? shownNumber(result) : ""]));
 
 export async function renderCopy(
   { company, monthId, sequenceRegister }: MasterState,

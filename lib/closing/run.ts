@@ -8,11 +8,12 @@ import { deliverTo, getIdentityFromReq, getSparkFromReq, makeHxError } from "../
 import { buildMonth, checkBuild, isBuilt, noteClosing } from "./build.ts";
 import { companyOf } from "./company.ts";
 import { UzavierkyIndex } from "./month-index.ts";
-import { type NextNumber, numberInvoices, previewNumber, restartNumbering } from "./numbering.ts";
+import { type NextNumber, numberInvoices, numbersFrom, previewNumber } from "./numbering.ts";
 import { resolveContextId } from "./plan.ts";
 import { readShown, renderCopy, renderFolder, type Shown } from "./render.ts";
 import { type FaOpts, readFaOpts, readMonth } from "./request.ts";
-import type { ClosingOptions, MasterState } from "./types.ts";
+import { numbersOfMonths } from "./taken-numbers.ts";
+import type { ClosingOptions } from "./types.ts";
 
 export interface ClosingRequest {
   /** "auto": the practice's own batches. */
@@ -96,11 +97,15 @@ async function run(
     const title = `Export ${contextId} pre IČO ${ico} za ${monthId}`;
     await buildMonth(masterState, index, context, title, options);
   }
+  const taken = await numbersOfMonths(index);
   if (close) {
     await checkBuild(masterState, index);
+    const given = await numbersFrom(options.setSequence, masterState, taken);
     if (isNew) await noteClosing(masterState);
-  }
-  await number(masterState, index, options);
+    await numberInvoices(masterState, taken, given, () =>
+      index.writeSequenceIndex(monthId, masterState.sequenceRegister),
+    );
+  } else await numberInvoices(masterState, taken);
   const copy = await renderCopy(masterState, index);
   if (serveBundle) return serve(company.app, copy, masterState.bundleName, req);
   const _final = await index.isFinalized(monthId);
@@ -111,19 +116,8 @@ async function run(
     ...(await readShown(masterState, index, copy)),
     ...(_final
       ? { _nextSequence: false }
-      : await previewNumber(masterState, pattern, options.datumOdoslania)),
+      : await previewNumber(masterState, pattern, options.datumOdoslania, taken)),
   };
-}
-
-async function number(
-  { company, monthId, sequenceRegister }: MasterState,
-  index: UzavierkyIndex,
-  { close, setSequence }: ClosingOptions,
-): Promise<void> {
-  const { models } = company.app;
-  if (!close) return numberInvoices(models, sequenceRegister);
-  await restartNumbering(models, sequenceRegister, setSequence);
-  await numberInvoices(models, sequenceRegister, () => index.writeSequenceIndex(monthId, sequenceRegister));
 }
 
 /** Packs the folder, and tells the window that asked where it may fetch it, once. */

@@ -9,6 +9,7 @@ import { contextHandlers } from "../../../lib/closing/plan.ts";
 import type { FileMap } from "../../../lib/closing/types.ts";
 import type { ConfigEntry, PzsConfig } from "../../../lib/practice/types.ts";
 import { PriceBuilder } from "../../../shared/price-builder.ts";
+import { hr, section } from "../../../test/builders.ts";
 import { startClinicalApp } from "../../../test/clinical-app.ts";
 import type { TestRestApp } from "../../../test/rest-app.ts";
 import { account } from "../account/model.ts";
@@ -205,13 +206,51 @@ it("a close that failed while numbering goes on where it was, and gives no numbe
   const { doklad } = rest.models;
   const draw = doklad.getNextSequence;
   const numbers = vi.spyOn(doklad, "getNextSequence");
-  const restart = { config: { faOpts: { ...asked.config.faOpts, setSequence: 7 } } };
   numbers.mockImplementationOnce(draw).mockRejectedValueOnce(new Error("disk full"));
-  expect(await refused(close(restart))).toEqual([500, "disk full"]);
+  expect(await refused(close())).toEqual([500, "disk full"]);
   numbers.mockRestore();
-  expect(await refused(close({ ...restart, refDate: "2026/02" }))).toEqual([200, undefined]);
+  expect(numbersIn(await close({ refDate: "2026/02" }))).toEqual(["", "2026001", "2026002"]);
   expect((await rest.get("/months/list")).body["2026/03"].isFinalized).toBe(false);
-  expect(numbersIn(await close(restart))).toEqual(["", "2026007", "2026009"]);
+  // What is typed comes too late.
+  const typed = { config: { faOpts: { ...asked.config.faOpts, setSequence: 1 } } };
+  expect(numbersIn(await close(typed))).toEqual(["", "2026000", "2026003"]);
+});
+
+it("a typed number gives no invoice the number of another one", async () => {
+  const from = (setSequence: number | string, refDate: string, datumOdoslania = "05.04.2026") =>
+    close({ refDate, config: { faOpts: { datumOdoslania, setSequence } } });
+  const taken = (number: string, by: string) => [
+    422,
+    `Číslo ${number} už má ${by}. Spustite znova "Uzatvorenie mesiaca" a zadajte iné číslo faktúry, alebo ponechajte navrhnuté.`,
+  ];
+  expect(numbersIn(await from("7", "2026/02"))).toEqual(["", "2026007", "2026008"]);
+  expect(await refused(from("6", "2026/03"))).toEqual(taken("2026007", "faktúra za mesiac 2026/02"));
+  expect((await rest.get("/months/last?context=test")).body).toBe("2026/02");
+
+  const record = { patientId: "p", type: "accounting-document", time: "2026-04-07T09:00:00.000Z", state: 0 };
+  const numbered = (cs: string, props = {}) => hr(section("doklad", { cs: [cs, props] }));
+  const store = ({ data }: ReturnType<typeof hr>, ownerId = lipa) =>
+    rest.models.hr.create({ ...record, data, ownerId });
+  await store(numbered("2026-004", { propName: "fa0" }));
+  await store(numbered("2026-001", { propName: "prijem" }));
+  await store(numbered("2026-002"), gastan);
+  expect(await refused(from("3", "2026/03"))).toEqual(taken("2026004", "účtovný doklad z 07.04.2026"));
+  expect((await rest.get("/months/list")).body["2026/03"].isFinalized).toBe(false);
+
+  // A gap is filled, and the sequence goes on where it was.
+  expect(numbersIn(await from("1", "2026/03"))).toEqual(["", "2026001", "2026002"]);
+  expect((await simulate({ refDate: "2026/04" })).body._nextSequence).toBe("2026-009");
+  // Somebody has set the counter back.
+  await rest.models.sequence.resetSequence("P90001", "fa0", null, 5);
+  expect((await simulate({ refDate: "2026/04" })).body).toMatchObject({
+    _nextSequence: "2026-006",
+    _nextSequenceInfo: { nPart: "006" },
+  });
+  expect(numbersIn(await close({ refDate: "2026/04" }))).toEqual(["", "2026006", "2026009"]);
+  // Each year may begin anew.
+  expect(numbersIn(await from("1", "2026/12", "05.01.2027"))).toEqual(["", "2027001", "2027002"]);
+  const next = await simulate({ refDate: "2027/01", config: { faOpts: { datumOdoslania: "05.02.2027" } } });
+  expect(next.body._nextSequence).toBe("2027-003");
 });
 
 it("claims whose records, patients or settings have changed since are built anew before they are closed", async () => {

@@ -1,4 +1,4 @@
-import { arg, badRequest, type CallOptions, method } from "../../../lib/rest/index.ts";
+import { arg, badRequest, type CallOptions, method, RestError } from "../../../lib/rest/index.ts";
 import { parsePzsKodFromIdentity } from "../../../lib/utils.ts";
 import { buildSequenceDef, parseSequenceParts } from "../../../shared/clever-sequence.ts";
 import { companyOf } from "./settings.ts";
@@ -86,6 +86,9 @@ export const resetSequence = method({
     // Taken as 0 when it is missing, every number would be issued once more.
     start: arg.number(),
   },
-  handler: ({ pzsId, sequenceName, pattern, start }, { app, req }) =>
-    app.models.sequence.resetSequence(pzsId, sequenceName, pattern, start, req),
+  handler: ({ pzsId, sequenceName, pattern, start }, { app, options, req }) => {
+    if (pzsId && companyOf(pzsId) !== companyOf(callersProvider(options)))
+      throw new RestError(403, `The sequences of ${pzsId} are another company's`, "AccessDenied");
+    return app.models.sequence.resetSequence(pzsId, sequenceName, pattern, start, req);
+  },
 });

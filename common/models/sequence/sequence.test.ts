@@ -137,6 +137,14 @@ describe("setting the counter", () => {
     expect(await sequence.resetSequence(company, null, "nikdy{N}", 5)).toBeUndefined();
   });
 
+  it("is left to the own company", async () => {
+    await draw("{RRRR}{NNNN}");
+    const set = (pzsId: string) =>
+      rest.patch(`/sequences/setN?${query({ pzsId, sequenceName: "fa0", start: "8" })}`);
+    expect((await set("P33333333444")).status).toBe(403);
+    expect((await set(company)).body.n).toBe(8);
+  });
+
   it("refuses an unknown name", async () => {
     expect((await rest.patch("/sequences/setN?sequenceName=fa0")).status).toBe(400);
     const { status, body } = await rest.patch("/sequences/setN?sequenceName=nic&start=1");
