@@ -348,3 +348,33 @@ it("who changed his insurer after the month is paid for by the old one", async (
   }
   expect(await capitated()).toEqual(both);
 });
+
+it("each visit that nobody would pay is named once, and one that the patient pays himself is not", async () => {
+  const performance = [vd("I10"), vv("62", {}, 1)];
+  const june = (day: number, who: typeof novak, sections: SectionDraft[], more: object = {}) =>
+    visit(`${day}. 8:00`, who, sections, { time: `2026-06-${day}T08:00:00Z`, ...more });
+  await rest.store([
+    june(21, novak, [...performance, ...sick], { billTo: "" }),
+    june(22, novak, performance, { billTo: "", state: 0 }),
+    june(23, novak, [vd("I10")], { billTo: "" }),
+    june(24, novak, performance, { billTo: "0" }),
+    june(25, novak, [...performance, ...sick], { billTo: "0", state: 0 }),
+    // Only one of the two doctors has agreed on prices with his insurer.
+    june(26, huber, [...performance, vv("1", {}, 1)]),
+    june(27, huber, [...performance, vv("1", {}, 1)], { ownerId: javor }),
+  ]);
+  const lists = await rest.app.get("configHelper").getPriceBuilders(javor);
+  delete lists?.["27"];
+  const { body } = await rest.post("/months/makeContext", { ...asked, refDate: "2026/06" });
+  const batches: DavkaData[] = body.files.filter(({ title }: Partial<DavkaData>) => title);
+  const named = batches.flatMap(({ title, globalErrors, reports }) =>
+    [...globalErrors, ...reports.flatMap(({ errors }) => errors)].map(({ message, sessionId }) =>
+      [title, sessionId, message].join(" | "),
+    ),
+  );
+  expect(named).toEqual([
+    "Výkony | Novák22 | dekurz s výkonmi nie je uzavretý, preto sa nevykáže",
+    "Výkony | Novák21 | poistovňa pacienta nie je uvedená",
+    "Výkony | Huber27 | neznámy cenník pre ZP 27",
+  ]);
+});

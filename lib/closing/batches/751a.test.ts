@@ -111,6 +111,25 @@ test("drugs, supplements and scores follow the performance in which they were us
   ]);
 });
 
+test("what is billed are the points that the batch claims", async () => {
+  const batch = new BulkBuilder751a(claimsRun());
+  // The record holds the general points; the second performance is in no code list.
+  const record = visit("9. 8:00", novak, [
+    vd("I10"),
+    vv("5744", { propBody: 680 }, 1),
+    vv("?", { propBody: 50 }, 1),
+  ]);
+  const before = structuredClone(record);
+  await batch.addHr(record);
+  const [{ _factIndex }] = batch.toMonthSummary() as [ReturnType<typeof batch.toMonthSummary>[0]];
+  const priced = batch.facts.getFactGroup("gSpecialnaPolozka", _factIndex).allFacts();
+  expect(priced.map((fact) => [fact?.r?.bodyCelkom, fact?.r?.price])).toEqual([
+    [700, 28],
+    [0, 2],
+  ]);
+  expect(record).toEqual(before);
+});
+
 test("of several diagnoses each holds for the performances behind it, and a laboratory sample is paid to the general practitioner", async () => {
   const batch = new BulkBuilder751a(claimsRun());
   const zLab = section("z-lab");
@@ -150,7 +169,7 @@ test.each([
   ["another month", {}, { time: "2026-03-31T22:10:00Z" }, ["zly timezone! [2026/04 !== 2026/03]"]],
   ["no birth number", { rc: "" }, {}, ["RČ pacienta je neznáme | 1"]],
   ["a homeless person without a number", { code: "BE" }, {}, ["BIČ cudzinca nie je neznáme | 1"]],
-  ["an insurer without a price list", {}, { billTo: "99" }, Array(2).fill("neznámy cenník pre ZP 99")],
+  ["an insurer without a price list", {}, { billTo: "99" }, ["neznámy cenník pre ZP 99"]],
   [
     "an unknown performance, and a range of diagnoses",
     {},

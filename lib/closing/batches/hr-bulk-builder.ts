@@ -41,7 +41,7 @@ export abstract class BulkBuilderHr<Report extends HrReport = HrReport>
   async addHr({ hr: stored, data, _info, _kap }: RecordItem): Promise<void> {
     const poistovna = billto2ZP(stored.billTo);
     // Who pays himself is nothing to an insurer.
-    if (poistovna === false) return;
+    if (poistovna === false || (!poistovna && !this.isMissed(stored))) return;
     const hr = this.#claimed(stored);
     const patient = data && { ...data, ...(_info && { _info }), ...(_kap && { _kap }) };
     const tell = (message: string) => this.addError(message, hr._id, autoComment(hr, patient));
@@ -64,6 +64,11 @@ export abstract class BulkBuilderHr<Report extends HrReport = HrReport>
 
   /** Only files to the health insurers name their invoice. */
   updateCislaFaInOwnReports(_summary: DavkaSummaryEntry[]): void {}
+
+  /** Whether a record without an insurer is told. */
+  protected isMissed(_hr: ReportedHr): boolean {
+    return false;
+  }
 
   /** What is wrong with a record, whatever its rows will say. */
   protected check(_visit: ClaimedVisit): string[] {

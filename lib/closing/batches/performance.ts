@@ -12,7 +12,7 @@ import type { SectionEntry } from "../../../shared/types/record.ts";
 import { giveWay } from "../../give-way.ts";
 import { dateToMonthId } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
-import type { DavkaSummaryEntry } from "../types.ts";
+import type { DavkaSummaryEntry, ReportedHr } from "../types.ts";
 import { type Block, blocksOf, diagnosesOf, unclaimedOf } from "./blocks.ts";
 import {
   type Column,
@@ -103,7 +103,12 @@ export abstract class ReportBuilderVV<Additional extends object>
     if (blocks.length === 0) return;
     const cenniky = await this.bulkBuilder.company.configHelper.getPriceBuilders(hr.ownerId ?? "");
     const cennik = cenniky?.[poistovna];
-    const advice = cennik ? await adviceOn(this.visit, cennik, this.ref.month) : [];
+    if (!cennik) {
+      // A batch without rows is looked at by nobody.
+      this.bulkBuilder.addError(`neznámy cenník pre ZP ${poistovna}`, hr._id, this.autoComment());
+      return;
+    }
+    const advice = await adviceOn(this.visit, cennik, this.ref.month);
     try {
       for (const block of blocks) {
         for (const label of advice) this.addError(label, { severity: 0 });
@@ -128,13 +133,8 @@ export abstract class ReportBuilderVV<Additional extends object>
     return [{ vd, vv, polozky: [] }];
   }
 
-  async #buildRec({ vd, vv, polozky }: Block, cennik: PriceBuilder | undefined): Promise<void> {
-    const { hr, patient, poistovna } = this.visit;
-    if (!cennik) {
-      const message = `neznámy cenník pre ZP ${poistovna}`;
-      this.addError(message);
-      throw new Error(message);
-    }
+  async #buildRec({ vd, vv, polozky }: Block, cennik: PriceBuilder): Promise<void> {
+    const { hr, patient } = this.visit;
     const rc = this.#rcOfPatient();
     const pocet = Math.trunc(fieldNumber(vv.data, "count"));
     const body = roundAmount((await this.#pointsOf(vv)) * pocet, 4);
@@ -199,7 +199,8 @@ export abstract class ReportBuilderVV<Additional extends object>
     const body = await this.bulkBuilder.loadVykonBody(kod, this.visit.poistovna);
     if (body === undefined) this.addError("neznáme body výkonu", { comment: `VV kód: ${kod}` });
     const id = vv.data.value["id"];
-    if (id) id.props = { ...id.props, propBody: id.props?.["propBody"] ?? body ?? 0 };
+    // The record holds the general points, and some insurers have their own.
+    if (id) id.props = { ...id.props, propBody: body ?? id.props?.["propBody"] ?? 0 };
     return body ?? 0;
   }
 
@@ -230,6 +231,11 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
   protected override refOf({ hr, poistovna, charakter }: ClaimedVisit): ReportRef {
     const month = dateToMonthId(hr.time) ?? "";
     return { ownerId: hr.ownerId ?? "", month, zp: poistovna, charakterDavky: charakter || "false" };
+  }
+
+  /** Nobody pays for its performances; who pays himself has an insurer "0". */
+  protected override isMissed({ data }: ReportedHr): boolean {
+    return Boolean(data?.["vv"]?.length);
   }
 
   protected override check({ hr, patient, charakter }: ClaimedVisit): string[] {

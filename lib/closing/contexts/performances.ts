@@ -75,7 +75,7 @@ export class DavkaVV extends DavkaReportHrs {
   /** Once the month is closed, nobody pays for them any more. */
   protected override leaveOpen(open: RecordItem[]): void {
     for (const { hr, data } of open) {
-      if (!hr.data?.["vv"]?.length || !billto2ZP(hr.billTo)) continue;
+      if (!hr.data?.["vv"]?.length || billto2ZP(hr.billTo) === false) continue;
       this.bulkBuilder.addError(
         "dekurz s výkonmi nie je uzavretý, preto sa nevykáže",
         hr._id,

@@ -6,7 +6,6 @@ import { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
 import { RISK } from "../../../shared/hrval/hrval-h-score.ts";
 import { codeOf } from "../../../shared/hrval/sections.ts";
 import { amountText } from "../../../shared/money.ts";
-import { asText } from "../../../shared/scalar.ts";
 import type { DekurzJSON, HrReporting } from "../../../shared/types/record.ts";
 import { giveWay } from "../../give-way.ts";
 import type { Payer } from "../../practice/types.ts";
@@ -129,7 +128,6 @@ export abstract class DavkaReportHrs extends MonthContextBase {
     return (
       this.company.owns(hr.ownerId) &&
       Boolean(this.company.app.get("qzUnifyDekurzType")(hr)) &&
-      asText(hr.billTo) !== "" &&
       !(hr["timeReportProper"] && hr["timeReportAmended"])
     );
   }
