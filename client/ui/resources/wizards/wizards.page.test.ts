@@ -201,4 +201,26 @@ it("gives each of two people numbers of his own, also when both were offered the
   await dialog(two).waitFor({ state: "detached" });
   await openWizard(two);
   expect(await result(two)).toMatch(/0803$/);
+
+  // An old document is corrected: the sequence goes back only when somebody says so.
+  const question = two.page.getByText("Naposledy bolo vydané číslo 802.");
+  await two.press("Alt+p", "Control+a").type("5").press("Control+Enter");
+  await question.waitFor();
+  await two.press("Enter");
+  await dialog(two).waitFor({ state: "detached" });
+  expect(await number(two).textContent()).toMatch(/0005$/);
+  await two.press("Shift+Tab", "Control+Space");
+  await dialog(two).waitFor();
+  await two.press("Alt+n");
+  await question.waitFor();
+  await two.press("Escape");
+  await question.waitFor({ state: "detached" });
+  await two.press("Alt+p", "Control+a").type("6").press("Alt+n");
+  await question.waitFor();
+  if (process.env["LOOK"]) await two.page.screenshot({ path: `${process.env["LOOK"]}/sequence.png` });
+  await two.press("Tab", "Enter");
+  await dialog(two).waitFor({ state: "detached" });
+  await two.press("End", ...Array<string>(8).fill("Backspace"));
+  await openWizard(two);
+  expect(await result(two)).toMatch(/0007$/);
 });
