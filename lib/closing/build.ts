@@ -6,6 +6,7 @@ import type { BuildNote, UzavierkyIndex } from "./month-index.ts";
 import { digestRecords } from "./month-records.ts";
 import { buildOverview } from "./overview.ts";
 import { buildContext } from "./plan.ts";
+import { buildOptionsOf, changedOptions, type FaOpts } from "./request.ts";
 import type { ClosingOptions, FileMap, MasterState } from "./types.ts";
 
 const log = createLogger("uzavierka");
@@ -74,7 +75,12 @@ export async function buildMonth(
 
   const { facts, dropped } = masterState;
   const money = facts.getAll().filter(({ type }) => type === "money");
-  const note: BuildNote = { ...(records && { records }), dropped, money };
+  const note: BuildNote = {
+    ...(records && { records }),
+    dropped,
+    options: buildOptionsOf(options),
+    money,
+  };
   Object.assign(files, {
     "facts.json": await facts.dump(),
     "_overview.json": indented(await buildOverview(masterState, options.lekarId)),
@@ -94,13 +100,23 @@ export async function buildMonth(
 /** By then the claims viewer has closed. */
 const howToRecalculate = 'Spustite znova "Uzatvorenie mesiaca" s voľbou "Prepočítať?" áno.';
 
-/** Refuses to close a month whose claims are not whole, or no longer those of its records. */
-export async function checkBuild(masterState: MasterState, index: UzavierkyIndex): Promise<void> {
+/** Refuses to close a month whose claims are not whole, or no longer those of its records and of what the user asks. */
+export async function checkBuild(
+  masterState: MasterState,
+  index: UzavierkyIndex,
+  faOpts: FaOpts | undefined,
+): Promise<void> {
   const { monthId } = masterState;
   const note = await index.readBuildNote(monthId);
   if (note && note.dropped.length > 0) {
     throw makeHxError(
       `Mesiac ${monthId} nie je možné uzavrieť, lebo časť údajov sa nepodarilo načítať: ${note.dropped.join(", ")}. Je potrebné ho prepočítať. ${howToRecalculate}`,
+    );
+  }
+  const changed = note?.options ? changedOptions(note.options, faOpts) : [];
+  if (changed.length > 0) {
+    throw makeHxError(
+      `Mesiac ${monthId} bol vypočítaný s iným údajom: ${changed.join(", ")}. Pred uzavretím je potrebné ho prepočítať. ${howToRecalculate}`,
     );
   }
   if (note?.records === (await digestRecords(masterState))) return;

@@ -6,6 +6,7 @@ import { replaceFile } from "../flush.ts";
 import { createLogger } from "../logger.ts";
 import { type Fact, FactStore } from "./facts.ts";
 import { KnownPatients } from "./patients.ts";
+import type { BuildOptions } from "./request.ts";
 import type { Company, FileIndexEntry, MasterState } from "./types.ts";
 
 /** What a later run has to know of the build. */
@@ -14,6 +15,8 @@ export interface BuildNote {
   records?: string;
   /** What could not be read: with it the month can be looked at, but not closed. */
   dropped: string[];
+  /** What the user had filled in; older builds don't say. */
+  options?: BuildOptions;
   /** The totals of the invoices. The other facts are many, and only looked at when something is to be found out. */
   money: Fact[];
 }

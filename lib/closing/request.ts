@@ -1,4 +1,5 @@
-import { readDay, startOfDay } from "../../shared/date-math.ts";
+import { formatDay, readDay, startOfDay } from "../../shared/date-math.ts";
+import { asText } from "../../shared/scalar.ts";
 import { dateToMonthId, makeHxError } from "../utils.ts";
 import type { ClosingOptions } from "./types.ts";
 
@@ -46,4 +47,34 @@ export function readFaOpts({
     ...(isGiven(lekarId) && { lekarId: String(lekarId) }),
     ...(first !== undefined && { setSequence: first }),
   };
+}
+
+/** What goes into batches and invoices, with its name in the form. */
+const optionNames = {
+  datumOdoslania: "Dátum odoslania",
+  dniSplatnosti: "Počet dní splatnosti",
+  lekarId: "Zjednotiť pod lekára",
+};
+type OptionName = keyof typeof optionNames;
+
+/** The options of a build as texts, to be compared later. */
+export type BuildOptions = { [name in OptionName]: string };
+
+export const buildOptionsOf = ({
+  datumOdoslania,
+  dniSplatnosti,
+  lekarId,
+}: Pick<ClosingOptions, OptionName>): BuildOptions => ({
+  datumOdoslania: formatDay(datumOdoslania),
+  dniSplatnosti: asText(dniSplatnosti),
+  lekarId: asText(lekarId),
+});
+
+/** Names of what the user has filled in otherwise than for the build. No doctor is a choice, too: each claims his own. */
+export function changedOptions(built: BuildOptions, faOpts: FaOpts = {}): string[] {
+  const asked = buildOptionsOf(readFaOpts(faOpts));
+  return (Object.keys(optionNames) as OptionName[])
+    .filter((name) => (name === "lekarId" ? faOpts.lekarId !== undefined : isGiven(faOpts[name])))
+    .filter((name) => asked[name] !== built[name])
+    .map((name) => optionNames[name]);
 }

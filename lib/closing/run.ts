@@ -75,7 +75,7 @@ export async function finishContext(
 async function run(
   index: UzavierkyIndex,
   monthId: string,
-  { contextId, reset, close, serveBundle }: ClosingRequest,
+  { contextId, reset, close, serveBundle, faOpts }: ClosingRequest,
   options: ClosingOptions,
   req: Request,
 ): Promise<ClosingPreview | BundleAnswer> {
@@ -99,7 +99,7 @@ async function run(
   }
   const taken = await numbersOfMonths(index);
   if (close) {
-    await checkBuild(masterState, index);
+    await checkBuild(masterState, index, faOpts);
     const given = await numbersFrom(options.setSequence, masterState, taken);
     if (isNew) await noteClosing(masterState);
     await numberInvoices(masterState, taken, given, () =>

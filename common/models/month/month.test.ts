@@ -303,6 +303,24 @@ it("claims whose records, patients or settings have changed since are built anew
   expect((await close()).body._final).toBe(true);
 });
 
+it("what was filled in otherwise since the calculation counts, or the month isn't closed", async () => {
+  const faOpts = { datumOdoslania: "05.04.2026", dniSplatnosti: "14", lekarId: lipa };
+  await simulate({ config: { faOpts } });
+  const changes: [object, string][] = [
+    [{ datumOdoslania: "06.04.2026" }, "Dátum odoslania"],
+    [{ dniSplatnosti: 30 }, "Počet dní splatnosti"],
+    [{ lekarId: null, dniSplatnosti: 30 }, "Počet dní splatnosti, Zjednotiť pod lekára"],
+  ];
+  for (const [change, what] of changes) {
+    expect(await refused(close({ config: { faOpts: { ...faOpts, ...change } } }))).toEqual([
+      422,
+      `Mesiac 2026/03 bol vypočítaný s iným údajom: ${what}. Pred uzavretím je potrebné ho prepočítať. ` +
+        'Spustite znova "Uzatvorenie mesiaca" s voľbou "Prepočítať?" áno.',
+    ]);
+  }
+  expect((await close({ config: { faOpts: { dniSplatnosti: 14 } } })).body._final).toBe(true);
+});
+
 it("two companies of one server close their months apart", async () => {
   const other = { headers: { identity: gastan } };
   await simulate();
