@@ -11,6 +11,11 @@ export interface Line {
   mend(): void;
   /** Milliseconds that everything takes on its way from now on, in either direction. */
   slow(delay: number): void;
+  /**
+   * From now on the answer of each POST gets lost once, and its connection breaks, if that has answered before: then
+   * a browser sends it again by itself. Gives the first lines of those whose answers were lost.
+   */
+  losePosts(): readonly string[];
   close(): void;
 }
 
@@ -19,8 +24,24 @@ export async function openLine(to: string): Promise<Line> {
   const open = new Set<Socket>();
   let isCut = false;
   let delay = 0;
+  let losesPosts = false;
+  const lost = new Set<string>();
+  const lostLines: string[] = [];
   const server = createServer((near) => {
     const far = connect(Number(port), hostname);
+    let hasAnswered = false;
+    let isLosing = false;
+    near.on("data", (part) => {
+      const head = part.toString("latin1").split("\r\n\r\n", 1)[0] as string;
+      if (!losesPosts || !hasAnswered || !head.startsWith("POST ") || lost.has(head)) return;
+      lost.add(head);
+      lostLines.push(head.split("\r\n", 1)[0] as string);
+      isLosing = true;
+    });
+    far.on("data", () => {
+      hasAnswered = true;
+      if (isLosing) near.destroy();
+    });
     for (const [socket, other] of [
       [near, far],
       [far, near],
@@ -55,6 +76,10 @@ export async function openLine(to: string): Promise<Line> {
     },
     slow: (milliseconds) => {
       delay = milliseconds;
+    },
+    losePosts: () => {
+      losesPosts = true;
+      return lostLines;
     },
     close: () => {
       cut();

@@ -26,6 +26,7 @@ const modules = [
   "/libs/ui-state.ts",
   "/models/index.ts",
   "/reducers/app.ts",
+  "/reducers/appointments.ts",
   "/reducers/patient.ts",
   "/reducers/redux-store-changes.ts",
   "/reducers/stack.ts",
@@ -202,9 +203,15 @@ export interface Practice {
   /** Between the windows and the server. */
   line: Line;
   browser: Browser;
+  /** Where the windows have their page from. */
+  url: string;
   patients: (Patient & { id: string })[];
-  /** `prepare` gets the empty page. */
-  openWindow(username?: string, prepare?: (page: Page) => Promise<unknown>): Promise<PracticeWindow>;
+  /** `prepare` gets the empty page; `url` may lead to the practice's own by a worse road. */
+  openWindow(
+    username?: string,
+    prepare?: (page: Page) => Promise<unknown>,
+    url?: string,
+  ): Promise<PracticeWindow>;
   /** A call of the REST API as "doktor". */
   // biome-ignore lint/suspicious/noExplicitAny: tests look at whatever came
   call(method: string, path: string, body?: unknown): Promise<any>;
@@ -234,14 +241,15 @@ export async function openPractice({
     server,
     line,
     browser,
+    url: sources.url,
     call,
     patients: await call("GET", "/patients"),
     records: (patientId) => call("GET", `/patients/${patientId}/hrs`),
-    async openWindow(username = "doktor", prepare) {
+    async openWindow(username = "doktor", prepare, url = sources.url) {
       const page = await (await openContext(browser)).newPage();
       await prepare?.(page);
       const window = new PracticeWindow(page);
-      await page.goto(sources.url, { timeout: 240_000 });
+      await page.goto(url, { timeout: 240_000 });
       await logIn(page, username);
       await window.shown();
       return window;

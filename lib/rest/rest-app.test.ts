@@ -378,6 +378,24 @@ describe("remote methods", () => {
     ]);
   });
 
+  it("run once for all requests of one id and path, and answer each of them, also with a refusal", async () => {
+    const send = (path: string, id?: string, body: object = { name: "twice" }) =>
+      rest.post(path, body, id ? { headers: { "request-id": id } } : {});
+    const count = async () => (await rest.models.ward.find({ where: { name: "twice" } })).length;
+    const [first, second] = await Promise.all([send("/wards", "a"), send("/wards", "a")]);
+    const third = await send("/wards", "a");
+    expect([second.body.id, third.body.id]).toEqual([first.body.id, first.body.id]);
+    expect(await count()).toBe(1);
+
+    const refusals = [await send("/beds", "a", {}), await send("/beds", "a", { label: "mended meanwhile" })];
+    expect(refusals.map(({ status }) => status)).toEqual([422, 422]);
+    await send("/wards", "b");
+    await send("/wards");
+    await send("/wards");
+    expect(await count()).toBe(4);
+    await rest.models.ward.destroyAll({ name: "twice" });
+  });
+
   it("read a JSON body of a GET", async () => {
     const body = JSON.stringify({ codes: ["a"] });
     const answer = await new Promise<string>((resolve, reject) => {

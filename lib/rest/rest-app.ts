@@ -11,6 +11,7 @@ import { FileAnswer, sendFile } from "./file-answer.ts";
 import { genericMethods, relationMethods } from "./generic.ts";
 import { jsonBytes } from "./json.ts";
 import { addModel } from "./model.ts";
+import { Once } from "./once.ts";
 import { parseQuery } from "./query.ts";
 import type { AnyModelDefinition, CallOptions, Model, RemoteMethod, Request, ServerApp } from "./types.ts";
 import { defaultUploadLimit, receiveForm } from "./uploads.ts";
@@ -97,6 +98,7 @@ export function createRestApp(app: ServerApp, { connector, models, ...options }:
   });
 
   const prepared = new WeakMap<FastifyRequest, Prepared>();
+  const once = new Once();
 
   async function prepare(request: FastifyRequest, guard: Guard, method: RemoteMethod): Promise<void> {
     const query = request.query as Prepared["query"];
@@ -155,7 +157,12 @@ export function createRestApp(app: ServerApp, { connector, models, ...options }:
         await form?.remove();
       }
     };
-    const result = await within(method.timeout, work(), () => log.warn("%s.%s timed out", model.name, name));
+    const requestId = request.method === "POST" && headerOf(request, "request-id");
+    const key = requestId && [requestId, options.accessToken?.id, request.url].join(" ");
+    // The form came whole a second time, and nobody will use it.
+    if (key && once.has(key)) await form?.remove();
+    const working = key ? once.run(key, work) : work();
+    const result = await within(method.timeout, working, () => log.warn("%s.%s timed out", model.name, name));
     await answer(model, reply, result);
   }
 

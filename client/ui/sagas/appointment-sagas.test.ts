@@ -56,3 +56,23 @@ it("one that gets no answer is told, and holds back no other", async () => {
   await save(stored, { title: "B" });
   expect([writes().at(-1)?.body, ui.messages()]).toMatchObject([{ title: "B" }, []]);
 });
+
+it("a new one that is booked again after its answer got lost stays one, and another person's is another", async () => {
+  const book = (objId: string, patientId = "p1") => {
+    const ref = { source: "calendar", objId, patientId };
+    return save({}, { title: "A", start: "2026-03-02T10:00", end: "2026-03-02T10:10", ref });
+  };
+  const writes = () =>
+    ui.server.writesTo("appointments/calendar").map(({ method, path }) => `${method} ${path}`);
+  const earlier = writes().length;
+  ui.server.writes = "cut after storing";
+  await book("o1");
+  const stored = { ...(ui.server.writesTo("appointments/calendar").at(-1)?.body as object), id: "7" };
+  ui.server.writes = "normal";
+  ui.server.answers.set("GET appointments", [stored]);
+  await book("o2", "p2");
+  await book("o3");
+  await book("o4");
+  const create = "POST appointments/calendar";
+  expect(writes().slice(earlier)).toEqual([create, create, "PUT appointments/calendar/7", create]);
+});

@@ -2,8 +2,9 @@
 import { buffers } from "redux-saga";
 import { actionChannel, call, delay, fork, put, race, select, take } from "typed-redux-saga";
 import { cleanAppointmentTypes } from "../../../shared/clever-data.ts";
-import { createError } from "../libs/ui-error.ts";
+import { createError, normalizeError } from "../libs/ui-error.ts";
 import {
+  type Appointment,
   redChangeDefaultPatient,
   redReplaceAppointment,
   redSetAppointments,
@@ -24,7 +25,7 @@ import {
   selCurrentPatientId,
   selPatient,
 } from "../reducers/patient.ts";
-import { hasErr } from "./apis/api-helpers.ts";
+import { hasErr, orErr } from "./apis/api-helpers.ts";
 import {
   hxDeleteAppointment,
   hxFetchAppointment,
@@ -33,6 +34,7 @@ import {
 } from "./apis/hx-appointment.ts";
 import { mergeAppointment } from "./appointment-merge.ts";
 import { guarded, handleErrorFromSaga, takeEvery, turns, type Worker } from "./saga-helpers.ts";
+import { findCreated, isUnanswered, noteAnswer, noteCreate } from "./saving/write-document.ts";
 
 function* takeOverTypes() {
   const state = (yield* select()) as RootState;
@@ -89,9 +91,29 @@ function* watchFetch() {
   }
 }
 
+/** Who books the same person for the same time again, after an error, means the same appointment. */
+const bookingKey = ({ start, patient, ref }: Appointment): string =>
+  `appointment_${start}_${ref?.patientId ?? patient}`;
+
+/** A new one takes the id under which the server has stored it, when only the answer was lost. */
+const withLostId = (data: Appointment) =>
+  orErr(async () => {
+    const stored = await findCreated(bookingKey(data), "appointment", "appointments");
+    return { ...data, ...(stored && { id: stored.id }) };
+  });
+
+function* send(appointment: Appointment, source: string) {
+  const key = bookingKey(appointment);
+  if (source === "calendar" && !appointment.id) noteCreate(key, { ...appointment });
+  const answer = yield* call(hxUpsertAppointment, appointment, source);
+  const error = hasErr(answer) && (yield* call(normalizeError, answer.err));
+  if (!error || !isUnanswered(error)) noteAnswer(key);
+  return answer;
+}
+
 /** A stored appointment gets only what was changed here. Nothing when it has been deleted meanwhile. */
 function* withStored({ data, before = {} }: SaveAppointment) {
-  if (!data.id) return { ...data };
+  if (!data.id) return yield* call(withLostId, data);
   const stored = yield* call(hxFetchAppointment, data.id);
   return hasErr(stored) ? stored : stored && mergeAppointment(stored, before, data);
 }
@@ -111,8 +133,7 @@ const inTurn = (worker: Worker): Worker =>
 const saveInTurn = inTurn(function* save(payload: SaveAppointment) {
   const { data, before, source = "calendar" } = payload;
   const appointment = source === "calendar" ? yield* withStored(payload) : { ...data };
-  const answer =
-    appointment && !hasErr(appointment) ? yield* call(hxUpsertAppointment, appointment, source) : appointment;
+  const answer = appointment && !hasErr(appointment) ? yield* call(send, appointment, source) : appointment;
   const gone = createError("medzitým ho niekto zmazal.");
   const error = hasErr(answer) ? answer.err : answer ? undefined : gone;
   if (error && before) yield* put(redReplaceAppointment(before));

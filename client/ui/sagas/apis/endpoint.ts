@@ -1,3 +1,4 @@
+import { uniqueId } from "../../../../lib/qzeditors/unique-id.ts";
 import { normalizeError, UiError } from "../../libs/ui-error.ts";
 
 export type Query = { readonly [name: string]: unknown };
@@ -104,7 +105,12 @@ export class Endpoint {
   }
 
   fetch(path: string, options: RequestInit = {}): Promise<Response> {
-    const headers = { ...this.headers(), ...(options.headers as { [name: string]: string } | undefined) };
+    const headers = {
+      ...this.headers(),
+      // The browser sends a request again by itself when its connection breaks before the answer.
+      ...(options.method === "POST" && { "request-id": uniqueId() }),
+      ...(options.headers as { [name: string]: string } | undefined),
+    };
     return fetch(this.baseUrl + path, { ...options, headers });
   }
 

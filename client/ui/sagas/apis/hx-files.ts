@@ -12,11 +12,7 @@ export const download = ({ container }: FilesConfig, name: string): string => {
 };
 
 export const save = ({ container }: FilesConfig, formData: FormData): Promise<Response> =>
-  fetch(apiS.baseUrl + encodePath(["attachments", container, "upload"]), {
-    method: "POST",
-    headers: { Authorization: accessToken() ?? "" },
-    body: formData,
-  });
+  apiS.fetch(encodePath(["attachments", container, "upload"]), { method: "POST", body: formData });
 
 export const destroy = ({ container }: FilesConfig, name: string): Promise<unknown> =>
   apiS.delete(["attachments", container, "files", name]);

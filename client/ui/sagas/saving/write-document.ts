@@ -14,6 +14,12 @@ const unanswered = new Map<string, readonly Body[]>();
 
 export const mayBeStored = (key: string): boolean => unanswered.has(key);
 
+/** A new document is on its way: until it has an answer, the next try looks for it first. */
+export function noteCreate(key: string, body: Body): void {
+  unanswered.set(key, [...(unanswered.get(key) ?? []), body]);
+}
+export const noteAnswer = (key: string): void => void unanswered.delete(key);
+
 export const isUnanswered = ({ details: { statusCode } }: UiError): boolean =>
   statusCode === undefined || statusCode === 408 || statusCode >= 500;
 
@@ -24,11 +30,11 @@ const serversOwn = ["id", "_id", "_rev", "ts", "loopbackModel", "rcClean"];
 
 /** How the document that a create left on the server is found, and told from all others. */
 const created: {
-  readonly [type: string]: { where?: string; isOurs: (stored: Body, sent: Body) => boolean };
+  readonly [type: string]: { where?: readonly string[]; isOurs: (stored: Body, sent: Body) => boolean };
 } = {
   // The doctor may have typed a patient who has been here for years: nothing of him may be replaced.
   patient: {
-    where: "code",
+    where: ["code"],
     isOurs: (stored, sent) =>
       isSame(
         stored,
@@ -37,13 +43,21 @@ const created: {
       ),
   },
   session: { isOurs: (stored, sent) => isSame(stored, sent, ["time", "u"]) },
-  reporting: { where: "originHrId", isOurs: (stored, sent) => isSame(stored, sent, ["originHrId", "mode"]) },
+  reporting: {
+    where: ["originHrId"],
+    isOurs: (stored, sent) => isSame(stored, sent, ["originHrId", "mode"]),
+  },
+  appointment: {
+    where: ["start", "end"],
+    isOurs: (stored, sent) => isSame(stored, sent, ["start", "end", "title", "ref"]),
+  },
 };
 
-async function findCreated(type: string, url: Path, sent: readonly Body[]): Promise<Created | undefined> {
+/** What an earlier try without an answer has stored. */
+export async function findCreated(key: string, type: string, url: Path): Promise<Created | undefined> {
   const { where, isOurs } = created[type] as (typeof created)[string];
-  for (const body of sent) {
-    const filter = where && { where: { [where]: body[where] } };
+  for (const body of unanswered.get(key) ?? []) {
+    const filter = where && { where: Object.fromEntries(where.map((name) => [name, body[name]])) };
     const found = await apiS.get<(Body & Created)[]>(url, filter ? { filter } : undefined);
     const ours = found.find((stored) => isOurs(stored, body));
     if (ours) return ours;
@@ -74,8 +88,7 @@ export async function send(
 export const below = (url: Path, id: string): string[] => [...(typeof url === "string" ? [url] : url), id];
 
 export async function create(key: string, type: string, url: Path, body: Body): Promise<Created> {
-  const sent = unanswered.get(key) ?? [];
-  const existing = await findCreated(type, url, sent);
+  const existing = await findCreated(key, type, url);
   if (existing) {
     await send("PUT", below(url, existing.id), body);
     unanswered.delete(key);
@@ -88,8 +101,8 @@ export async function create(key: string, type: string, url: Path, body: Body): 
     return { id: String(answer.id), ts: answer.ts };
   } catch (error) {
     const normalized = await normalizeError(error);
-    const isKnown = sent.some((earlier) => created[type]?.isOurs(earlier, body));
-    if (isUnanswered(normalized) && !isKnown) unanswered.set(key, [...sent, body]);
+    const isKnown = unanswered.get(key)?.some((earlier) => created[type]?.isOurs(earlier, body));
+    if (isUnanswered(normalized) && !isKnown) noteCreate(key, body);
     throw normalized;
   }
 }
@@ -125,7 +138,7 @@ export function sendLast(
   const content = JSON.stringify(changes ?? body);
   const revision = id && !changes && lastRevision(id);
   // It may come back from the browser's memory, and must not create the document a second time.
-  if (!id) unanswered.set(key, [...(unanswered.get(key) ?? []), body]);
+  if (!id) noteCreate(key, body);
   apiS
     .fetch(encodePath(id ? below(url, id) : [url].flat()), {
       method: !id ? "POST" : changes ? "PATCH" : "PUT",
