@@ -25,11 +25,15 @@ it.each<StorageKind>(["leveldb", "sqlite"])(
   async (kind) => {
     const source = join(folder, kind);
     const port = await freePort();
-    const db = remoteDatabases(`http://127.0.0.1:${port}`)("ambdata");
+    const [db, counters] = ["ambdata", "amb-info"].map((name) =>
+      remoteDatabases(`http://127.0.0.1:${port}`)(name),
+    ) as [Database, Database];
     const confirmed: string[] = [];
     let isOver = false;
     const write = async (writer: number) => {
       for (let n = 0; !isOver; n++) {
+        // A number is drawn before the record that bears it is stored.
+        await counters.put({ _id: `${children.length}-${writer}-${n}` });
         const docs = Array.from({ length: 50 }, (_, i) => ({
           _id: `${children.length}-${writer}-${n}-${i}`,
           text: "x".repeat(n % 2 ? 3000 : 500),
@@ -49,7 +53,7 @@ it.each<StorageKind>(["leveldb", "sqlite"])(
       await new Promise<void>((resolve) => {
         child.on("message", ({ type }: { type: string }) => type === "connected" && resolve());
       });
-      await db.fetch?.("", { method: "PUT" });
+      for (const one of [db, counters]) await one.fetch?.("", { method: "PUT" });
       // From the second start on it is there.
       await db.put({ _id: "_design/all", ...design }).catch(() => {});
       return { child, writing: Promise.allSettled([0, 1, 2].map(write)) };
@@ -61,6 +65,11 @@ it.each<StorageKind>(["leveldb", "sqlite"])(
       const stored = new Set((await opened.allDocs()).rows.map(({ id }) => id));
       missing.push(...expected.filter((id) => !stored.has(id)));
       await opened.close();
+      const drawn: Database = new (createStorage(copy, kind))("amb-info");
+      const numbers = new Set((await drawn.allDocs()).rows.map(({ id }) => id));
+      const borne = [...stored].filter((id) => id.endsWith("-0")).map((id) => id.slice(0, -2));
+      missing.push(...borne.filter((number) => !numbers.has(number)));
+      await drawn.close();
     };
     for (let round = 0; round < 2; round++) {
       isOver = false;

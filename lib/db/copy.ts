@@ -7,6 +7,11 @@ import { isIndex } from "./index-check.ts";
 /** File names and sizes. */
 type Listing = Map<string, number>;
 
+/** Its counters follow the records that bear their numbers: copied before, they would give these out once more. */
+const COUNTERS = "amb-info";
+/** An index that lags behind its database catches up, one that is ahead would have to be made anew. */
+const turnOf = (name: string): number => (isIndex(name) ? 0 : name.replace(/^db-/, "") === COUNTERS ? 2 : 1);
+
 /** Never changed once they are complete. */
 const isTable = (name: string): boolean => name.endsWith(".ldb");
 const isWriteLog = (name: string): boolean => name.endsWith(".log");
@@ -34,8 +39,7 @@ export async function copyDatabases(
 ): Promise<void> {
   await mkdir(target, { recursive: true });
   const names = (await readdir(source)).filter((name) => isWanted(name) && !/-(wal|shm|journal)$/.test(name));
-  // An index that lags behind its database catches up, one that is ahead would have to be made anew.
-  names.sort((a, b) => Number(isIndex(b)) - Number(isIndex(a)));
+  names.sort((a, b) => turnOf(a) - turnOf(b));
   for (const name of names) {
     const [from, to] = [join(source, name), join(target, name)];
     const found = await unlessGone(stat(from));
