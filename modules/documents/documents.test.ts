@@ -1,4 +1,5 @@
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -19,6 +20,7 @@ import { dialogs } from "../shell/dialogs.ts";
 import { messages } from "../shell/messages.ts";
 import type { DesktopWindow } from "../shell/window.ts";
 import documents from "./index.ts";
+import { findRoot } from "./root.ts";
 
 /** Two drives, as far as this computer has them. */
 const folder = mkdtempSync(join(tmpdir(), "olva-documents-"));
@@ -57,6 +59,13 @@ beforeAll(async () => {
   vi.stubEnv("OLVA_DOCUMENTS_PATH", root);
   documents();
 });
+it("makes no folder where a share isn't mounted", async () => {
+  vi.stubEnv("OLVA_DOCUMENTS_PATH", "/mnt/olva-test/pacienti");
+  expect(await findRoot()).toBe(undefined);
+  expect(existsSync("/mnt/olva-test")).toBe(false);
+  vi.stubEnv("OLVA_DOCUMENTS_PATH", root);
+});
+
 beforeEach(() => {
   for (const list of [told, copied, said]) list.length = 0;
 });

@@ -92,12 +92,12 @@ export default function documents(): void {
 
   messages.on("documents-upload", async (upload, from) => {
     const root = await found;
-    if (!root)
-      return dialogs.message(
-        "Funkcionalita ukladania súborov pacientov nie je aktívna.",
-        "Informácia",
-        "info",
-      );
+    if (!root) {
+      const wanted = process.env["OLVA_DOCUMENTS_PATH"];
+      const help = wanted ? ` Pripojte disk s adresárom ${wanted} a spustite Olvu znova.` : "";
+      const text = `Funkcionalita ukladania súborov pacientov nie je aktívna.${help}`;
+      return dialogs.message(text, "Informácia", "info");
+    }
     const { code } = upload;
     if (!code) return;
     const title = "Kopírovanie súborov pacienta";

@@ -1,6 +1,7 @@
 import { access, mkdir } from "node:fs/promises";
 import { parse, resolve } from "node:path";
 import { log } from "../shell/log.ts";
+import { isUnplugged } from "../shell/plugged.ts";
 
 /** The folder above those of the patients, made when it is missing. Nothing where a practice uses none. */
 export async function findRoot(): Promise<string | undefined> {
@@ -11,6 +12,8 @@ export async function findRoot(): Promise<string | undefined> {
     // A missing drive is not made.
     await access(parse(path).root);
     await access(path).catch(async () => {
+      // Scans would be moved to the system's disk, and vanish behind the share once that is there.
+      if (await isUnplugged(path)) throw new Error("its disk or share is not there");
       log.info("creating documents root...");
       await mkdir(path, { recursive: true });
     });

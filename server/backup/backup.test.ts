@@ -132,7 +132,7 @@ it.each<[string, StorageKind]>([
   expect(known.prepare("SELECT id FROM last").pluck().all()).toEqual(["recorded"]);
   known.close();
   expect(JSON.parse(readFileSync(join(restored, "config-pzs/patch.json"), "utf8"))).toEqual({
-    patches: [{ cmd: "rebuild-index-patient" }],
+    patches: [{ cmd: "rebuild-index-patient" }, { cmd: "rebuild-info", params: { rebuildView: false } }],
   });
   const db = new (createStorage(join(restored, "pouchdb"), adapter))("ambdata");
   expect((await db.allDocs({ endkey: "_", limit: 0 })).total_rows).toBeGreaterThanOrEqual(visits);
@@ -211,8 +211,71 @@ it.runIf(process.platform === "linux" && process.getuid?.() === 0)(
       expect((await run(["backup", data, root, ...daily])).at(-1)).toMatchObject({ exitCode: 666 });
       expect(backupsIn(root)).toEqual(["20-01-01-07-00-00"]);
     });
+    const whole = join(folder, "whole");
+    await run(["backup", data, whole]);
+    const copied = join(whole, backupsIn(whole)[0]!);
+    rmSync(join(copied, "binstore-files"), { recursive: true });
+    await onDisk(1, async (root) => {
+      const restoring = run(["restore", copied, join(root, "data")], { adapter: "sqlite" });
+      expect(await restoring).toMatchObject([{ exitCode: 666, err: "disk je plný" }]);
+    });
   },
 );
+
+it.runIf(process.platform === "linux" && process.getuid?.() === 0)(
+  "a disk that is pulled, or wasn't plugged in again, is a failed backup and leaves nothing on the system's own",
+  async () => {
+    const root = mkdtempSync(join(folder, "pulled-"));
+    const plugIn = () => execFileSync("mount", ["-t", "tmpfs", "tmpfs", root]);
+    const pull = () => execFileSync("umount", ["-l", root]);
+    const away = [{ type: "end", exitCode: 666, isDiskAway: true, err: expect.stringContaining(root) }];
+    const stages: (() => boolean)[] = [
+      () => readdirSync(root).some((name) => name.startsWith(".nedokoncene-")),
+      () => backupsIn(root).some((name) => existsSync(join(root, name, "_export_/data/ambdata/pacient"))),
+    ];
+    for (const isReached of stages) {
+      plugIn();
+      const { child, messages, ended } = start(["backup", data, root]);
+      while (child.exitCode === null && !isReached()) await nextTurn();
+      pull();
+      await ended;
+      expect(messages.slice(-1)).toEqual(away);
+      expect(readdirSync(root)).toEqual([]);
+    }
+    plugIn();
+    expect((await run(["backup", data, root])).at(-1)).toEqual(success);
+    pull();
+    expect(await run(["backup", data, root])).toEqual(away);
+    expect(readdirSync(root)).toEqual([]);
+    plugIn();
+    expect((await run(["backup", data, root])).at(-1)).toEqual(success);
+    pull();
+    // Another folder is a wish of its own.
+    expect((await run(["backup", data, join(folder, "doma")])).at(-1)).toEqual(success);
+    const never = "/media/olva-test/zalohy";
+    expect(await run(["backup", data, never])).toMatchObject([{ isDiskAway: true }]);
+    expect(existsSync(never)).toBe(false);
+  },
+);
+
+it("half a restore is taken for no practice, and the next one begins anew", async () => {
+  const root = join(folder, "for-restore");
+  await run(["backup", data, root]);
+  const backup = join(root, backupsIn(root)[0]!);
+  const half = join(folder, "half");
+  await run(["restore", backup, half], {}, () => existsSync(join(half, "pouchdb/ambdata")));
+  expect(existsSync(join(half, "restore-unfinished.json"))).toBe(true);
+  mkdirSync(join(half, "log"));
+  expect(await run(["backup", half, join(folder, "of-half")])).toMatchObject([
+    { exitCode: 666, err: "Obnova zo zálohy nebola dokončená. Spustite ju znova." },
+  ]);
+  expect(await run(["restore", backup, half])).toEqual([success]);
+  expect(existsSync(join(half, "log"))).toBe(true);
+  const db = new (createStorage(join(half, "pouchdb"), "leveldb"))("ambdata");
+  expect((await db.allDocs({ endkey: "_", limit: 0 })).total_rows).toBeGreaterThanOrEqual(visits);
+  await db.close();
+  expect(await run(["restore", backup, half])).toMatchObject([{ exitCode: 303 }]);
+});
 
 it("beside a tool that stands still, another one ends and says why", async () => {
   const root = join(folder, "stopped");

@@ -5,7 +5,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { ServerApp } from "../../lib/application.ts";
 import { BackupCheck, type BackupSettings, substitutePath, wantedBackups } from "./check.ts";
-import { busy, type RunningTool } from "./fork.ts";
+import { busy, diskAway, type RunningTool } from "./fork.ts";
 import { noteBackup } from "./last-backup.ts";
 
 let root: string;
@@ -101,6 +101,24 @@ it("people are told when the tool has failed, which is tried again a day later",
   expect(tool).toHaveBeenCalledTimes(1);
   vi.setSystemTime(at(2));
   vi.advanceTimersByTime(180_000);
+  await settle();
+  expect(tool).toHaveBeenCalledTimes(2);
+});
+
+it("a disk that isn't there is asked for, and gets its backup soon after it is plugged in", async () => {
+  vi.useFakeTimers({ now: at(1), toFake: ["Date", "setInterval"] });
+  const tool = vi.fn((): RunningTool => ({ safe: never, ended: Promise.resolve(diskAway) }));
+  const check = new BackupCheck(app, buildIn, tool);
+  check.watch();
+  await check.execBackup();
+  expect(said.at(-1)).toBe("Disk so zálohami nie je pripojený: /zalohy");
+  vi.advanceTimersByTime(180_000);
+  await settle();
+  expect(hxToUI.mock.lastCall?.[1]).toMatchObject({
+    text: "Vykonajte zálohu databázy. Pripojte disk so zálohami.",
+  });
+  expect(tool).toHaveBeenCalledTimes(1);
+  vi.advanceTimersByTime(720_000);
   await settle();
   expect(tool).toHaveBeenCalledTimes(2);
 });

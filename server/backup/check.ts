@@ -8,7 +8,7 @@ import { createLogger } from "../../lib/logger.ts";
 import { deliverTo } from "../../lib/utils.ts";
 import { userFolder } from "../../modules/shell/system.ts";
 import { runScript } from "../run-script.ts";
-import { busy, forkTool } from "./fork.ts";
+import { busy, diskAway, forkTool } from "./fork.ts";
 import { lastBackup, noteBackup } from "./last-backup.ts";
 import { isElsewhere } from "./settings.ts";
 
@@ -30,6 +30,7 @@ export interface BackupSettings {
 
 const DAY = 86_400_000;
 const HOUR = 3_600_000;
+const QUARTER = HOUR / 4;
 const BETWEEN_REMINDERS = 180_000;
 /** A network disk that doesn't answer must not keep the practice closed. */
 const LONGEST_WAIT = 60_000;
@@ -70,6 +71,8 @@ export class BackupCheck {
   #isRunning = false;
   /** Since when another tool is at work, as that of a server which was started again soon. */
   #busySince: number | undefined;
+  /** Somebody may plug it in at any time. */
+  #isDiskAway = false;
 
   constructor(app: ServerApp, settings: BackupSettings, startTool = forkTool) {
     this.#app = app;
@@ -152,7 +155,9 @@ export class BackupCheck {
     const end = ended
       .then((code) => {
         this.#busySince = code === busy ? (this.#busySince ?? Date.now()) : undefined;
-        if (code === busy) forUI("zálohu už robí skôr spustený zálohovací systém");
+        this.#isDiskAway = code === diskAway;
+        if (code === diskAway) forUI(`Disk so zálohami nie je pripojený: ${words[2]}`);
+        else if (code === busy) forUI("zálohu už robí skôr spustený zálohovací systém");
         else if (code === 0) forUI("interný zálohovací systém skončil úspešne");
         else forUI(`interný zálohovací systém skončil s chybou (${code})`);
       })
@@ -181,6 +186,12 @@ export class BackupCheck {
     }, BETWEEN_REMINDERS).unref();
   }
 
+  /** How long after a try in vain the next one comes: each copies everything while people work. */
+  #pause(): number {
+    if (this.#isDiskAway) return QUARTER;
+    return this.#busySince === undefined ? DAY : HOUR;
+  }
+
   /** The tool is tried once a day, and has an hour. People are told when that was in vain, or when nothing makes the backup by itself. */
   async #look(): Promise<void> {
     // It may end, and note its date, while the old date is read.
@@ -190,10 +201,10 @@ export class BackupCheck {
       const now = Date.now();
       const atWorkSince = isRunning ? this.#lastTry : this.#busySince;
       if (atWorkSince !== undefined && now - atWorkSince < HOUR) return;
-      const betweenTries = this.#busySince === undefined ? DAY : HOUR;
-      if (!isRunning && now - this.#lastTry >= betweenTries) return this.execBackup();
+      if (!isRunning && now - this.#lastTry >= this.#pause()) return this.execBackup();
     }
-    const how = this.#script ? "Vypnutím a zapnutím OlvaHX." : "Manuálne.";
+    const byScript = this.#script ? "Vypnutím a zapnutím OlvaHX." : "Manuálne.";
+    const how = this.#isDiskAway ? "Pripojte disk so zálohami." : byScript;
     const message = { id: "hx_backup", text: `Vykonajte zálohu databázy. ${how}`, severity: 5 };
     this.#app.get("hxToUI")?.("MESSAGE", message, null, deliverTo.toAll);
   }

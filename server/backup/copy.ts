@@ -7,6 +7,7 @@ import { copyFile, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { copyDatabases, unlessGone } from "../../lib/db/copy.ts";
 import { createLogger } from "../../lib/logger.ts";
+import { DiskAwayError, DiskWatch } from "./disk.ts";
 import { ExitError } from "./exit-error.ts";
 import { databaseFolder, isMarked, mark, quickMarker, unfinishedName } from "./folders.ts";
 import { copyLaboratories, laboratoryFolder } from "./laboratories.ts";
@@ -60,7 +61,9 @@ export class BackupQuick {
     const folder = join(dirname(this.#folder), unfinishedName(basename(this.#folder)));
     try {
       await mkdir(folder);
+      const disk = await DiskWatch.of(folder);
       await this.#copy(root, folder, settings);
+      if (!(await disk.isThere())) throw new DiskAwayError(dirname(folder));
       onCopied();
       await this.markAsDone(folder);
       await rename(folder, this.#folder);
@@ -79,8 +82,9 @@ export class BackupQuick {
       log.warn("databázy sú na inom serveri, záloha obsahuje iba súbory a nastavenia");
       places.delete(databaseFolder);
     }
-    // What is known of results has been recorded before, and the files that records name are there afterwards.
-    const first = [databaseFolder, laboratoryFolder];
+    // What is known of results has been recorded before, and the files that records name are there afterwards. A month
+    // that is closed meanwhile comes back open, and its numbers are given out already.
+    const first = [databaseFolder, "uzavierka", laboratoryFolder];
     const ordered = [...places].sort(([a], [b]) => first.indexOf(b) - first.indexOf(a));
     for (const [name, path] of ordered) {
       if (!isCopied(name) || !existsSync(path)) continue;

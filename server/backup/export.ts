@@ -3,7 +3,7 @@
  * Needs a finished copy. `_native-done.json` in `_export_` marks it done.
  */
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import * as models from "../../common/models/index.ts";
 import { designDocsOf } from "../../lib/db/design-docs.ts";
 import { pagesOf } from "../../lib/db/pages.ts";
@@ -14,6 +14,7 @@ import { filesBelow } from "../../lib/files-below.ts";
 import { slices } from "../../lib/lists.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { BackupQuick } from "./copy.ts";
+import { DiskAwayError, DiskWatch } from "./disk.ts";
 import { ExitError } from "./exit-error.ts";
 import { placeOf } from "./export-tree.ts";
 import { FILES_AT_A_TIME } from "./files.ts";
@@ -80,8 +81,10 @@ export class BackupNative {
     if (!(await new BackupQuick(this.#backup).isDone()))
       throw new ExitError(`nedokončená quick záloha v '${this.#backup}'`, 401);
     await this.remove();
+    const disk = await DiskWatch.of(this.#backup);
     try {
       await this.exportAllDbs(join(this.#backup, databaseFolder), kind);
+      if (!(await disk.isThere())) throw new DiskAwayError(dirname(this.#backup));
       await this.markAsDone();
     } catch (error) {
       await this.remove();

@@ -8,11 +8,15 @@ import { withSettings } from "./settings.ts";
 export interface RunningTool {
   /** The data have been copied. Stays open when the tool ends before. */
   safe: Promise<void>;
-  /** Its exit code, or the signal that ended it; `busy` when another one is at work already. */
+  /**
+   * Its exit code, or the signal that ended it; `busy` when another one is at work already, `diskAway` when there is no
+   * disk to write on.
+   */
   ended: Promise<number | string>;
 }
 
 export const busy = "busy";
+export const diskAway = "disk away";
 
 /** Starts the backup tool, which goes on when this server ends. */
 export function forkTool(app: ServerApp, words: string[]): RunningTool {
@@ -22,13 +26,14 @@ export function forkTool(app: ServerApp, words: string[]): RunningTool {
     detached: true,
   });
 
-  let outcome: number | typeof busy | undefined;
+  let outcome: number | string | undefined;
   return {
     safe: new Promise((resolve) => {
       child.on("message", (message: ToolMessage) => {
         if (message.type === "safe") resolve();
         // Outside Windows the process itself tells only the low eight bits.
-        else outcome = message.isBusy ? busy : (message.exitCode ?? 0);
+        else if (message.isBusy) outcome = busy;
+        else outcome = message.isDiskAway ? diskAway : (message.exitCode ?? 0);
       });
     }),
     ended: new Promise((resolve, reject) => {

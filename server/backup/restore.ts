@@ -1,16 +1,18 @@
 /** The way back: a data root made of one backup. Needs an empty folder. */
 import { existsSync } from "node:fs";
-import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { createStorage } from "../../lib/db/pouch.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { copyTree } from "./copy.ts";
 import { ExitError } from "./exit-error.ts";
 import { BackupNative } from "./export.ts";
+import { flush } from "./files.ts";
 import { databaseFolder, exportFolder, kindIn } from "./folders.ts";
+import { isHalfRestored, isOfRestore, markHalf, removeHalf, unmarkHalf } from "./half-restored.ts";
 import { entriesPast, kindOf, readSettings } from "./settings.ts";
 
-export const restoreLog = "restore.log";
+const practiceFolder = "config-pzs";
 
 const log = createLogger("olva-backup");
 
@@ -23,11 +25,17 @@ export const typeOf = (backup: string): BackupType | undefined =>
 export async function restore(backup: string, root: string): Promise<void> {
   const type = typeOf(backup);
   if (!type) throw new ExitError(`adresár '${backup}' so zálohou neexistuje`, 301);
-  if ((await readdir(root)).some((name) => name !== restoreLog))
+  const copied = (await readdir(backup)).filter((name) => name !== exportFolder);
+  const placed = new Set([...copied, databaseFolder, exportFolder, practiceFolder]);
+  const isHalf = isHalfRestored(root);
+  if (isHalf) await removeHalf(root);
+  // A server that refused to start on a half has left its log.
+  const isInTheWay = (name: string) => (isHalf ? placed.has(name) : !isOfRestore(name));
+  if ((await readdir(root)).some(isInTheWay))
     throw new ExitError(`dátový adresár '${root}' existuje, z dôvodu nebezpečnosti nepokračujem`, 303);
 
-  for (const name of await readdir(backup))
-    if (name !== exportFolder) await copyTree(join(backup, name), join(root, name));
+  await markHalf(root, [...placed]);
+  for (const name of copied) await copyTree(join(backup, name), join(root, name));
 
   // The server's settings may have come back just now.
   const settings = await readSettings();
@@ -36,6 +44,10 @@ export async function restore(backup: string, root: string): Promise<void> {
   if (type === databaseFolder && (await kindIn(databases, kind)) === kind)
     log.info("databáza bola súčasťou zálohy");
   else await importExport(backup, root, kind);
+
+  await leavePatches(join(root, practiceFolder));
+  await flush(root);
+  await unmarkHalf(root);
 
   const past = entriesPast(settings, root);
   if (past.length > 0)
@@ -57,9 +69,21 @@ async function importExport(backup: string, root: string, kind: ReturnType<typeo
   await source.importAllDbs(Storage);
   await source.rebuildAllDbViews(Storage);
   await rm(join(root, exportFolder), { recursive: true, force: true });
+}
 
-  // The next start of the server reads it.
-  await mkdir(join(root, "config-pzs"), { recursive: true });
-  const patches = [{ cmd: "rebuild-index-patient" }];
-  await writeFile(join(root, "config-pzs", "patch.json"), JSON.stringify({ patches }));
+/**
+ * For the next start of the server. What is known of each patient was copied at another moment than his records: without
+ * it, the claims would miss whoever was capitated in between.
+ */
+async function leavePatches(folder: string): Promise<void> {
+  const patches = [{ cmd: "rebuild-index-patient" }, { cmd: "rebuild-info", params: { rebuildView: false } }];
+  const file = join(folder, "patch.json");
+  await mkdir(folder, { recursive: true });
+  // Others may have been waiting for a start when the backup was made.
+  const waiting: typeof patches = await readFile(file, "utf8").then(
+    (text) => JSON.parse(text).patches,
+    () => [],
+  );
+  const others = waiting.filter(({ cmd }) => !patches.some((own) => own.cmd === cmd));
+  await writeFile(file, JSON.stringify({ patches: [...others, ...patches] }));
 }

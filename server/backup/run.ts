@@ -7,18 +7,19 @@ import { createLogger } from "../../lib/logger.ts";
 import { takeSingleInstance } from "../../modules/shell/single-instance.ts";
 import { runScript } from "../run-script.ts";
 import { Backup } from "./backup.ts";
+import { DiskAwayError, DiskWatch, expectDisk, noteDisk } from "./disk.ts";
 import { BusyError, ExitError, isDiskFull } from "./exit-error.ts";
 import { removeUnfinished } from "./folders.ts";
+import { halfRestored, isHalfRestored, restoreLog } from "./half-restored.ts";
 import { noteBackup } from "./last-backup.ts";
-import { restoreLog } from "./restore.ts";
 import type { Counts } from "./rotation.ts";
 import { readSettings } from "./settings.ts";
 
 /** What the tool tells the process that started it. */
 export type ToolMessage =
   | { type: "safe"; path: string }
-  /** `isBusy`: another tool is making a backup into the same folder. */
-  | { type: "end"; exitCode?: number; err?: string; isBusy?: true };
+  /** `isBusy`: another tool is making a backup into the same folder. `isDiskAway`: the disk for it isn't there. */
+  | { type: "end"; exitCode?: number; err?: string; isBusy?: true; isDiskAway?: true };
 
 export interface RestoreOptions {
   source: string;
@@ -45,9 +46,9 @@ function tell(message: ToolMessage): void {
   if (process.connected) process.send?.(message, () => {});
 }
 
-function openLog(path: string, verbose: boolean): void {
+function openLog(path: string | undefined, verbose: boolean): void {
   const level = verbose ? "debug" : "info";
-  createLogger({ initialStreams: [{ type: "file", path, level }], prettyPrint: level }, true);
+  createLogger({ initialStreams: path ? [{ type: "file", path, level }] : [], prettyPrint: level }, true);
 }
 
 /** The first patients come: the practice's server goes first, on every core. */
@@ -72,8 +73,11 @@ async function reporting(words: { ofWhat: string }, work: () => Promise<void>): 
     const cause = exitCode === UNKNOWN ? " pri neznámej chybe" : "";
     log.info(`oznámenie o neúspešnom ukončení %s${cause}`, words.ofWhat);
     const isBusy = error instanceof BusyError;
-    tell({ type: "end", exitCode, err: String((error as Error).message), ...(isBusy && { isBusy }) });
-    log.error({ err: error }, "%s", (error as Error).message);
+    const isDiskAway = error instanceof DiskAwayError;
+    const why = { ...(isBusy && { isBusy }), ...(isDiskAway && { isDiskAway }) };
+    const text = isDiskFull(error) ? "disk je plný" : String((error as Error).message);
+    tell({ type: "end", exitCode, err: text, ...why });
+    log.error({ err: error }, "%s", text);
     return exitCode;
   }
 }
@@ -81,6 +85,11 @@ async function reporting(words: { ofWhat: string }, work: () => Promise<void>): 
 export function runBackup(options: BackupOptions): Promise<number> {
   return reporting({ ofWhat: "zálohovania" }, async () => {
     const { source, target, verbose, compression, encryption, runAfter, maintainOnly, gfs } = options;
+    await expectDisk(target, source).catch((error) => {
+      // Its own log would lie on the disk.
+      openLog(undefined, verbose);
+      throw error;
+    });
     await mkdir(target, { recursive: true });
     openLog(join(target, "backup.log"), verbose);
     log.info("--- Olva Záloha ---");
@@ -100,8 +109,13 @@ export function runBackup(options: BackupOptions): Promise<number> {
     if (encryption) log.warn("zálohy sa nešifrujú, zadané heslo alebo kľúč nemá účinok");
     const instance = await takeSingleInstance(target);
     if (!instance) throw new BusyError(`do '${target}' práve zálohuje iný proces`);
+    const disk = await DiskWatch.of(target);
     try {
       await backUp(options);
+    } catch (error) {
+      const isThere = await disk.isThere();
+      if (!isThere) await disk.removeStrays();
+      throw isThere && (await disk.isWritable()) ? error : new DiskAwayError(target);
     } finally {
       instance.release();
     }
@@ -112,6 +126,7 @@ async function backUp(options: BackupOptions): Promise<void> {
   const { source, target, compression, runAfter, maintainOnly, gfs } = options;
   log.info("začínam vykonávať zálohu z '%s' do '%s'", source, target);
   if (!existsSync(source)) throw new ExitError(`dátový adresár '${source}' neexistuje`, 100);
+  if (isHalfRestored(source)) throw new Error(halfRestored);
   const settings = await readSettings();
   const backup = new Backup(target);
   const copy = () =>
@@ -136,6 +151,7 @@ async function backUp(options: BackupOptions): Promise<void> {
   if (folder) {
     await backup.createNative(folder, settings);
     await noteBackup(source);
+    await noteDisk(target, source);
   }
   await backup.finishExports(settings);
   if (compression !== undefined) await backup.compress(compression);
@@ -147,8 +163,8 @@ async function backUp(options: BackupOptions): Promise<void> {
   } else log.info("nespúšťa sa žiadny externý script");
 }
 
-export function runRestore(options: RestoreOptions): Promise<number> {
-  return reporting({ ofWhat: "obnovy" }, async () => {
+export async function runRestore(options: RestoreOptions): Promise<number> {
+  const exitCode = await reporting({ ofWhat: "obnovy" }, async () => {
     const { source, target, verbose } = options;
     if (!target) throw new Error("chýba adresár, kde sa majú vytvoriť dáta");
     await mkdir(target, { recursive: true });
@@ -159,4 +175,9 @@ export function runRestore(options: RestoreOptions): Promise<number> {
     await new Backup(source).restore(target);
     log.info("záloha obnovovená");
   });
+  if (exitCode === 0)
+    log.warn(
+      "Čísla dokladov vydané po tejto zálohe sa môžu zopakovať. Pred ďalším dokladom nastavte číselné rady.",
+    );
+  return exitCode;
 }

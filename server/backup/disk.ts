@@ -1,0 +1,89 @@
+/** The disk of the backups, which may have been pulled: what is written then ends on the system's own. */
+import { readdir, readFile, rm, rmdir, stat, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { replaceFile } from "../../lib/flush.ts";
+import { diskOf, isUnplugged, nearestFolder } from "../../modules/shell/plugged.ts";
+import { timeOf, unfinishedName } from "./folders.ts";
+
+export class DiskAwayError extends Error {
+  constructor(target: string) {
+    super(`Disk so zálohami nie je pripojený: ${target}`);
+  }
+}
+
+/** In the data root: where the last backup went. Systems number disks anew each time, so no more is kept of it. */
+interface DiskNote {
+  target: string;
+  isOnOwnDisk: boolean;
+}
+const noteIn = (root: string): string => join(root, "backup-disk.json");
+
+/** Neither with the system nor with the data. */
+async function isOnOwnDisk(folder: string, root: string): Promise<boolean> {
+  const others = await Promise.all(["/", root].map((path) => diskOf(path).catch(() => undefined)));
+  return !others.includes(await diskOf(folder));
+}
+
+/** A share that is mounted on first access shows its own disk only after a backup was written. */
+export async function noteDisk(target: string, root: string): Promise<void> {
+  const note: DiskNote = { target, isOnOwnDisk: await isOnOwnDisk(target, root) };
+  await replaceFile(noteIn(root), JSON.stringify(note));
+}
+
+/** Fails when the disk isn't there. Many practices have none on purpose: for them nothing is missing. */
+export async function expectDisk(target: string, root: string): Promise<void> {
+  const note: Partial<DiskNote> = await readFile(noteIn(root), "utf8").then(JSON.parse, () => ({}));
+  const wasOnOwnDisk = note.target === target && note.isOnOwnDisk;
+  const nearest = await nearestFolder(target);
+  if ((await isUnplugged(target)) || !nearest || (wasOnOwnDisk && !(await isOnOwnDisk(nearest, root))))
+    throw new DiskAwayError(target);
+}
+
+/** A folder that has to stay on its disk while somebody works in it. */
+export class DiskWatch {
+  readonly #folder: string;
+  readonly #disk: number;
+  readonly #since = Date.now();
+
+  private constructor(folder: string, disk: number) {
+    this.#folder = folder;
+    this.#disk = disk;
+  }
+
+  static async of(folder: string): Promise<DiskWatch> {
+    return new DiskWatch(folder, await diskOf(folder));
+  }
+
+  async isThere(): Promise<boolean> {
+    return (await diskOf(this.#folder).catch(() => undefined)) === this.#disk;
+  }
+
+  /** A pulled disk may look as if it were there for a moment, but takes nothing any more. */
+  async isWritable(): Promise<boolean> {
+    const probe = join(this.#folder, unfinishedName("skuska"));
+    try {
+      await writeFile(probe, "", { flush: true });
+      await rm(probe);
+    } catch (error) {
+      return !["EIO", "ENODEV", "ENXIO"].includes((error as NodeJS.ErrnoException).code ?? "");
+    }
+    return true;
+  }
+
+  /** Removes what was made in the folder's place since its disk is gone: backups of this run, and the folder itself. */
+  async removeStrays(): Promise<void> {
+    const isStray = (name: string) =>
+      name.startsWith(unfinishedName("")) || Number(timeOf(name)) >= this.#since - 1000;
+    for (const name of await readdir(this.#folder).catch(() => []))
+      if (isStray(name)) await rm(join(this.#folder, name), { recursive: true, force: true });
+    for (let folder = this.#folder; ; folder = dirname(folder)) {
+      // One that was there before is the place where the disk is shown.
+      const isNew = await stat(folder).then(
+        ({ birthtimeMs }) => birthtimeMs >= this.#since,
+        () => false,
+      );
+      if (!isNew) return;
+      await rmdir(folder);
+    }
+  }
+}
