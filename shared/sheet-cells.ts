@@ -1,6 +1,7 @@
 /** The cells of a spreadsheet file, whatever its kind: rows of values, where nothing stands for an empty cell. */
 import { type CellObject, read, SSF } from "@e965/xlsx";
-import { type Bytes, readCsv } from "./csv-text.ts";
+import { readCsv } from "./csv-text.ts";
+import type { Bytes } from "./decode-text.ts";
 import type { GridValue } from "./types/grid.ts";
 
 /** A date is what the clock showed in the cell, taken as UTC: spreadsheets know no time zones. */

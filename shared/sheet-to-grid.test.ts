@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { read, utils } from "@e965/xlsx";
 import ExcelJS, { type Workbook } from "exceljs";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import type { Bytes } from "./csv-text.ts";
+import type { Bytes } from "./decode-text.ts";
 import { SheetToGrid } from "./sheet-to-grid.ts";
 
 let folder: string;

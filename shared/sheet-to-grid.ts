@@ -1,7 +1,7 @@
 /** Turns sheets of XLSX and CSV files into what the grid viewer shows. Its hosts hand over the way to their files. */
 import { utils, write } from "@e965/xlsx";
 import Papa from "papaparse";
-import type { Bytes } from "./csv-text.ts";
+import type { Bytes } from "./decode-text.ts";
 import { type Book, openCsv, openXlsx, type SheetRow } from "./sheet-cells.ts";
 import type { GridData, GridValue, SheetDef, SheetGrid, SheetInfo } from "./types/grid.ts";
 

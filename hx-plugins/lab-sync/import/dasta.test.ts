@@ -5,6 +5,7 @@ import iconv from "iconv-lite";
 import { expect, it } from "vitest";
 import { ProcessorDasta } from "./dasta.ts";
 
+const ONLY_IN_REPORT = "výsledok je len v správe laboratória";
 const log: string[] = [];
 const reader = new ProcessorDasta((level, ...parts) => log.push(`${level}: ${parts.join("; ")}`));
 
@@ -75,6 +76,16 @@ it.each([
   [result("R", "<vrr><text><ptext>r</ptext></text></vrr>"), { value: "r" }],
   [result("B", "<vrb><text><ptext>b</ptext></text></vrb>"), { value: "b" }],
   [result("Z", "<vrz><text><ptext>z</ptext></text></vrz>"), { value: "z" }],
+  [measured("1", ""), { value: "", comment: "", refSign: undefined }],
+  [
+    measured("1", "", "<pozn>hemolýza</pozn><skala><s4>2</s4><s5>5</s5></skala>"),
+    { value: "hemolýza", refSign: 0 },
+  ],
+  [result("R", ""), { value: "" }],
+  [result("R", "<vrr><text><ptext/></text><pozn>málo</pozn></vrr>"), { value: "málo" }],
+  [result("R", "<vrx><hodnota_nt>r</hodnota_nt></vrx>"), { value: ONLY_IN_REPORT }],
+  [result("4", ""), { value: ONLY_IN_REPORT }],
+  [result("F", "<vrf>obrázok</vrf>"), { value: ONLY_IN_REPORT }],
   [
     measured("1", "1", "<pozn>< Request - Clinical info ></pozn>"),
     { comment: "| Request - Clinical info |" },
@@ -85,6 +96,48 @@ it.each([
 });
 
 it.each([
+  ["2026-03-05T08:15", "2026-03-05T08:15:00Z"],
+  ["2026-03-05T08:15:00+01:00", "2026-03-05T07:15:00Z"],
+  ["2026-03-05", "2026-03-05T00:00:00Z"],
+  ["2026-02-30T12:00:00", "2026-03-06T12:00:00Z"],
+  ["ráno", "2026-03-06T12:00:00Z"],
+])("reads the sample time %s", (text, expected) => {
+  const [found] = reader.processXmlString(message(measured("1", "1").replace("2026-03-05T08:15:00", text)));
+  expect(found?.rs[0]?.dOdberu).toEqual(new Date(expected));
+});
+
+it("reads all patients of all senders, and says of whom nothing can be recorded", () => {
+  const one = message(measured("1", "1"), { report: '<v dat_vb="ráno">' });
+  const timeless = one.replace("2026-03-05T08:15:00", "");
+  const others = [
+    ...[message("", { patient: "<rodcis/>", report: "<v>" }), message(measured("1", "1"), { patient: "" })],
+    ...[timeless, message(measured("1", "2")).replace("Údolie", "Kopec")],
+  ];
+  const senders = others.map((xml) => /<is .*<\/is>/s.exec(xml)?.[0]);
+  const found = reader.processXmlString(one.replace("</dasta>", `${senders.join("")}</dasta>`));
+  const taken = new Date("2026-03-05T08:15:00Z");
+  expect(
+    found.map(({ labName, obstacle, rs }) => [labName, obstacle ?? rs.map(({ value }) => value)]),
+  ).toEqual([
+    ["Údolie", [1]],
+    ["Údolie", []],
+    ["Údolie", "chyba RC pacienta"],
+    ["Údolie", "chyba datum"],
+    ["Kopec", [2]],
+  ]);
+  expect(found[0]?.dLab).toEqual(taken);
+});
+
+it.each(["windows-1250", "utf8"])("reads %s, whatever the message says of itself", (encoding) => {
+  const folder = mkdtempSync(join(tmpdir(), "olva-dasta-"));
+  const path = join(folder, "a.xml");
+  const xml = `<?xml version="1.0" encoding="${encoding === "utf8" ? "windows-1250" : "utf-8"}"?>${message("")}`;
+  writeFileSync(path, Uint8Array.from(iconv.encode(xml, encoding)));
+  expect(reader.processXmlFile(path)).toMatchObject([{ lastName: "Líška", labName: "Údolie" }]);
+  rmSync(folder, { recursive: true });
+});
+
+it.each([
   ["XML that is cut off", message(measured("1", "1")).slice(0, -9), /./],
   ["no doctor", message("", { addressee: "<pm/>" }), /chyba kod lekara/],
   [
@@ -92,12 +145,7 @@ it.each([
     message("", { addressee: '<pm sr_lekar="A" sr_kod="P"/>', sender: "<is>" }),
     /chyba lab name/,
   ],
-  ["no patient", message("", { patient: "<rodcis/><prijmeni/>" }), /chyba RC pacienta/],
-  ["no name", message("", { patient: "<rodcis>1</rodcis>" }), /prijmeni/],
-  ["no value", message(measured("1", "")), /chyba hodnota/],
-  ["an empty text", message(result("R", "")), /chyba hodnota/],
-  ["a kind that nobody knows", message(result("4", "")), /data type; 4\n.*chyba hodnota/],
-  ["a day that never was", message("", { report: '<v dat_vb="2026-02-30T12:00:00">' }), /2026-02-30/],
+  ["no patient", message("").replace(/<ip>.*<\/ip>/s, ""), /no patient/],
 ])("refuses the whole file for %s", (_, xml, reason) => {
   const folder = mkdtempSync(join(tmpdir(), "olva-dasta-"));
   const path = join(folder, "a.xml");

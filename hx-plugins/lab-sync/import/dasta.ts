@@ -1,6 +1,7 @@
-/** Reads the messages in which laboratories send results: XML of the DASTA 3 standard, in windows-1250. */
+/** Reads the messages in which laboratories send results: XML of the DASTA 3 standard, mostly in windows-1250. */
 import { readFileSync } from "node:fs";
 import { DOMParser, type Element, onErrorStopParsing } from "@xmldom/xmldom";
+import { decodeText } from "../../../shared/decode-text.ts";
 
 export interface LabValue {
   /** The code and name of what was measured. */
@@ -36,11 +37,16 @@ export interface LabData {
   /** The requests that are answered, joined by commas. */
   idRequest: string;
   rs: LabValue[];
+  /** Why nobody can record what the message says of the patient; it gives no values then. */
+  obstacle?: string;
   /** Some of the values were delivered before. */
   labResubmit?: true;
   sourceLink?: unknown;
   mark?: unknown;
 }
+
+/** In place of what a doctor must not miss, and can't read here. */
+const ONLY_IN_REPORT = "výsledok je len v správe laboratória";
 
 type Log = (level: "info" | "warn" | "error", ...parts: unknown[]) => void;
 
@@ -51,10 +57,10 @@ export class ProcessorDasta {
     this.log = log;
   }
 
-  /** One result for each patient of the file; nothing when any part of it can't be understood. */
+  /** One result for each patient of the file; nothing when it can't be read at all. */
   processXmlFile(path: string): LabData[] | undefined {
     try {
-      return this.processXmlString(new TextDecoder("windows-1250").decode(readFileSync(path)));
+      return this.processXmlString(decodeText(readFileSync(path)));
     } catch (error) {
       this.log("error", path, error);
       return undefined;
@@ -69,54 +75,64 @@ export class ProcessorDasta {
       "text/xml",
     );
     if (documentElement?.nodeName !== "dasta") throw new Error("no DASTA message");
-    const sender = required(documentElement, "is");
-    const common = {
-      ...addresseeOf(sender, find(documentElement, "pm")),
-      ...(sourceLink !== undefined && { sourceLink }),
-      ...(mark !== undefined && { mark }),
-    };
-    required(sender, "ip");
-    return all(sender, "ip").map((patient) => ({ ...common, ...this.#patientOf(patient) }));
+    const addressee = find(documentElement, "pm");
+    const common = { ...(sourceLink !== undefined && { sourceLink }), ...(mark !== undefined && { mark }) };
+    const found = all(documentElement, "is").flatMap((sender) =>
+      all(sender, "ip").map((patient) => ({
+        ...addresseeOf(sender, addressee),
+        ...common,
+        ...this.#patientOf(patient),
+      })),
+    );
+    if (found.length === 0) throw new Error("the message names no patient");
+    return found;
   }
 
   #patientOf(patient: Element) {
-    const birthNumber = textOf(required(patient, "rodcis"));
-    const patientCode = birthNumber || textOf(find(patient, "p", "cispoj"));
-    if (!patientCode) throw new Error("chyba RC pacienta");
-    const lastName = textOf(required(patient, "prijmeni"));
-    const dLab = toDate(attribute(required(patient, "v"), "dat_vb"));
-    const results = all(patient, "v").flatMap((report) => all(report, "vr"));
+    const patientCode = textOf(find(patient, "rodcis")) || textOf(find(patient, "p", "cispoj"));
+    const lastName = textOf(find(patient, "prijmeni"));
+    const reports = all(patient, "v");
+    const results = reports.flatMap((report) => all(report, "vr"));
     const requests = new Set(results.map((result) => attribute(result, "id_lo_is")).filter(Boolean));
+    const reported = reports.flatMap((report) => readTime(attribute(report, "dat_vb")) ?? []);
+    // No report is older than its samples.
+    const taken = results.flatMap((result) => takenAt(result)?.getTime() ?? []);
+    const dLab = reported[0] ?? new Date(Math.max(0, ...taken));
+    const hasTime = reported.length + taken.length > 0;
+    const obstacle = (!patientCode && "chyba RC pacienta") || (!hasTime && "chyba datum");
     return {
       patientCode,
       ...(lastName && { lastName }),
       dLab,
       idRequest: [...requests].join(","),
-      rs: results.map((result) => this.#valueOf(result, dLab)),
+      rs: obstacle ? [] : results.map((result) => this.#valueOf(result, dLab)),
+      ...(obstacle && results.length > 0 && { obstacle }),
     };
   }
 
   #valueOf(result: Element, dLab: Date): LabValue {
     const prec = attribute(result, "typpol_fh");
-    const taken = textOf(find(result, "dat_du"));
     const measured = find(result, "vrn");
     return given({
       labTest: attribute(result, "klic_nclp"),
       typLab: attribute(result, "id_lis").split("|")[0],
       name: textOf(find(result, "nazev_lclp")),
       prec,
-      dOdberu: taken ? toDate(taken) : dLab,
+      dOdberu: takenAt(result) ?? dLab,
       ...(measured ? numericOf(measured, /^\d+$/.test(prec)) : { value: this.#textValueOf(result, prec) }),
     });
   }
 
   #textValueOf(result: Element, prec: string): string {
     if (prec === "X") return textOf(find(result, "vrx", "hodnota_nt"));
-    const holder = { R: "vrr", B: "vrb", Z: "vrz" }[prec];
-    if (!holder) this.log("error", "not supported DASTA3 data type", prec);
-    const text = holder && textOf(find(result, holder, "text", "ptext"));
-    if (!text) throw new Error("chyba hodnota");
-    return text;
+    const kind = { R: "vrr", B: "vrb", Z: "vrz" }[prec];
+    const text = kind && (textOf(find(result, kind, "text", "ptext")) || textOf(find(result, kind, "pozn")));
+    const hasContent = [...result.childNodes].some(
+      ({ nodeName, textContent }) => /^vr/.test(nodeName) && textContent?.trim(),
+    );
+    if (text || (kind && !hasContent)) return text ?? "";
+    this.log("error", "not supported DASTA3 data type", prec);
+    return ONLY_IN_REPORT;
   }
 }
 
@@ -141,20 +157,22 @@ function numericOf(measured: Element, isNumber: boolean): Partial<LabValue> {
   const local = attribute(converted, "hodnota_lok");
   const scale = local ? find(converted, "skala_lok") : find(measured, "skala");
   const text = local || textOf(find(measured, "hodnota"));
-  if (!text) throw new Error("chyba hodnota");
+  const note = textOf(find(measured, "pozn"));
 
   const read = (one: string) => (isNumber ? toNumber(one) : one);
   const limit = (name: string) => {
     const found = textOf(find(scale, name));
     return found ? read(found) : undefined;
   };
-  const [value, refMin, refMax] = [read(text), limit("s4"), limit("s5")];
+  const [refMin, refMax] = [limit("s4"), limit("s5")];
+  // Without a value, the note says why there is none.
+  const value = text ? read(text) : note;
   return {
     value,
     unit: local
       ? attribute(converted, "jednotka_lclp")
       : attribute(names, "jednotka") || textOf(find(measured, "jednotka")),
-    comment: textOf(find(measured, "pozn")),
+    comment: text ? note : "",
     priznak: attribute(measured, "priznak_kvant"),
     material: attribute(names, "material"),
     refMin,
@@ -177,20 +195,20 @@ function toNumber(text: string): number | string {
 
 /** To compare values and limits, also where a laboratory sends them as texts; NaN for what is no number. */
 export const measure = (value: number | string | undefined): number =>
-  value === undefined ? Number.NaN : Number(toNumber(String(value)));
+  value === undefined || value === "" ? Number.NaN : Number(toNumber(String(value)));
 
-/** Messages name no time zone; their times are read as UTC. */
+const TIME = /^(\d{4}-\d\d-\d\d)(?:[T ](\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d:?\d\d)?)?$/;
+
+/** Few messages name a time zone; without one, times are read as UTC. */
 export function readTime(text: string): Date | undefined {
-  const date = new Date(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/.test(text) ? `${text}Z` : Number.NaN);
+  const [, day, time = "00:00", zone = "Z"] = TIME.exec(text) ?? [];
+  const date = new Date(`${day}T${time}${zone}`);
   // There is no 30th of February, but it would be taken for the 1st of March.
-  return Number.isNaN(date.getTime()) || date.toISOString().slice(0, 19) !== text ? undefined : date;
+  const isDay = day && new Date(`${day}T00:00Z`).getUTCDate() === Number(day.slice(-2));
+  return isDay && !Number.isNaN(date.getTime()) ? date : undefined;
 }
 
-function toDate(text: string): Date {
-  const date = readTime(text);
-  if (!date) throw new Error(`"${text}" is no date and time`);
-  return date;
-}
+const takenAt = (result: Element): Date | undefined => readTime(textOf(find(result, "dat_du")));
 
 const given = <T extends object>(value: T): T =>
   Object.fromEntries(Object.entries(value).filter(([, one]) => one !== undefined)) as T;
@@ -202,12 +220,6 @@ const all = (parent: Element, name: string): Element[] =>
 /** The first of each name on the way down. */
 function find(from: Element | undefined, ...path: string[]): Element | undefined {
   return path.reduce<Element | undefined>((found, name) => found && all(found, name)[0], from);
-}
-
-function required(parent: Element, name: string): Element {
-  const found = find(parent, name);
-  if (!found) throw new Error(`<${parent.nodeName}> has no <${name}>`);
-  return found;
 }
 
 const attribute = (element: Element | undefined, name: string): string =>

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
+import { decodeText } from "../../../shared/decode-text.ts";
 import type { LabData, ProcessorDasta } from "./dasta.ts";
 
 /** By the patient code that a laboratory sends: the right one, and the patient for whom alone it holds. */
@@ -9,7 +10,7 @@ export type Fixes = Map<string, { code: string; lastName: string }>;
 export async function readFixes(path: string, log: ProcessorDasta["log"]): Promise<Fixes> {
   if (!existsSync(path)) return new Map();
   try {
-    const lines = (await readFile(path, "utf8")).split(/\r?\n/);
+    const lines = decodeText(await readFile(path)).split(/\r?\n/);
     const rows = lines.map((line) => line.split(",").map((part) => part.trim()));
     return new Map(
       rows.flatMap(([wrong, code, lastName = ""]) => (wrong && code ? [[wrong, { code, lastName }]] : [])),

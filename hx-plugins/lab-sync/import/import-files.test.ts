@@ -15,6 +15,7 @@ import { ownFiles } from "../folders.ts";
 import type { LabServiceDef } from "../services.ts";
 import { ProcessorDasta } from "./dasta.ts";
 import { importFiles } from "./import-files.ts";
+import { buildHr } from "./record.ts";
 
 const root = mkdtempSync(join(tmpdir(), "olva-lab-"));
 let server: ServerProcess;
@@ -170,6 +171,30 @@ it("records a day's results of a patient together, and every window hears of the
     [patient.id, 3],
   ]);
   expect([lab.waiting, lab.archive]).toEqual([[], ["a.xml", "b.XML"]]);
+});
+
+it.each([
+  [">100", "", "10", "+"],
+  [">100", "", "100", "+"],
+  [">100", "", "101", ""],
+  [">=100", "", "100", ""],
+  ["> 5", "10", "", ""],
+  ["<0,1", "3,5", "", "-"],
+  ["<0,1", "0,1", "", "-"],
+  ["<10", "3,5", "5", ""],
+  ["12 500", "", "10000", "+"],
+  ["12\u00a0500", "", "20 000", ""],
+  ["12500", "", "10 000", "+"],
+  [6.1, 3.5, 5, "+"],
+  [1, 3.5, 5, "-"],
+  ["1 2", "", "10", ""],
+  ["", "3,5", "5", ""],
+])("marks %j between %j and %j with %j", (value, refMin, refMax, rank) => {
+  const time = new Date("2026-03-05T08:15:00Z");
+  const results = { identity: "A@P", labName: "L", patientCode: "1", dLab: time, idRequest: "" };
+  const built =
+    buildHr({ ...results, rs: [{ dOdberu: time, value, refMin, refMax }] }, "a.xml", {}) || undefined;
+  expect(built?.hr.data?.["lv"]?.[0]?.value["rank"]?.value).toBe(rank);
 });
 
 it("keeps what finds no patient until the practice says whose it is", async () => {

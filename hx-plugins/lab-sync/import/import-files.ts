@@ -120,6 +120,7 @@ class FolderImport {
       return isNew && this.#hxLogin !== null;
     };
     try {
+      if (results.obstacle) throw new Error(results.obstacle);
       const values = this.#values;
       if (values)
         await values.learn(() => record(values.deduppeBlv(structuredClone(results), basename(path))));

@@ -14,12 +14,18 @@ const field = (text: string | undefined, props?: object) => ({
 });
 const day = (date: Date) => field(formatDay(date), { propValue: date.toISOString() });
 
-function rankOf({ value, refMin, refMax }: LabValue): "-" | "+" | "" {
-  if (value === "") return "";
-  const [measured, min, max] = [measure(value), measure(refMin), measure(refMax)];
+/** Also "12 500". */
+const sizeOf = (value: LabValue["value"]): number =>
+  measure(typeof value === "string" ? value.replace(/(?<=\d)\s(?=\d{3}(?!\d))/g, "").trim() : value);
+
+/** Marks what certainly lies outside of the limits: "<0,1" may be anything below. */
+function rankOf({ value = "", refMin, refMax }: LabValue): "-" | "+" | "" {
+  const [, sign, orEqual, size] = /^([<>]?)(=?)(.*)$/s.exec(String(value)) ?? [];
+  const [measured, min, max] = [sizeOf(size), sizeOf(refMin), sizeOf(refMax)];
+  const isAt = (limit: number) => Boolean(sign && !orEqual) && measured === limit;
   // A laboratory writes 0 where there is no limit.
-  if (min && measured < min) return "-";
-  return max && measured > max ? "+" : "";
+  if (min && sign !== ">" && (measured < min || isAt(min))) return "-";
+  return max && sign !== "<" && (measured > max || isAt(max)) ? "+" : "";
 }
 
 function testOf({ labTest, name, refMin, refMax }: LabValue): string {
