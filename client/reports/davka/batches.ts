@@ -29,8 +29,8 @@ export interface Batch {
   reportKey: string;
   fileName: string;
   props: Props;
-  /** Insurer. */
-  zp: string;
+  /** Its insurer and doctor; what goes to no insurer has the name of its kind. */
+  heading: string;
   lekarKod: string;
   pzsKod: string;
   lekarName: string;
@@ -140,6 +140,9 @@ function rowsWithInfos(lines: readonly string[], errors: readonly ClaimsError[])
   return { rows, rowInfos };
 }
 
+/** The lines of any other batch name an insurer, too: the first patient's. */
+const isForInsurer = ({ groupBy }: Labels): boolean => groupBy.includes("zp");
+
 function toBatch(report: ClaimsReport, file: ClaimsFile, labels: Labels, doctors: Doctors): Batch {
   const { reportKey, fileName, errors = [] } = report;
   const lines = report.content
@@ -153,17 +156,19 @@ function toBatch(report: ClaimsReport, file: ClaimsFile, labels: Labels, doctors
   ]);
   const { "lekar-kod": lekarKod = "", "pzs-kod": pzsKod = "" } = props;
   const doctor = doctors[lekarKod] ?? doctors[`${lekarKod}@${pzsKod}`];
-  const lekarName = doctor?.shortName ?? lekarKod;
+  const title = isForInsurer(labels) ? "" : (file.title ?? "");
+  const lekarName = doctor?.shortName ?? (lekarKod || title);
+  const label = `${lekarName} typ ${identity[0] ?? ""}${errors.length ? ` [chyby: ${errors.length}]` : ""}`;
   const paid = (file.money ?? []).filter(({ src }) => src?.some((one) => one.reportKey === reportKey));
   return {
     reportKey,
     fileName,
     props,
-    zp: getZpInfo(props["zp"]).label,
+    heading: title || `${getZpInfo(props["zp"]).label} (${props["zp"]}) ${label}`,
     lekarKod,
     pzsKod,
     lekarName,
-    label: `${lekarName} typ ${identity[0] ?? ""}${errors.length ? ` [chyby: ${errors.length}]` : ""}`,
+    label,
     identity,
     header,
     ...rowsWithInfos(lines.slice(2), errors),
@@ -184,7 +189,12 @@ export function toPage(file: ClaimsFile, doctors: Doctors): BatchPage | undefine
   for (const batch of batches) {
     const { group: key, props } = batch;
     const label = labels.groupBy.map((name) => groupWord(name, props[name] ?? "")).join(" ");
-    const group = groups.get(key) ?? { key, label, zp: props["zp"], members: [] };
+    const group = groups.get(key) ?? {
+      key,
+      label,
+      zp: isForInsurer(labels) ? props["zp"] : undefined,
+      members: [],
+    };
     group.members.push(batch);
     groups.set(key, group);
   }

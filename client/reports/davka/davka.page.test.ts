@@ -205,6 +205,36 @@ it("a batch leads to its errors and to the visits behind them", async () => {
   await page.close();
 });
 
+it("a batch that is no insurer's goes by its own name", async () => {
+  const insurance: ClaimsFile = {
+    title: "Sociálna poisťovňa",
+    columnLabels: {
+      identity: ["ičo", "poisťovňa-pobočka"],
+      header: ["id. pzs", "kód pzs"],
+      data: ["[1] riadok"],
+      groupBy: [],
+      identityDef: ["ičo", "zp"],
+      headerDef: ["pzs-id", "pzs-kod"],
+    },
+    reports: [
+      {
+        reportKey: "sp",
+        fileName: "",
+        errors: [],
+        content: ["|90001020|2500|", "|P90001|P90001020101|", "s1/A@P/0|1"],
+      },
+    ],
+  };
+  const page = await open({ files: [insurance] });
+  await go(page, "Sociálna poisťovňa");
+  expect((await rows(page))[0]).toMatch(/^1\s+Sociálna poisťovňa\s+1\s/);
+  await press(page, "Enter");
+  await page.locator(".file").waitFor();
+  if (process.env["LOOK"]) await page.screenshot({ path: `${process.env["LOOK"]}/soc.png` });
+  expect(await page.locator(".file").innerText()).toBe("Hlavičky súboru: Sociálna poisťovňa");
+  await page.close();
+});
+
 it("of thousands of rows only those in sight are drawn, and they are copied as a table", async () => {
   const page = await open();
   await go(page, "Výkony v ambulancii ");

@@ -232,7 +232,7 @@ class BatchView {
 
   #showFile(file: Batch): void {
     const { labels } = this.#page;
-    put(".file", html`Hlavičky súboru: <b>${file.zp} (${file.props["zp"]}) ${file.label}</b>`);
+    put(".file", html`Hlavičky súboru: <b>${file.heading}</b>`);
     put(
       ".lines",
       html`${lineTable("Identifikácia", labels.identity.map(toColumn), file.identity)}

@@ -56,6 +56,7 @@ it("bills what the record lists, in Slovak letters and without markup", async ()
   );
   expect(text).toMatch(/Faktúra 2018\/0007/);
   expect(text).toContain("Ľubica Šťastná s. r. o.");
+  expect(text).not.toContain("zapísaná");
   expect(text).toContain("Žltý & syn");
   expect(text).toMatch(/28\.1\.2018 28\.1\.2018 11\.2\.2018/);
   expect(text).toMatch(/CVICSKBX 20180007 12\.60/);

@@ -56,7 +56,9 @@ export function toPaper(invoice: Invoice): object {
     content: [
       { text: [`${docType} `, { text: docNumber, style: "bold" }], style: "title" },
       { columns: [party("DODÁVATEĽ", invoice.supplier), party("ODBERATEĽ", invoice.customer)] },
-      { text: `Spoločnosť je zapísaná v ${authority}.`, style: ["italics", "marginTop"] },
+      ...(authority
+        ? [{ text: `Spoločnosť je zapísaná v ${authority}.`, style: ["italics", "marginTop"] }]
+        : []),
       {
         table: {
           headerRows: 1,

@@ -1,4 +1,5 @@
 import { desktop } from "../libs/environment.ts";
+import { qzDispatchUiMessage } from "./ui-helpers.ts";
 
 export const bundlePathKey = "defaultPathUzavierka";
 
@@ -20,4 +21,8 @@ export function processBundle(url: string): void {
   link.href = url;
   link.download = "";
   link.click();
+  qzDispatchUiMessage({
+    id: "uzavierka-faktury",
+    text: 'Prehliadač nevytvorí faktúry na papier. Spustite Olvu v jej vlastnom okne a v "Uzatvorenie mesiaca" stlačte "Uložiť všetko".',
+  });
 }

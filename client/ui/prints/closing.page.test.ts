@@ -117,6 +117,7 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
   expect(new Set([...numbers, taken]).size).toBe(numbers.length + 1);
   expect(Number(numbers[0])).toBe(Number(taken) + 1);
   await expect.poll(messages).not.toContain("Spustite znova");
+  expect(await messages()).toContain("Prehliadač nevytvorí faktúry na papier.");
   await look(doctor.page, "closed");
 });
 
@@ -132,6 +133,9 @@ it("the insurer's batch files are asked for by keys", async () => {
   await doctor.press("Alt+p").type("2").press("Alt+m").type("2").press("Alt+k");
   const answer = JSON.parse(await dialog.locator("pre").innerText());
   expect(answer).toMatchObject({ ico: "90001020", zp: "24", check: {} });
+  expect(await dialog.getByRole("alert").count()).toBe(0);
+  await doctor.press("Alt+o");
+  await dialog.getByRole("alert").filter({ hasText: "Nič sa neodoslalo." }).waitFor();
   await look(doctor.page, "remote");
   await doctor.press("Escape");
   await dialog.waitFor({ state: "detached" });

@@ -113,9 +113,9 @@ export const messages = createReducer<MessagesState>(initial, (on) => {
   });
 });
 
-/** An answer may come when the next patient is open already. */
+/** An answer may come when the next patient is open already. An error that concerns nobody names an empty one. */
 export const isAboutOpenPatient = ({ patient }: UiMessage, state: RootState): boolean =>
-  typeof patient !== "string" || patient === state.get("patient").get("currentPatient");
+  !patient || typeof patient !== "string" || patient === state.get("patient").get("currentPatient");
 
 const slice = (state: RootState): MessagesState => state.get("messages");
 export const selMessagesList = (state: RootState) => slice(state).get("list");

@@ -74,6 +74,7 @@ it("names the patient of an answer that came too late, and opens only what is ab
   await send(
     { ...record, id: "neskoro", html: "<p>cudzí nález</p>", patient: other.id },
     { ...record, id: "vcas", html: "<p>vlastný nález</p>", patient: open.id },
+    { id: "uzavierka", text: "Uzatvorenie mesiaca už prebieha", patient: "" },
   );
   await doctor.page.frameLocator(".html-popup iframe").getByText("vlastný nález").waitFor();
   await doctor.press("Escape");
