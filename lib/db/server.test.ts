@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { type IncomingHttpHeaders, request, type Server } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -186,6 +186,17 @@ describe("this computer", () => {
     [400, "GET", "/ambdata/_changes?selector=5"],
     [400, "POST", "/ambdata/_revs_diff", { p1: 5 }],
   ];
+  it("has its databases also when a start on a full disk has emptied the settings", async () => {
+    const emptied = join(folder, "emptied");
+    const Emptied = await openStorage({ folder: emptied });
+    await writeFile(join(emptied, "dbserver.config.json"), "");
+    const again = await serveStorage(Emptied, { folder: emptied, port: 0 });
+    const answer = await fetch(`http://127.0.0.1:${portOf(again)}/_all_dbs`);
+    expect(answer.status).toBe(200);
+    again.closeAllConnections();
+    again.close();
+  });
+
   it("gets an error for a request that no library expected, and the server goes on", async () => {
     const uncaught: unknown[] = [];
     const note = (error: unknown) => uncaught.push(error);

@@ -1,8 +1,9 @@
-import { access, mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import expressPouch from "express-pouchdb";
+import { isMap } from "../is-map.ts";
 import { guard } from "./guard.ts";
 import { refuseWithoutCurrent } from "./level.ts";
 import {
@@ -14,7 +15,7 @@ import {
   toleratesFeedErrors,
 } from "./pouch.ts";
 
-/** The database server's settings on its first start. */
+/** The database server's settings on its first start, and when they are lost. */
 const firstSettings = {
   log: { level: "none" },
   httpd: { enable_cors: false },
@@ -63,11 +64,21 @@ function unneededParts(isFull: boolean, fauxton: boolean): string[] {
   return ["compression", "validation", ...(fauxton ? [] : ["routes/fauxton"])];
 }
 
+/** The library writes its settings anew at each start. On a full disk that leaves an empty file. */
+async function isReadable(configPath: string): Promise<boolean> {
+  try {
+    return isMap(JSON.parse(await readFile(configPath, "utf8")));
+  } catch {
+    return false;
+  }
+}
+
 /** Serves a storage over the CouchDB API, on all network interfaces and behind the guard. */
 export async function serveStorage(Storage: PouchConstructor, options: ServerOptions): Promise<Server> {
   const { folder, port, mode = "fullCouchDB", fauxton = true } = options;
   const configPath = join(folder, "dbserver.config.json");
-  await access(configPath).catch(() => writeFile(configPath, `${JSON.stringify(firstSettings, null, 2)}\n`));
+  if (!(await isReadable(configPath)))
+    await writeFile(configPath, `${JSON.stringify(firstSettings, null, 2)}\n`);
   const couch = expressPouch(Storage, {
     mode,
     configPath,
