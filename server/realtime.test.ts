@@ -1,9 +1,11 @@
+import { once } from "node:events";
 import { createServer, type Server } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 import { text } from "node:stream/consumers";
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { PzsConfig } from "../lib/practice/types.ts";
 import type { DeliveryMode } from "../lib/utils.ts";
+import { silenceLimit, tokenRefused } from "../shared/types/frames.ts";
 import { startRestApp, type TestRestApp } from "../test/rest-app.ts";
 import { connectWindow, type TestWindow } from "../test/window.ts";
 import { RealtimeChannel } from "./realtime.ts";
@@ -128,6 +130,18 @@ describe("frames from windows", () => {
     await window.close();
   });
 
+  it("can't be messages of the server, however they are written", async () => {
+    handed.length = 0;
+    const window = await connectWindow(url, token);
+    const own = ["APP_STARTED", "DATA_SESSION_CLOSE", "DATA_SESSION_CANCEL", "DATA_PATIENT_NEW"];
+    for (const msg of [...own, ["DATA_SESSION_CLOSE"], { toString: 1 }])
+      window.send(msg as string, {}, doctor);
+    window.send("MY_DATA_ACTION", {}, doctor);
+    await expect.poll(() => handed.at(-1)?.message.msg).toBe("MY_DATA_ACTION");
+    expect(handed).toHaveLength(1);
+    await window.close();
+  });
+
   it("may name the identities of the account alone, all of them for an administrator", async () => {
     const { userId, token: adminToken } = await rest.loginAs("admin");
     const { id: roleId } = await rest.models.Role.create({ name: "admin" });
@@ -145,5 +159,37 @@ describe("frames from windows", () => {
     };
     expect(await names(await connectWindow(url, token))).toEqual(["OWN"]);
     expect(await names(await connectWindow(url, adminToken))).toEqual(["FOREIGN", "LOGIN_INFO", "OWN"]);
+  });
+});
+
+describe("a connection", () => {
+  beforeEach(() => {
+    vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+    return () => void vi.useRealTimers();
+  });
+
+  it("ends with its login, but not while the accounts can't be read", async () => {
+    const checked = createServer().listen(0, "127.0.0.1");
+    await once(checked, "listening");
+    const checking = new RealtimeChannel(rest.app);
+    checking.open(checked);
+    const address = `http://127.0.0.1:${(checked.address() as AddressInfo).port}`;
+    const logins = [await rest.loginAs("sestra"), await rest.loginAs("lekar")];
+    const [ended, open] = await Promise.all(logins.map((login) => connectWindow(address, login.token)));
+    const findCaller = vi.spyOn(rest.models.account, "findCaller");
+
+    findCaller.mockRejectedValue(new Error("the disk is gone"));
+    vi.advanceTimersByTime(silenceLimit * 500);
+    await Promise.all([ended!.settled(), open!.settled()]);
+    findCaller.mockRestore();
+    await rest.models.AccessToken.deleteById(logins[0]!.token);
+    vi.advanceTimersByTime(silenceLimit * 500);
+    expect(await ended!.ended).toBe(tokenRefused);
+
+    checking.hxToUI("STATUS");
+    await open!.next("STATUS");
+    expect(ended!.frames).toEqual([]);
+    await open!.close();
+    checked.close();
   });
 });

@@ -30,6 +30,9 @@ interface Waiting {
 
 class RefusedToken extends Error {}
 
+/** A window that sent one would speak for the server: prescriptions of an invented visit would go to the insurer. */
+const isServersOwn = (msg: unknown): boolean => /^(APP_STARTED$|DATA_)/.test(String(msg));
+
 const largestFrame = 64 * 1024 * 1024;
 
 /** Pushes frames to the open windows and hands theirs to the plugins. */
@@ -164,6 +167,10 @@ export class RealtimeChannel {
     if (!isMap(frame)) return;
     const { msg, payload, identity } = frame as Partial<WindowFrame>;
     this.#log.debug("received message: %s", msg);
+    if (isServersOwn(msg)) {
+      this.#log.error("%s may not speak for the server: frame '%s' dropped", connection.caller.username, msg);
+      return;
+    }
     const isLogin = typeof msg === "string" && msg.startsWith("LOGIN_INFO");
     const named = [identity, isLogin && isMap(payload) ? payload["ci"] : undefined];
     for (const one of named) {
@@ -190,6 +197,18 @@ export class RealtimeChannel {
       connection.isAlive = false;
       connection.socket.ping();
       connection.socket.send("{}");
+      void this.#endWithLogin(connection);
+    }
+  }
+
+  /** After a logout, a new password or the end of the account, the window has to log in anew. */
+  async #endWithLogin({ socket, caller }: Connection): Promise<void> {
+    try {
+      await this.#findUserByToken(caller.token);
+    } catch (error) {
+      // Accounts that can't be read for the moment end no login.
+      if (error instanceof RefusedToken) socket.close(tokenRefused, error.message);
+      else this.#log.error({ err: error }, "the login of a window can't be checked");
     }
   }
 }

@@ -17,12 +17,15 @@ export interface TestWindow {
   /** Ends when the server has handled all that this window sent. */
   settled(): Promise<void>;
   close(): Promise<void>;
+  /** The code with which the connection ended, once it has. */
+  ended: Promise<number>;
 }
 
 /** Connects as a window does; the server's refusal is the error. `url` is the server's address. */
 export async function connectWindow(url: string, token?: string): Promise<TestWindow> {
   const query = token === undefined ? "" : `?token=${encodeURIComponent(token)}`;
   const socket = new WebSocket(`${url.replace(/^http/, "ws").replace(/\/$/, "")}/${realtimePath}${query}`);
+  const ended = new Promise<number>((resolve) => socket.once("close", resolve));
   const frames: ReceivedFrame[] = [];
   const taken = new Set<ReceivedFrame>();
   let wake: (() => void)[] = [];
@@ -52,6 +55,7 @@ export async function connectWindow(url: string, token?: string): Promise<TestWi
   };
   return {
     spark,
+    ended,
     frames,
     next,
     send(msg, payload, identity) {
