@@ -9,7 +9,8 @@ import { freePort } from "./server.ts";
 
 /**
  * A real file server (ProFTPD) as laboratories run them: the same files over FTP with explicit and implicit TLS and
- * over SFTP, for the user "lab" with the password "tajne heslo". Files in its folder "slow" come at 1 MB a second.
+ * over SFTP, for the user "lab" with the password "tajne heslo". Files in its folder "slow" come at 1 MB a second, and
+ * nobody may open what begins with "closed".
  */
 export class FileServer {
   /** An address of the loopback for this server alone: implicit TLS is recognised by its port, 990. */
@@ -127,6 +128,11 @@ export class FileServer {
         RootLogin on
         <Directory ${join(this.files, "slow")}>
           TransferRate RETR 1000
+        </Directory>
+        <Directory ${join(this.files, "closed*")}>
+          <Limit RETR CWD OPENDIR>
+            DenyAll
+          </Limit>
         </Directory>
       </Global>
       ${tls}

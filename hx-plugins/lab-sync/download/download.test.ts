@@ -218,6 +218,16 @@ describe.each(ways)("$way", (way) => {
     expect(readdirSync(server.files).includes("b.xml")).toBe(!removeFromFtp);
   });
 
+  it("goes on behind what the server refuses", async () => {
+    const practice = new Practice(way, "refused");
+    const names = ["a.xml", "closed.xml", "closed/b.xml", "open/c.xml", "z.xml"];
+    put(Object.fromEntries(names.map((name) => [name, whole(name)])));
+    const { code, errors } = await practice.fetch();
+    expect([code, errors.length]).toEqual([0, 2]);
+    expect(errors.sort().join()).toMatch(/closed\.xml;.*closed\/;/);
+    expect(Object.keys(await practice.waiting())).toEqual(["a.xml", "open/c.xml", "z.xml"]);
+  });
+
   it("says why nobody answers", async () => {
     const practice = new Practice(way, "refusals");
     put({ "a.xml": "a" });

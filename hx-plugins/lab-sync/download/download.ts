@@ -27,7 +27,7 @@ function transferOf({ useExternal, protocol, decrypt }: LabServiceDef): Transfer
   if (useExternal === true)
     return {
       connect: (def, _folder, patience) => connectLftp(def, patience),
-      unpacking: { isArchive: isZip, isStrict: true },
+      unpacking: { isArchive: isZip },
     };
   if (protocol === "sftp") return { connect: connectSftp, unpacking: { isArchive: () => Boolean(decrypt) } };
   return { connect: connectFtp, unpacking: { isArchive: () => false } };

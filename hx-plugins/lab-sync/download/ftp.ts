@@ -16,7 +16,7 @@ export async function connectFtp({
   verifyCertificate,
 }: LabServiceDef): Promise<LabServer> {
   const client = new Client(PATIENCE);
-  try {
+  const open = async () => {
     await client.access({
       host,
       port: Number(port),
@@ -26,6 +26,9 @@ export async function connectFtp({
       secureOptions: { rejectUnauthorized: verifyCertificate !== false },
     });
     client.ftp.socket.setKeepAlive(true, PATIENCE);
+  };
+  try {
+    await open();
     await client.cd(remoteDir);
     const root = await client.pwd();
     return {
@@ -48,6 +51,8 @@ export async function connectFtp({
         await client.downloadTo(target, path);
       },
       remove: (path) => client.remove(path),
+      // With a refusal, the server may cut the line on which the file should have come, and the client then ends both.
+      greet: () => (client.closed ? open() : client.pwd()),
       close: () => client.close(),
     };
   } catch (error) {

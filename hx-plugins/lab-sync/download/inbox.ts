@@ -12,8 +12,6 @@ export type Log = typeof logFromChildProcess;
 /** What a way of transfer does with archives. */
 export interface Unpacking {
   isArchive(name: string): boolean;
-  /** One that can't be unpacked ends the download. */
-  isStrict?: boolean;
 }
 
 /** Where fetched files are put: the folder of a service. Paths below it are those below the server's folder. */
@@ -96,7 +94,6 @@ export class Inbox {
       await this.#unpack(place);
       return true;
     } catch (error) {
-      if (this.#unpacking.isStrict) throw error;
       this.log("error", target, error);
       return false;
     }

@@ -97,6 +97,7 @@ export async function connectLftp(
       parseLs(await session.run(`cd ${quoted(folder)} && ls`), kind === "sftp" ? "sftp" : "ftp"),
     get: (path, target) => session.run(`get ${quoted(path)} -o ${quoted(target)}`),
     remove: (path) => session.run(`rm ${quoted(path)}`),
+    greet: () => session.run(`cd ${quoted(remoteDir)}`),
     close: () => session.close(),
   };
 }

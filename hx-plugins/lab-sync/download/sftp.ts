@@ -49,6 +49,7 @@ export async function connectSftp(
         ? writeFile(target, (await client.get(path)) as unknown as Uint8Array)
         : client.fastGet(path, target),
     remove: (path) => client.delete(path),
+    greet: () => client.cwd(),
     close: () => client.end(),
   };
 }

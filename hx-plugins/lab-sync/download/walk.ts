@@ -3,6 +3,7 @@ import { readFileSync, rmSync, statSync } from "node:fs";
 import { isOwnFile, isPlainName } from "../folders.ts";
 import type { Fetched } from "./fetched-files.ts";
 import type { Inbox } from "./inbox.ts";
+import { isSilence } from "./patience.ts";
 
 /** A line of a folder's listing. */
 export interface RemoteEntry {
@@ -23,6 +24,8 @@ export interface LabServer {
   list(folder: string): Promise<RemoteEntry[]>;
   get(path: string, target: string, isLink: boolean | undefined): Promise<unknown>;
   remove(path: string): Promise<unknown>;
+  /** Fails when the server can't be reached any more. */
+  greet(): Promise<unknown>;
   close(): unknown;
 }
 
@@ -31,7 +34,9 @@ export async function walk(server: LabServer, inbox: Inbox, removeFromFtp: boole
   // Below the server's root, each with "/" at its end.
   const folders = [""];
   for (const at of folders) {
-    for (const entry of await server.list(server.root + at)) {
+    const listing = server.list(server.root + at);
+    const entries = at ? listing.catch(orRefused(server, inbox, inbox.pathOf(at))) : listing;
+    for (const entry of (await entries) ?? []) {
       const { name, kind } = entry;
       if (name === "." || name === "..") continue;
       if (!isPlainName(name) || isOwnFile(name))
@@ -48,6 +53,17 @@ export async function walk(server: LabServer, inbox: Inbox, removeFromFtp: boole
   }
 }
 
+/** Logs what the server refuses, and fails only when it can't be reached any more. */
+const orRefused =
+  (server: LabServer, inbox: Inbox, target: string) =>
+  async (error: unknown): Promise<undefined> => {
+    if (isSilence(error)) throw error;
+    await server.greet().catch(() => {
+      throw error;
+    });
+    inbox.log("error", target, error);
+  };
+
 /** Fetches the file unless that has been done; behind a link, one learns of that only from its content. True when its copy on the server is no longer needed. */
 async function isSafe(server: LabServer, inbox: Inbox, at: string, listed: RemoteEntry): Promise<boolean> {
   const path = at + listed.name;
@@ -61,14 +77,8 @@ async function isSafe(server: LabServer, inbox: Inbox, at: string, listed: Remot
   const target = inbox.pathOf(path);
   inbox.log("info", `get: ${target}`);
   rmSync(inbox.part, { force: true });
-  try {
-    await server.get(server.root + path, inbox.part, entry.isLink);
-  } catch (error) {
-    if (!entry.isLink) throw error;
-    // It may lead to a folder, or nowhere, and would end the download at each run.
-    inbox.log("error", target, error);
-    return false;
-  }
+  const getting = server.get(server.root + path, inbox.part, entry.isLink).then(() => true);
+  if (!(await getting.catch(orRefused(server, inbox, target)))) return false;
   inbox.log("info", `done: ${target}`);
   const size = statSync(inbox.part, { throwIfNoEntry: false })?.size ?? 0;
   if (size > 0 && !entry.isLink && size !== entry.size)
