@@ -1,10 +1,11 @@
 /** Requests that never reached an insurer wait as files, one each, until the recovery sends them. */
 import { createHash, randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
+import type { PredpisResult } from "../../shared/types/plugin.ts";
 
-/** The prescription that a request is about: it may have been cancelled before the request is sent. */
+/** The prescription that a request is about: it may have been changed or cancelled before the request is sent. */
 export interface PrescriptionRef {
   recordId: string;
   sectionCode: string;
@@ -21,12 +22,19 @@ export interface ZpRecoveryRecord {
   /** Minutes. */
   ttl: number;
   prescription?: PrescriptionRef;
+  /** What the insurer said to a request that has left. */
+  answer?: PredpisResult["result"];
+  /** Why it still waits or was refused, as the doctor was told: markup. */
+  reason?: string;
 }
 
 export interface KeptCall extends Pick<ZpRecoveryRecord, "action" | "data" | "ttl"> {
   identity: SafeIdentity;
   prescription?: PrescriptionRef | undefined;
+  reason?: string | undefined;
 }
+
+export const identityKeyOf = ({ code, pzs }: SafeIdentity): string => `${code}@${pzs.code}`;
 
 /** A prescription has one file, whatever becomes of its record: two would register it twice. */
 function fileOf(folder: string, { action, prescription }: Pick<KeptCall, "action" | "prescription">): string {
@@ -38,31 +46,64 @@ function fileOf(folder: string, { action, prescription }: Pick<KeptCall, "action
 }
 
 /**
- * Behind the name of a prescription's file while it is being sent. One that is found so was under way when the server
- * stopped: the insurer may have registered it.
+ * Behind the name of a prescription's file from the moment when its request leaves until its record knows the answer.
+ * What the server left so when it stopped may be registered.
  */
 export const UNDER_WAY = ".sent";
-
-/** Whether a prescription still waits to be sent, or is on its way, which may be in vain. */
-export const isKept = (folder: string, call: KeptCall): boolean =>
-  ["", UNDER_WAY].some((ending) => existsSync(fileOf(folder, call) + ending));
 
 /** Behind the name of a file that is not whole yet. */
 export const UNFINISHED = ".new";
 
-/** On the disk when this returns; in the place of what waited for the same prescription, which stays until then. */
-export function keepRequest(folder: string, call: KeptCall): void {
-  const { identity, action, data, ttl, prescription } = call;
-  const record: ZpRecoveryRecord = {
-    identityKey: `${identity.code}@${identity.pzs.code}`,
+export function writeRecord(file: string, record: ZpRecoveryRecord): void {
+  writeFileSync(file + UNFINISHED, JSON.stringify(record), { mode: 0o600, flush: true });
+  renameSync(file + UNFINISHED, file);
+}
+
+function recordOf({ identity, action, data, ttl, prescription, reason }: KeptCall): ZpRecoveryRecord {
+  return {
+    identityKey: identityKeyOf(identity),
     action,
     data,
     expire: new Date(Date.now() + ttl * 60_000).toISOString(),
     ttl,
     ...(prescription && { prescription }),
+    ...(reason && { reason }),
   };
+}
+
+/** On the disk when this returns; in the place of what waited for the same prescription, which stays until then. */
+export function keepRequest(folder: string, call: KeptCall): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const file = fileOf(folder, call);
-  writeFileSync(file + UNFINISHED, JSON.stringify(record), { mode: 0o600, flush: true });
-  renameSync(file + UNFINISHED, file);
+  writeRecord(fileOf(folder, call), recordOf(call));
+}
+
+/** The note about a prescription whose request leaves: by it the next run of the server knows of it. */
+export class SentNote {
+  readonly file: string;
+  readonly record: ZpRecoveryRecord;
+
+  /** `file`: where the request waits, or would. */
+  constructor(file: string, record: ZpRecoveryRecord) {
+    this.file = file + UNDER_WAY;
+    this.record = record;
+  }
+
+  static of(folder: string, call: KeptCall): SentNote {
+    return new SentNote(fileOf(folder, call), recordOf(call));
+  }
+
+  /** As an earlier close left it. */
+  read(): ZpRecoveryRecord | undefined {
+    return existsSync(this.file) ? JSON.parse(readFileSync(this.file, "utf8")) : undefined;
+  }
+
+  write(answer?: PredpisResult["result"], reason?: string): void {
+    const { reason: _whyItWaited, ...rest } = this.record;
+    mkdirSync(dirname(this.file), { recursive: true, mode: 0o700 });
+    writeRecord(this.file, { ...rest, ...(answer && { answer }), ...(reason && { reason }) });
+  }
+
+  remove(): void {
+    rmSync(this.file, { force: true });
+  }
 }

@@ -13,7 +13,7 @@ import { escapeHtml, htmlToText } from "../../shared/html-text.ts";
 import { asText, sameText } from "../../shared/scalar.ts";
 import type { Patient } from "../../shared/types/record.ts";
 import type { UiMessagePayload } from "../../shared/types/ui-message.ts";
-import { type PrescriptionRef, UNFINISHED } from "./kept-requests.ts";
+import { identityKeyOf, type PrescriptionRef, UNFINISHED } from "./kept-requests.ts";
 import type { ZpWs } from "./zp-ws.ts";
 
 /** What became of a prescription, an aid or a cancellation that its insurer has not taken. */
@@ -58,8 +58,6 @@ const cancellationEnds = "Storno sa už neodošle, predpis platí ďalej";
 const keyOf = ({ recordId, sectionCode, sectionId }: PrescriptionRef): string =>
   `${recordId}/${sectionCode}/${sectionId}`;
 
-export const identityKeyOf = ({ code, pzs }: SafeIdentity): string => `${code}@${pzs.code}`;
-
 export class Notices {
   readonly #ws: ZpWs;
   readonly #turns = new OneAfterAnother();
@@ -76,9 +74,11 @@ export class Notices {
   async tell(notice: PrescriptionNotice, response?: Response): Promise<void> {
     const key = keyOf(notice.prescription);
     const known = this.#all.get(key);
-    const isRead = Boolean(known?.isRead) && known?.outcome === notice.outcome;
+    const isSame = known?.outcome === notice.outcome && known.reason === notice.reason;
+    const isRead = Boolean(known?.isRead) && isSame;
     const told = Math.max(Date.now(), ...[...this.#all.values()].map((one) => one.told + 1));
-    this.#all.set(key, { ...notice, told, ...(isRead && { isRead }) });
+    const { patient = "", item = "" } = known ?? {};
+    this.#all.set(key, { patient, item, ...notice, told, ...(isRead && { isRead }) });
     this.#write();
     if (!isRead) await this.#show(notice.identityKey, response ? deliverTo.toIdentity : deliverTo.toAll);
   }

@@ -1,17 +1,21 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { writeResults } from "../../common/models/hr/prescriptions.ts";
 import type { ServerApp } from "../../lib/application.ts";
 import { createLogger } from "../../lib/logger.ts";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 import { Response } from "../../server/hxplugins/response.ts";
 import type { PluginConfig } from "../../server/hxplugins/types.ts";
-import type { Hr } from "../../shared/types/record.ts";
+import type { PredpisResult } from "../../shared/types/plugin.ts";
+import type { DekurzJSON, Hr } from "../../shared/types/record.ts";
 import { hr, r } from "../../test/builders.ts";
-import { isKept, keepRequest, type ZpRecoveryRecord } from "./kept-requests.ts";
+import type { ZpRecoveryRecord } from "./kept-requests.ts";
+import { prescriptionIn } from "./predpis/request.ts";
 import { recovery } from "./recovery.ts";
 import { SoapError, type SoapFailure } from "./soap/soap-error.ts";
+import type { Passage } from "./soap/transport.ts";
 import { insurerEvents, ZpWs } from "./zp-ws.ts";
 
 const PAUSE = 40;
@@ -38,12 +42,14 @@ class Insurer extends ZpWs {
     action: string,
     identity: SafeIdentity,
     data: object,
+    passage?: Passage,
   ): Promise<Output> {
-    const { name } = data as { name: string };
+    const { name = prescriptionIn(data)["ExternyIdentifikatorRiadku"] } = data as { name?: string };
+    passage?.onLeave?.();
     this.sent.push(`${service} ${action} ${name} ${this.accountOf(identity).username}`);
-    const ending = this.endings[name];
+    const ending = this.endings[String(name)];
     if (ending) throw new SoapError("failed", ending);
-    return {} as Output;
+    return { CiarovyKod: `B-${name}` } as Output;
   }
 }
 
@@ -57,7 +63,16 @@ beforeEach(() => {
   records = {};
   const app = {
     get: (name: string) => (name === "pzsConfig" ? pzsConfig : () => {}),
-    models: { hr: { findById: async (id: string) => records[id] } },
+    models: {
+      hr: {
+        findById: async (id: string) => records[id],
+        async takeAnswers(id: string, results: PredpisResult[]) {
+          writeResults(records[id]?.data ?? ({} as DekurzJSON), results);
+          return records[id];
+        },
+      },
+      patient: { findById: async () => ({ id: "p1", rc: "760216/1237", code: "7602161237" }) },
+    },
   } as unknown as ServerApp;
   const settings = {
     olvaPath: (name = "") => join(root, name),
@@ -133,26 +148,6 @@ it("takes for done what the insurer refuses because he has cancelled it", async 
 
 const action = "UlozPreskripcnyZaznam";
 
-it("sends a prescription as it was corrected while it was on its way in vain", async () => {
-  records = { h1: { ...hr(r("Paralen", "", { status: ["2", {}] })), state: 1 } };
-  const call = (name: string) => ({
-    action,
-    data: { name },
-    ttl: 30,
-    identity: { code: "A1", pzs: { code: "P1" } } as unknown as SafeIdentity,
-    prescription: { recordId: "h1", sectionCode: "r", sectionId: "s0" },
-  });
-  const { recoveryFolder } = insurer;
-  keepRequest(recoveryFolder, call("wrong"));
-  vi.spyOn(insurer, "send").mockImplementationOnce(async () => {
-    if (isKept(recoveryFolder, call("right"))) keepRequest(recoveryFolder, call("right"));
-    throw new SoapError("failed", { isUnreachable: true });
-  });
-  start();
-  await expect.poll(left).toEqual([]);
-  expect(names()).toEqual(["right"]);
-});
-
 it("sends no prescription twice, and none that its record no longer has", async () => {
   const record = (status: number, changes: Partial<Hr> = {}): Hr => ({
     ...hr(r("Paralen", "", { status: [String(status), {}] })),
@@ -160,7 +155,7 @@ it("sends no prescription twice, and none that its record no longer has", async 
     ...changes,
   });
   const ref = (recordId: string) => ({
-    prescription: { recordId, sectionCode: "r", sectionId: "s0" },
+    prescription: { recordId, sectionCode: "r", sectionId: recordId },
     action,
   });
   records = {
@@ -171,12 +166,16 @@ it("sends no prescription twice, and none that its record no longer has", async 
     // Its close was never stored: the next one sends the prescription.
     open: record(0, { state: 0 }),
     closing: record(0),
+    underWay: record(2),
+    later: record(2),
   };
-  for (const [place, name] of Object.keys(records).entries()) keep(name, 20 - place, ref(name));
+  for (const [id, { data }] of Object.entries(records))
+    for (const section of data?.["r"] ?? []) section.id = id;
+  for (const [place, name] of Object.keys(records).slice(0, 5).entries()) keep(name, 20 - place, ref(name));
   keep("closing", 0, ref("closing"));
-  keep("underWay", 30, ref("waits"), "underWay.sent");
-  keep("underWay", 2, ref("waits"));
-  keep("later", 1, ref("waits"));
+  keep("underWay", 30, ref("underWay"), "underWay.sent");
+  keep("underWay", 2, ref("underWay"));
+  keep("later", 1, ref("later"));
   insurer.endings = { silent: { isUnanswered: true } };
   start();
   // The silence ends the run; the next one has the rest.

@@ -1,15 +1,25 @@
 /** Sends the requests that could not reach an insurer, the oldest first, as long as he answers. */
-import { existsSync } from "node:fs";
-import { readdir, readFile, rename, rm, stat, utimes } from "node:fs/promises";
-import { join } from "node:path";
+import { existsSync, readFileSync } from "node:fs";
+import { readdir, readFile, rm, stat, utimes } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 import type { PluginHandler } from "../../server/hxplugins/types.ts";
 import { hrStates, receptStatuses } from "../../shared/cs.ts";
 import { asNumber, sameText } from "../../shared/scalar.ts";
-import { type PrescriptionRef, UNDER_WAY, UNFINISHED, type ZpRecoveryRecord } from "./kept-requests.ts";
+import type { Hr } from "../../shared/types/record.ts";
+import {
+  type PrescriptionRef,
+  SentNote,
+  UNDER_WAY,
+  UNFINISHED,
+  writeRecord,
+  type ZpRecoveryRecord,
+} from "./kept-requests.ts";
 import type { PrescriptionNotice } from "./notices.ts";
-import { getPredpisErrorMessage, type Output } from "./predpis/answers.ts";
-import { barcodeIn } from "./predpis/cancellation.ts";
+import { getPredpisErrorMessage, type Output, reasonToWait } from "./predpis/answers.ts";
+import { barcodeIn, cancellations } from "./predpis/cancellation.ts";
+import { conclude, deliver } from "./predpis/delivery.ts";
+import { currentRequest, sectionIn } from "./predpis/request.ts";
 import type { SoapError } from "./soap/soap-error.ts";
 import { insurerEvents, type ServiceKey, type ZpWs } from "./zp-ws.ts";
 
@@ -29,11 +39,21 @@ const services: { [action: string]: ServiceKey } = {
 /** Written before identities were looked up. */
 type OldRecord = ZpRecoveryRecord & { identity?: SafeIdentity };
 
-type Outcome = "done" | "failed" | "later" | "unanswered";
+/** What the doctor's card signs, where an e-health gateway runs. */
+const REGISTRATION = "UlozPreskripcnyZaznam";
+const signed = [REGISTRATION, "StornujPreskripcnyZaznam"];
+
+/** Milliseconds for the question whose card is in the reader. */
+const PATIENCE = 25_000;
+
+/** "heldBack": nothing left, and nothing else that needs a signature would. */
+type Outcome = "done" | "failed" | "later" | "heldBack" | "unanswered";
 
 class Recovery {
   readonly #ws: ZpWs;
   #isRunning = false;
+  /** False until the next run once nobody has signed. */
+  #canSign = true;
   #next: NodeJS.Timeout | undefined;
 
   constructor(ws: ZpWs) {
@@ -55,6 +75,7 @@ class Recovery {
     const { log, recoveryFolder } = this.#ws;
     if (this.#isRunning || !this.#ws.isOnline) return;
     this.#isRunning = true;
+    this.#canSign = true;
     try {
       log.info("collecting recovery data");
       const files = await listByAge(recoveryFolder);
@@ -64,6 +85,7 @@ class Recovery {
         const outcome = await this.#handle(file).catch((error: Error) => {
           log.error(`${file} can't be handled and is left: ${error.message}`);
         });
+        if (outcome === "heldBack") this.#canSign = false;
         // The others would go into the same silence.
         if (outcome === "unanswered") break;
       }
@@ -77,109 +99,143 @@ class Recovery {
   }
 
   async #handle(file: string): Promise<Outcome> {
-    const { log } = this.#ws;
-    const record: OldRecord = JSON.parse(await readFile(file, "utf8"));
-    const { action, expire } = record;
+    const { log, underWay } = this.#ws;
     if (file.endsWith(UNDER_WAY)) {
-      log.error({ record }, `${action} was under way when the server stopped: not sent again`);
-      await this.#tell(record, "uncertain");
-      for (const name of [file, file.slice(0, -UNDER_WAY.length)]) await rm(name, { force: true });
+      await conclude(this.#ws, file);
       return "done";
     }
+    // An answer is awaited, or has ended what waited.
+    if (underWay.has(file + UNDER_WAY) || existsSync(file + UNDER_WAY) || !existsSync(file)) return "later";
+    const record: OldRecord = JSON.parse(await readFile(file, "utf8"));
     const outcome = await this.#resend(file, record);
-    const isExpired = outcome === "failed" && Date.now() >= Date.parse(expire);
+    const hasFailed = outcome === "failed" || outcome === "heldBack";
+    const isExpired = hasFailed && Date.now() >= Date.parse(record.expire);
     if (isExpired) {
-      log.warn({ record }, "removing expired recovery record");
+      const { identity: _login, data: _data, ...shown } = record;
+      log.warn({ record: shown }, "removing expired recovery record");
       await this.#tell(record, "expired");
     }
-    if (isExpired || outcome === "done" || outcome === "unanswered")
-      for (const name of [file, file + UNDER_WAY]) await rm(name, { force: true });
-    else if (outcome === "failed") await utimes(file, new Date(), new Date());
+    if (isExpired || outcome === "done") await rm(file, { force: true });
+    else if (hasFailed) await utimes(file, new Date(), new Date());
     return outcome;
   }
 
   async #resend(file: string, record: OldRecord): Promise<Outcome> {
-    const { log } = this.#ws;
-    const { action, data, prescription } = record;
+    const { log, cancelled } = this.#ws;
+    const { action, prescription } = record;
     const service = Object.hasOwn(services, action) ? services[action] : undefined;
-    const identity = record.identity ?? this.#identityOf(record.identityKey);
+    const identity = record.identity ?? this.#ws.identityOf(record.identityKey);
     if (!service || !identity) {
       log.error(
         `${action} of ${record.identityKey} can't be sent: ${service ? "no login" : "unknown action"}`,
       );
       return "failed";
     }
-    if (prescription) {
-      const state = await this.#stateOf(prescription, file);
-      if (state !== "waiting") return state;
+    if (signed.includes(action)) {
+      if (!this.#canSign) return "later";
+      const card = await this.#cardFor(identity);
+      if (card !== "own") return card === "other" ? "failed" : "heldBack";
     }
-    const isPrescription = action === "UlozPreskripcnyZaznam";
-    const barcode = barcodeIn(data);
-    if (isPrescription) await rename(file, file + UNDER_WAY);
+    if (action === REGISTRATION) return this.#register(file, record, identity);
+    const barcode = barcodeIn(record.data);
     try {
-      const output = await this.#ws.send<Output>(service, action, identity, data);
-      const refusal = getPredpisErrorMessage(undefined, output);
-      if (barcode && !refusal) this.#ws.cancelled.add(barcode);
-      log.info({ action, prescription, barcode: output?.CiarovyKod, refusal }, "recovery record sent");
-      if (refusal) await this.#tell(record, "refused", refusal);
-      else if (prescription) await this.#ws.notices.settle(prescription);
+      let refusal: string | undefined;
+      if (!barcode || !cancelled.has(barcode)) {
+        const output = await this.#ws.send<Output>(service, action, identity, record.data);
+        refusal = getPredpisErrorMessage(undefined, output);
+        log.info({ action, prescription, refusal }, "recovery record sent");
+        if (barcode && !refusal) cancelled.add(barcode);
+      }
+      if (refusal && !otherWay(file, action)) await this.#tell({ ...record, reason: refusal }, "refused");
+      else if (prescription && !refusal) await this.#ws.notices.settle(prescription);
       return "done";
     } catch (error) {
-      const { message, isUnanswered, fault } = error as SoapError;
-      if (isPrescription && isUnanswered) {
-        log.error({ prescription }, `${action} got no answer, and may be registered: not sent again`);
-        await this.#tell(record, "uncertain");
-        return "unanswered";
-      }
-      log.error(`${action} failed again: ${message}`);
-      // He refuses what is done already.
-      if (fault && barcode && this.#ws.cancelled.has(barcode)) return "done";
-      if (isPrescription && existsSync(file)) {
-        // The doctor has corrected it meanwhile.
-        await rm(file + UNDER_WAY);
-        return "later";
-      }
-      if (isPrescription) await rename(file + UNDER_WAY, file);
-      return "failed";
+      return this.#fail(file, record, error as SoapError);
     }
   }
 
+  /** The insurer is asked again until the request expires. The doctor hears each new reason. */
+  async #fail(file: string, record: OldRecord, failure: SoapError): Promise<Outcome> {
+    this.#ws.log.error(`${record.action} failed again: ${failure.message}`);
+    const reason = getPredpisErrorMessage(failure, null) ?? reasonToWait(failure);
+    if (reason && reason !== record.reason) {
+      writeRecord(file, { ...record, reason });
+      const other = otherWay(file, record.action);
+      const reasons = [other?.reason, reason].filter(Boolean).join("<br>");
+      const outcome = record.action === REGISTRATION ? "waits" : "notCancelled";
+      if (!other || other.reason) await this.#tell({ ...record, reason: reasons }, outcome);
+    }
+    return failure.isHeldBack ? "heldBack" : "failed";
+  }
+
   async #tell(
-    { prescription, identityKey }: ZpRecoveryRecord,
+    { prescription, identityKey, reason }: ZpRecoveryRecord,
     outcome: PrescriptionNotice["outcome"],
-    reason?: string,
   ): Promise<void> {
     if (prescription) await this.#ws.notices.tell({ prescription, identityKey, outcome, reason });
   }
 
-  /** With the login as it stands in the settings now. */
-  #identityOf(key: string): SafeIdentity | undefined {
-    const config = this.#ws.app.get("pzsConfig");
-    const login = Object.hasOwn(config, key) ? config[key]?.config?.[this.#ws.key] : undefined;
-    if (!login) return undefined;
-    return { ...config.getSafeIdentity(key), config: { [this.#ws.key]: login } as SafeIdentity["config"] };
+  async #register(file: string, kept: OldRecord, identity: SafeIdentity): Promise<Outcome> {
+    const { identity: _login, prescription, ...record } = kept;
+    if (prescription) {
+      const stored = await this.#ws.app.models.hr.findById(prescription.recordId);
+      const state = await this.#stateOf(stored, prescription, file);
+      if (state !== "waiting") return state;
+      const request = await currentRequest(this.#ws, { ...record, prescription }, stored);
+      if (!request) {
+        await this.#ws.notices.settle(prescription);
+        return "done";
+      }
+      Object.assign(record, { data: request.data, prescription });
+    }
+    const note = new SentNote(file, record);
+    const { failure, mayWait } = await deliver(this.#ws, note, identity, { hasLeft: false });
+    if (failure && (mayWait || failure.fault)) {
+      note.remove();
+      return this.#fail(file, kept, failure);
+    }
+    await conclude(this.#ws, note.file);
+    return failure?.isUnanswered ? "unanswered" : "done";
+  }
+
+  /** Whose card is in the reader: a doctor answers for what his signs. */
+  async #cardFor({ eZdravie: { zdravotnyPracovnik } = {} }: SafeIdentity): Promise<"own" | "other" | "none"> {
+    const { eZdravie } = this.#ws.settings;
+    if (!eZdravie || !zdravotnyPracovnik) return "own";
+    try {
+      return sameText(await eZdravie.within(PATIENCE).przsId(), zdravotnyPracovnik) ? "own" : "other";
+    } catch (error) {
+      this.#ws.log.warn(`what waits for a signature is left: ${(error as Error).message}`);
+      return "none";
+    }
   }
 
   /** Whether a prescription still waits for its insurer: its record may have been cancelled meanwhile. */
   async #stateOf(
-    { recordId, sectionCode, sectionId }: PrescriptionRef,
+    record: Hr | undefined,
+    prescription: PrescriptionRef,
     file: string,
   ): Promise<"waiting" | Outcome> {
-    const record = await this.#ws.app.models.hr.findById(recordId);
-    const section = record?.data?.[sectionCode]?.find(({ id }) => sameText(id, sectionId));
+    const section = sectionIn(record, prescription);
     if (section && record?.state !== hrStates.canceled) {
-      const isWaiting = asNumber(section.value["status"]?.value) === receptStatuses.zpError.val;
+      const isWaiting = asNumber(section.print("status")) === receptStatuses.zpError.val;
       if (isWaiting && record?.state !== hrStates.open) return "waiting";
-      // Opened again, the record may be changed: its next close writes the request anew.
+      // Opened again, the record may be changed until its next close.
       if (isWaiting || Date.now() - (await stat(file)).mtimeMs < CLOSING) return "later";
     }
-    this.#ws.log.warn(
-      { recordId, sectionCode, sectionId },
-      "prescription dropped: its record no longer waits for it",
-    );
-    await this.#ws.notices.settle({ recordId, sectionCode, sectionId });
+    this.#ws.log.warn(prescription, "prescription dropped: its record no longer waits for it");
+    await this.#ws.notices.settle(prescription);
     return "done";
   }
+}
+
+/** The same cancellation in the insurer's other list, while it waits: one of the two is always refused. */
+function otherWay(file: string, action: string): ZpRecoveryRecord | undefined {
+  const other = cancellations.find((name) => name !== action) ?? "";
+  const path = join(dirname(file), basename(file).replace(action, other));
+  return cancellations.includes(action) && existsSync(path)
+    ? JSON.parse(readFileSync(path, "utf8"))
+    : undefined;
 }
 
 async function listByAge(folder: string): Promise<string[]> {

@@ -263,7 +263,7 @@ describe("a login", () => {
     const { billTo, ...patient } = practice.patient("Jedľa");
     const paymentSymbols = { VS: "1", KS: "2", SumaNaUhradu: "3.00" };
     const messages = await tell("UI_PAYMENT_CANCEL", { patient, billTo, paymentSymbols });
-    expect(texts(messages)).toEqual([expect.stringContaining("ECONNREFUSED")]);
+    expect(texts(messages)).toEqual(["5 Spojenie s poisťovňou Dôvera zlyhalo."]);
     const folder = join(practice.server.root, "blo-recovery");
     const [file = ""] = readdirSync(folder);
     expect(JSON.parse(readFileSync(join(folder, file), "utf8"))).toMatchObject({

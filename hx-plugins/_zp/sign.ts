@@ -29,7 +29,7 @@ export function signWith(signer: Signer, log: Logger, patience = PATIENCE) {
         return await Promise.race([signer.signXmlPart(xml, name), late]);
       } catch (error) {
         // Whatever the card's service says, it is nothing about the insurer.
-        throw new SoapError(`Podpis zlyhal: ${(error as Error).message}`);
+        throw new SoapError(`Podpis zlyhal: ${(error as Error).message}`, { isHeldBack: true });
       } finally {
         clearTimeout(timer);
       }

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from "node:async_hooks";
 import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import { gunzipSync } from "node:zlib";
@@ -6,6 +7,7 @@ import type { Logger } from "../../lib/logger.ts";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 import type { Response } from "../../server/hxplugins/response.ts";
 import type { PluginConfig, PluginFactory, PluginHandler } from "../../server/hxplugins/types.ts";
+import { CancelledBarcodes } from "./cancelled.ts";
 import { reportFailure } from "./failures.ts";
 import { type KeptCall, keepRequest } from "./kept-requests.ts";
 import { Notices } from "./notices.ts";
@@ -13,6 +15,7 @@ import { openRequestLog, type RequestLogSettings } from "./request-log.ts";
 import { signWith } from "./sign.ts";
 import { type Credentials, SoapClient } from "./soap/client.ts";
 import { SoapError } from "./soap/soap-error.ts";
+import type { Passage } from "./soap/transport.ts";
 
 export type ServiceKey = "system" | "poskytovatel" | "poistenec" | "lieky" | "erecept" | "platby";
 
@@ -68,12 +71,12 @@ export abstract class ZpWs {
   };
 
   isOnline = true;
-  /**
-   * Barcodes that are cancelled for certain. A record that is closed again cancels them again; the insurer then refuses
-   * what is done already.
-   */
-  readonly cancelled = new Set<string>();
   readonly notices = new Notices(this);
+  #cancelled: CancelledBarcodes | undefined;
+  /** Notes about prescriptions whose request has left, while the answer is awaited. */
+  readonly underWay = new Set<string>();
+  /** Not within the turn of the record whose close asks. */
+  readonly #outside = AsyncLocalStorage.snapshot();
   readonly settings: PluginConfig<InsurerSettings>;
   readonly log: Logger;
   readonly #response: Response;
@@ -95,6 +98,12 @@ export abstract class ZpWs {
   /** Where requests wait that could not be sent. */
   get recoveryFolder(): string {
     return this.settings.olvaPath(`${this.key}-recovery`);
+  }
+
+  get cancelled(): CancelledBarcodes {
+    const file = () => this.settings.olvaPath("queuedb", `${this.key}-cancelled`);
+    this.#cancelled ??= new CancelledBarcodes(file(), this.log);
+    return this.#cancelled;
   }
 
   /** Loaded when the first plugin needs them: the server's start does not wait for it. */
@@ -128,6 +137,21 @@ export abstract class ZpWs {
     const addresses = new Set(Object.values(services).map(({ address }) => address));
     this.log.info(`${this.zpCode}: services of the set "${set}" at ${[...addresses].join(", ")}`);
     return services;
+  }
+
+  /** Does what belongs behind the close that asks for it, and must not hold it up. */
+  afterwards(work: () => Promise<void>): void {
+    this.#outside(work).catch((error: Error) => {
+      this.log.error({ err: error }, "what follows a close is left to the next run");
+    });
+  }
+
+  /** A doctor by his key, with his login as it stands in the settings now. */
+  identityOf(key: string): SafeIdentity | undefined {
+    const config = this.app.get("pzsConfig");
+    const login = Object.hasOwn(config, key) ? config[key]?.config?.[this.key] : undefined;
+    if (!login) return undefined;
+    return { ...config.getSafeIdentity(key), config: { [this.key]: login } as SafeIdentity["config"] };
   }
 
   accountOf(identity: SafeIdentity | undefined): Account {
@@ -164,17 +188,18 @@ export abstract class ZpWs {
     operation: string,
     identity: SafeIdentity,
     request: object,
-    signal?: AbortSignal,
+    passage?: Passage,
   ): Promise<Output | null> {
     const client = (await this.services)[service];
-    if (!client) throw new SoapError(`Služba ${service} nie je dostupná`);
+    if (!client) throw new SoapError(`Služba ${service} nie je dostupná`, { isHeldBack: true });
     const { username = "", password = "" } = this.accountOf(identity);
-    const answer = await client.call<{ Vystup?: Output } | null>(
-      operation,
-      request,
-      client.token({ username, password }),
-      signal,
-    );
+    const token = client.token({ username, password });
+    const answer = await client
+      .call<{ Vystup?: Output } | null>(operation, request, token, passage)
+      .catch((error: SoapError) => {
+        error.insurer = this.zpCode;
+        throw error;
+      });
     return answer && "Vystup" in answer ? (answer.Vystup ?? ({} as Output)) : null;
   }
 

@@ -6,7 +6,9 @@ import { deliverTo, makeHxError } from "../../../lib/utils.ts";
 import { asText, sameText } from "../../../shared/scalar.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { AlterTask } from "../../../shared/types/alter-task.ts";
+import type { PredpisResult } from "../../../shared/types/plugin.ts";
 import type { DekurzJSON, Hr, SectionEntry, StoredField } from "../../../shared/types/record.ts";
+import { writeResults } from "./prescriptions.ts";
 
 type Payload = { [name: string]: unknown };
 /** Changes a copy of the record's content in place; false when there is nothing to change. */
@@ -131,6 +133,27 @@ export function tellWindows(
 ): void {
   const payload = { patientId: patient.id, patientCode: patient.code, hr: record };
   hr.app.get("hxToUI")("PATIENT_HR_ALTERED", payload, null, deliverTo.toAll);
+}
+
+/**
+ * What an insurer answered after the record was closed, written behind every save that is under way; windows show it.
+ * Gives the record, nothing when it is gone.
+ */
+export function takeAnswers(
+  hr: Model<Hr>,
+  turns: OneAfterAnother,
+  recordId: string,
+  results: PredpisResult[],
+): Promise<Instance<Hr> | undefined> {
+  return turns.run(recordId, async () => {
+    const record = await hr.findById(recordId);
+    const data: DekurzJSON = structuredClone(record?.data ?? {});
+    if (!record || !writeResults(data, results)) return record;
+    const altered = await hr.updateAttributes(recordId, { data }, { bringsAnswers: true });
+    const { patientId: id = "", code } = altered;
+    tellWindows(hr, altered, { id, ...(code && { code }) });
+    return altered;
+  });
 }
 
 /** Runs the tasks one after another up to the first failure. */

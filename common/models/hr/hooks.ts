@@ -11,7 +11,9 @@ type Context = HookContext<Hr>;
 export function beforeSave(ctx: Context): void {
   const record: Partial<Hr> = ctx.instance ?? ctx.data ?? {};
   dropMarks(record);
-  keepAnswers(record.data, ctx.currentInstance?.data);
+  // A close has done so before it asked the insurers: what they have just answered counts.
+  const bringsAnswers = ctx.state["dataForAfterSave"] || ctx.options["bringsAnswers"];
+  if (!bringsAnswers) keepAnswers(record.data, ctx.currentInstance?.data);
   if ("time" in record) {
     record.time = isoTime(record.time);
     if (!record.time) throw invalid(ctx.model.name, { time: "presence" });

@@ -12,8 +12,9 @@ import {
 import { runProcedure } from "../../../lib/tests/run.ts";
 import type { TestReport } from "../../../lib/tests/types.ts";
 import type { AlterTask } from "../../../shared/types/alter-task.ts";
+import type { PredpisResult } from "../../../shared/types/plugin.ts";
 import type { Hr } from "../../../shared/types/record.ts";
-import { alterRecord, alterRecords } from "./alter.ts";
+import { alterRecord, alterRecords, takeAnswers } from "./alter.ts";
 import {
   changeUnderWay,
   endChange,
@@ -38,6 +39,11 @@ export interface HrOperations {
   doAlter(task: AlterTask, options?: CallOptions): Promise<Instance<Hr>>;
   /** Alterations one after another, up to the first failure. */
   alterHr(tasks: AlterTask[], speakToUi: boolean, options: CallOptions): Promise<void>;
+  /**
+   * Writes what an insurer answered after the close into the record as it is then, and shows it in the windows. Ends
+   * behind every save that is under way; gives the record, nothing when it is gone.
+   */
+  takeAnswers(recordId: string, results: PredpisResult[]): Promise<Instance<Hr> | undefined>;
   /** Alters many whole records for the bulk procedures. */
   applyCmd(command: HrCommand, options?: CallOptions): Promise<void>;
   /** Every record as `StreamedDoc`, one by one or a list for each `limit` documents that were read. */
@@ -87,6 +93,7 @@ export const hr = defineModel<Hr, HrOperations>({
         runProcedure(model.app, procedure, readStored(model, query), allowWrite),
       doAlter: (task, options) => alterRecord(model, turns, task, options),
       alterHr: (tasks, speakToUi, options) => alterRecords(model, turns, tasks, speakToUi, options),
+      takeAnswers: (recordId, results) => takeAnswers(model, turns, recordId, results),
       applyCmd: (command, options) => applyCmd(model, command, options),
       streamAllHrs: (_docIds, limit = 5000, inBatch = false) => streamModels<Hr>(model, limit, inBatch),
       streamFind: (filter, chunkSize) => streamFind(model, filter, chunkSize),

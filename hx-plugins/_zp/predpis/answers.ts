@@ -38,3 +38,7 @@ export function getPredpisStatus(
   const { sentNoBarcode, zpError } = receptStatuses;
   return { status: (isAnswered ? sentNoBarcode : zpError).val, ...(message && { message }) };
 }
+
+/** Why a request could not leave, ready to be shown; nothing when it was for the connection, as usual. */
+export const reasonToWait = ({ isHeldBack, isTechnical, text }: SoapError): string | undefined =>
+  isHeldBack && !isTechnical ? escapeHtml(text) : undefined;

@@ -1,12 +1,14 @@
-import type { SafeIdentity } from "../../../lib/practice/types.ts";
 import type { SectionHelper } from "../../../shared/hr-helper.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
 import { asText, isOn } from "../../../shared/scalar.ts";
-import { keepRequest } from "../kept-requests.ts";
+import { type KeptCall, keepRequest } from "../kept-requests.ts";
+import type { SoapError } from "../soap/soap-error.ts";
+import { abandoned, type Passage } from "../soap/transport.ts";
 import type { ZpWs } from "../zp-ws.ts";
-import { getPredpisErrorMessage, type Output } from "./answers.ts";
-import type { JobOutcome } from "./outcomes.ts";
-import { KEPT_FOR } from "./registration.ts";
+import { getPredpisErrorMessage, type Output, reasonToWait } from "./answers.ts";
+import { type JobOutcome, refOf } from "./outcomes.ts";
+import type { PrescriptionContext } from "./prescription.ts";
+import { KEPT_FOR } from "./request.ts";
 
 /** Both lists of the insurer; which one holds a prescription depends on whether it may be filled repeatedly. */
 const operations = {
@@ -16,6 +18,7 @@ const operations = {
   ZneplatniPreskripcnyZaznam: (barcode: string) => ({ CiarovyKod: barcode }),
 };
 type Operation = keyof typeof operations;
+export const cancellations = Object.keys(operations);
 
 /** Where the cancelled prescription stands; unknown for one whose barcode was typed. */
 function operationsFor(section: SectionHelper): Operation[] {
@@ -35,45 +38,57 @@ export function barcodeIn(data: object): string | undefined {
 /** Cancels a prescription. */
 export async function cancel(
   ws: ZpWs,
+  context: PrescriptionContext,
   section: SectionHelper,
-  identity: SafeIdentity,
   signal: AbortSignal,
 ): Promise<JobOutcome> {
+  const { identity } = context;
   const barcode = htmlToText(section.print("barcode")).trim();
-  const outcomes = await Promise.all(
-    operationsFor(section).map((operation) => callFor(ws, operation, barcode, identity, signal)),
-  );
+  const calls = operationsFor(section).map((action) => {
+    const data = ws.request("erecept", identity, operations[action](barcode));
+    return { action, data, ttl: KEPT_FOR, identity, prescription: refOf(context, section) };
+  });
+  const outcomes = await Promise.all(calls.map((call) => send(ws, call, barcode, signal)));
   const done = outcomes.findLast(({ output }) => output);
-  if (done?.output) {
-    ws.cancelled.add(barcode);
-    return { answer: { result: done.output } };
-  }
+  if (done?.output) return { answer: { result: done.output } };
+  if (ws.cancelled.has(barcode)) return { answer: { result: false } };
+  // One of two ways is always refused.
   const refusals = outcomes.flatMap(({ refusal }) => refusal ?? []);
-  const isCancelled = ws.cancelled.has(barcode);
-  if (refusals.length && !isCancelled) return { outcome: "refused", reason: refusals.join("<br>") };
-  for (const { operation, request, refusal } of outcomes)
-    if (!refusal)
-      keepRequest(ws.recoveryFolder, { action: operation, data: request, ttl: KEPT_FOR, identity });
-  return { answer: { result: false }, ...(!isCancelled && { outcome: "notCancelled" }) };
+  if (refusals.length === calls.length) return { outcome: "refused", reason: refusals.join("<br>") };
+  for (const [place, call] of calls.entries())
+    if (!outcomes[place]?.refusal)
+      keepRequest(ws.recoveryFolder, { ...call, reason: outcomes[place]?.reason });
+  const reason = outcomes.find((one) => one.reason)?.reason;
+  return { answer: { result: false }, outcome: "notCancelled", reason };
 }
 
-async function callFor(
+interface Answer {
+  output?: Output;
+  refusal?: string | undefined;
+  /** Why it could not be sent, when it was not for the insurer. */
+  reason?: string | undefined;
+}
+
+/** Empty when the insurer has not answered in time. */
+async function send(
   ws: ZpWs,
-  operation: Operation,
+  { action, data, identity }: KeptCall,
   barcode: string,
-  identity: SafeIdentity,
   signal: AbortSignal,
-) {
-  const request = ws.request("erecept", identity, operations[operation](barcode));
-  let output: Output = {};
-  let failure: unknown;
-  try {
-    output = (await ws.send<Output>("erecept", operation, identity, request, signal)) ?? {};
-  } catch (error) {
-    failure = error;
-  }
-  const refusal = getPredpisErrorMessage(failure, output);
-  if (failure || refusal) return { operation, request, refusal };
-  ws.log.info({ operation, barcode }, "Storno success");
-  return { operation, request, output };
+): Promise<Answer> {
+  const passage: Passage = { signal, hasLeft: false };
+  const answer = ws.send<Output>("erecept", action, identity, data, passage).then(
+    (output): Answer => {
+      const refusal = getPredpisErrorMessage(undefined, output);
+      if (refusal) return { refusal };
+      ws.cancelled.add(barcode);
+      ws.log.info({ operation: action, barcode }, "Storno success");
+      return { output: output ?? {} };
+    },
+    (error: SoapError): Answer => ({
+      refusal: getPredpisErrorMessage(error, null),
+      reason: reasonToWait(error),
+    }),
+  );
+  return (await Promise.race([answer, abandoned(passage)])) ?? {};
 }

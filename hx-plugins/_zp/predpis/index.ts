@@ -3,17 +3,16 @@ import { setMaxListeners } from "node:events";
 import { availableParallelism } from "node:os";
 import PQueue from "p-queue";
 import type { PluginHandler } from "../../../server/hxplugins/types.ts";
-import { receptStatuses } from "../../../shared/cs.ts";
 import { HrHelper, type SectionHelper } from "../../../shared/hr-helper.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { asNumber } from "../../../shared/scalar.ts";
 import { patientKeyOf } from "../codes.ts";
 import type { ZpWs } from "../zp-ws.ts";
 import { cancel } from "./cancellation.ts";
-import type { PrescriptionKind } from "./dosage.ts";
 import { type JobOutcome, tellOutcomes } from "./outcomes.ts";
 import type { PrescriptionContext } from "./prescription.ts";
-import { register, renew } from "./registration.ts";
+import { register } from "./registration.ts";
+import { kindOf } from "./request.ts";
 
 /**
  * The plugin host gives up after 30 s, and the record would stay open: each further close would register its
@@ -21,19 +20,9 @@ import { register, renew } from "./registration.ts";
  */
 const PATIENCE = 25_000;
 
-const kinds: { [sectionCode: string]: PrescriptionKind } = {
-  r: "liek",
-  "r-o": "liek",
-  "r-ml": "ml",
-  pp: "pomocka",
-};
-
 /** New ones, and those that were refused. One that waits for its insurer or has a barcode never goes out again. */
 const checkPredpisStatus = (section: SectionHelper): boolean =>
   asNumber(section.print("status")) < 1 && !section.print("barcode");
-
-const isWaiting = (section: SectionHelper): boolean =>
-  asNumber(section.print("status")) === receptStatuses.zpError.val && !section.print("barcode");
 
 export function predpis(ws: ZpWs): PluginHandler {
   return (_msg, { session, patient, identity }, response) => {
@@ -53,12 +42,11 @@ export function predpis(ws: ZpWs): PluginHandler {
     const record = new HrHelper(session);
     for (const code of Object.keys(session.data ?? {}))
       for (const section of record.getSectionsByType(code) || []) {
-        const kind = Object.hasOwn(kinds, code) ? kinds[code] : undefined;
+        const kind = kindOf(code);
         if (kind && checkPredpisStatus(section))
           jobs.push({ section, run: () => register(ws, context, section, kind, signal) });
-        if (kind && isWaiting(section)) renew(ws, context, section, kind);
         if (code === "xr" && section.print("barcode"))
-          jobs.push({ section, run: () => cancel(ws, section, identity, signal) });
+          jobs.push({ section, run: () => cancel(ws, context, section, signal) });
       }
 
     const queue = new PQueue({ concurrency: availableParallelism() });
@@ -70,7 +58,10 @@ export function predpis(ws: ZpWs): PluginHandler {
       return { section, ...(await queue.add(run).catch(failed)) };
     });
     void Promise.all(work).then(async (outcomes) => {
-      await tellOutcomes(ws, context, outcomes, response);
+      // A full disk must not keep the insurer's answers from the record.
+      await tellOutcomes(ws, context, outcomes, response).catch((error: Error) =>
+        ws.log.error({ err: error }, "what became of the prescriptions can't be told"),
+      );
       response.end(
         outcomes.flatMap(({ answer }) => answer ?? []),
         false,

@@ -1,8 +1,10 @@
 import type { Response } from "../../../server/hxplugins/response.ts";
+import { receptStatuses } from "../../../shared/cs.ts";
 import type { SectionHelper } from "../../../shared/hr-helper.ts";
+import { escapeHtml } from "../../../shared/html-text.ts";
 import type { PredpisResult } from "../../../shared/types/plugin.ts";
-import type { PrescriptionRef } from "../kept-requests.ts";
-import { identityKeyOf, itemOf, nameOf, type PrescriptionNotice } from "../notices.ts";
+import { identityKeyOf, type PrescriptionRef } from "../kept-requests.ts";
+import { itemOf, nameOf, type PrescriptionNotice } from "../notices.ts";
 import type { ZpWs } from "../zp-ws.ts";
 import type { Output } from "./answers.ts";
 import type { PrescriptionContext } from "./prescription.ts";
@@ -23,6 +25,10 @@ export const refOf = ({ session }: PrescriptionContext, section: SectionHelper):
   sectionId: String(section.data.id),
 });
 
+/** Of a prescription; 0 for a cancellation. */
+const statusOf = (answer: JobOutcome["answer"]): number =>
+  answer && "sectionId" in answer ? answer.result.status : 0;
+
 /** A refusal keeps the record open, where it is corrected. One whose record closes all the same is told for good. */
 export async function tellOutcomes(
   ws: ZpWs,
@@ -30,19 +36,24 @@ export async function tellOutcomes(
   outcomes: (JobOutcome & { section: SectionHelper })[],
   response: Response,
 ): Promise<void> {
-  const isAway = outcomes.some(({ outcome }) => outcome === "waits" || outcome === "uncertain");
+  const isAway = outcomes.some(({ answer }) => statusOf(answer) === receptStatuses.zpError.val);
   const staysOpen = !isAway && !context.session["force"];
   const identityKey = identityKeyOf(context.identity);
   for (const { section, answer, outcome, reason } of outcomes) {
     const prescription = refOf(context, section);
-    if (outcome && !(outcome === "refused" && staysOpen)) {
+    const isRefused = !answer || statusOf(answer) < 0;
+    if (outcome && !(isRefused && staysOpen)) {
       const texts = { patient: nameOf(context.patient), item: itemOf(section) };
       await ws.notices.tell({ prescription, identityKey, outcome, reason, ...texts }, response);
       continue;
     }
-    if (outcome && !answer) response.endWithError(false, reason);
-    else if (reason)
-      response.send((msg) => msg.text(reason).warn(), `${context.patientKey}|UlozPreskripcnyZaznam`);
+    const text =
+      outcome === "uncertain"
+        ? `${escapeHtml(itemOf(section))}: ${reason}. Možno je zaregistrované, ďalšie uzavretie dekurzu ho odošle znova.`
+        : reason;
+    if (outcome && !answer) response.endWithError(false, text);
+    else if (text)
+      response.send((msg) => msg.text(text).warn(), `${context.patientKey}|UlozPreskripcnyZaznam`);
     await ws.notices.settle(prescription);
   }
 }

@@ -12,11 +12,21 @@ import type { UserWindow } from "../../../test/server-process.ts";
 let practice: InsuredPractice;
 let doctor: UserWindow;
 
+const stalled = "čaká";
+
 beforeAll(async () => {
   const recoveryPause = 300;
   practice = await InsuredPractice.open({
     "vszp-predpis": { recoveryPause },
     "vszp-recovery": { recoveryPause },
+    "union-predpis": {},
+    // Another service for whose answer a close waits.
+    ozvena: {
+      stall: true,
+      waitForMe: true,
+      data: ["session"],
+      subscribeTo: { DATA_SESSION_CLOSE: { where: [`session.summary == '${stalled}'`] } },
+    },
   });
   doctor = await practice.server.openWindow("doktor");
 }, startLimit);
@@ -41,7 +51,7 @@ let last = 0;
 function write(lastName: string, ...sections: SectionDraft[]) {
   return practice.write(doctor, lastName, ...sections).then(async (record) => {
     for (const entry of Object.values(record.data ?? {}).flat()) entry.id = `t${++last}`;
-    return record;
+    return doctor.call("PUT", `/patients/${record.patientId}/hrs/${record.id}`, record);
   });
 }
 
@@ -137,7 +147,9 @@ it("hands over each doctor's prescriptions with his own login", async () => {
   ]);
 });
 
-const waiting = () => readdirSync(join(practice.server.root, "vszp-recovery"));
+const folder = () => join(practice.server.root, "vszp-recovery");
+const waiting = () => readdirSync(folder());
+const noted = () => waiting().map((name) => readFileSync(join(folder(), name), "utf8"));
 
 it("keeps a prescription for an insurer who is not there, and registers it once when he is back", async () => {
   const [record, cancelled] = [
@@ -162,57 +174,99 @@ it("keeps a prescription for an insurer who is not there, and registers it once 
   ]);
 });
 
-it("sends a waiting prescription as the doctor has corrected it, and a cancellation that was done meanwhile again", async () => {
-  const { stored: earlier } = await practice.close(doctor, await write("Dubový", vd("I10"), drug()));
-  const [[, barcode] = []] = answers(earlier) ?? [];
-  const record = await write(
-    "Dubový",
-    vd("I10"),
-    drug("0001", { qty: "3" }),
-    section("xr", { barcode: [String(barcode), { propOpakovany: false }] }),
-  );
+it("sends what the record says then, and writes the answer into it for good", async () => {
+  const [corrected, reopened] = [
+    await write("Dubový", vd("I10"), drug("0001", { qty: "3" })),
+    await write("Dubový", vd("I10"), drug("0001", { qty: "3" })),
+  ];
   await practice.insurers.stop();
-  const opened = await reopen((await practice.close(doctor, record)).stored);
+  const { stored: known } = await practice.close(doctor, corrected);
+  const change = (record: Hr, qty: string): Hr => {
+    const changed = structuredClone(record);
+    Object.assign(changed.data?.["r"]?.[0]?.value ?? {}, { qty: { value: qty } });
+    return changed;
+  };
+  const save = (record: Hr) => doctor.call("PUT", `/patients/${record.patientId}/hrs/${record.id}`, record);
+  await save(change(known, "1"));
+  const opened = await reopen((await practice.close(doctor, reopened)).stored);
+  const colleague = await practice.server.openWindow("internista");
   await practice.startInsurers();
-  // Who corrects a record has all the time that he needs.
-  await expect.poll(waiting).toEqual([expect.stringMatching("^Uloz")]);
-  await wait(700);
-  expect([waiting().length, await registered(record)]).toEqual([1, []]);
 
-  const [prescription] = opened.data?.["r"] ?? [];
-  if (prescription) prescription.value["qty"] = { value: "1" };
-  const { stored, messages } = await practice.close(doctor, opened);
+  await expect.poll(async () => (await registered(corrected)).length).toBe(1);
+  const [{ barcode, record } = { barcode: "", record: {} }] = await registered(corrected);
+  expect(record.MnozstvoVykazane).toBe("1");
+  const { payload } = await colleague.next("PATIENT_HR_ALTERED");
+  expect(answers(payload.hr as Hr)).toEqual([[1, barcode]]);
+  // A window that still takes it for waiting.
+  const late = await save(change(known, "2"));
+  expect([answers(late), late.data.r[0].value.qty.value]).toEqual([[[1, barcode]], "2"]);
+
+  // Who has opened a record again has all the time that he needs.
+  await wait(700);
+  expect([waiting().length, await registered(reopened)]).toEqual([1, []]);
+  const { stored, messages } = await practice.close(doctor, change(opened, "1"));
   expect([stored.state, messages]).toEqual([1, []]);
   await expect.poll(waiting).toEqual([]);
-  expect(await registered(record)).toMatchObject([{ record: { MnozstvoVykazane: "1" } }]);
+  expect(await registered(reopened)).toMatchObject([{ record: { MnozstvoVykazane: "1" } }]);
 });
 
-it("closes in time when the insurer says nothing, and sends nothing twice", async () => {
+it("closes in time when the insurer says nothing, takes a late answer, and sends nothing twice", async () => {
   const silence = 40_000;
   await practice.insurers.deeds.behave("vszp", { delay: silence });
-  const record = await write("Dubový", vd("I10"), drug());
+  await practice.insurers.deeds.behave("union", { delay: 27_000 });
   const begun = Date.now();
-  const { stored } = await practice.close(doctor, record);
+  const [silent, late] = await Promise.all(
+    ["Dubový", "Tŕňová"].map(async (lastName) =>
+      practice.close(doctor, await write(lastName, vd("I10"), drug())),
+    ),
+  );
   expect(Date.now() - begun).toBeLessThan(silence);
-  expect([stored.state, answers(stored)]).toEqual([1, [[2, null]]]);
-  expect(waiting()).toEqual([]);
+  for (const closed of [silent, late])
+    expect([closed?.stored.state, answers(closed?.stored as Hr)]).toEqual([1, [[2, null]]]);
+  const now = async (closed = late) => answers(await doctor.call("GET", `/hrs/${closed?.stored.id}`));
+  await expect.poll(now).toEqual([[1, expect.stringMatching(/^27/)]]);
+  await expect.poll(waiting).toEqual([]);
   await wait(700);
-  expect(await registered(record)).toHaveLength(1);
+  expect(await registered(silent?.stored as Hr)).toHaveLength(1);
+  expect(await now(silent)).toEqual([[2, null]]);
+  await practice.insurers.deeds.behave("union");
 });
 
-it("sends nothing by itself after a power cut in the middle of a close", async () => {
-  await practice.insurers.deeds.behave("vszp", { delay: 3000 });
-  const record = await write("Dubový", vd("I10"), drug());
-  const closing = practice.close(doctor, record).catch(() => "broken off");
-  await expect.poll(async () => (await registered(record)).length).toBe(1);
+it("registers once what the insurer took before a power cut, and asks before it sends the rest again", async () => {
+  const answered = await write("Dubový", vd("I10"), drug());
+  const unanswered = await write("Dubový", vd("I10"), drug());
+  const isRegistered = (record: Hr) => expect.poll(async () => (await registered(record)).length).toBe(1);
+
+  const breakOff = (record: Hr, changes = {}) =>
+    practice.close(doctor, record, changes).catch(() => "broken off");
+  const closings = [breakOff(answered, { summary: stalled })];
+  await expect.poll(noted).toEqual([expect.stringContaining('"status":1')]);
+  await practice.insurers.deeds.behave("vszp", { delay: 5000 });
+  closings.push(breakOff(unanswered));
+  await isRegistered(unanswered);
   await practice.server.kill();
-  expect(await closing).toBe("broken off");
+  expect(await Promise.all(closings)).toEqual(Array(2).fill("broken off"));
+  await practice.insurers.deeds.behave("vszp");
 
   await practice.startServer();
   doctor = await practice.server.openWindow("doktor");
-  await wait(1500);
-  expect(await registered(record)).toHaveLength(1);
-  expect((await doctor.call("GET", `/hrs/${record.id}`)).state).toBe(0);
+  const closeAsBefore = async (record: Hr) => {
+    const { stored, messages } = await practice.close(doctor, record);
+    // At his login the doctor has read what other insurers' silence left.
+    return [stored.state, answers(stored), messages.filter((text) => !text.startsWith("10 "))];
+  };
+  const [{ barcode: first } = {}] = await registered(answered);
+  expect(await closeAsBefore(answered)).toEqual([1, [[1, first]], []]);
+  expect(await registered(answered)).toHaveLength(1);
+
+  expect(await closeAsBefore(unanswered)).toEqual([
+    0,
+    [[-1, null]],
+    [expect.stringMatching("^5 PERINDOPRIL: Odpoveď poisťovne sa stratila")],
+  ]);
+  expect(await registered(unanswered)).toHaveLength(1);
+  expect(await closeAsBefore(unanswered)).toEqual([1, [[1, expect.any(String)]], []]);
+  await expect.poll(waiting).toEqual([]);
 });
 
 it("writes no password into any log", () => {

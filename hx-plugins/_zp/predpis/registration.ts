@@ -1,40 +1,17 @@
 import { receptStatuses } from "../../../shared/cs.ts";
 import type { SectionHelper } from "../../../shared/hr-helper.ts";
-import { isKept, type KeptCall, keepRequest } from "../kept-requests.ts";
-import type { PrescriptionNotice } from "../notices.ts";
-import type { SoapError } from "../soap/soap-error.ts";
+import type { PredpisResult } from "../../../shared/types/plugin.ts";
+import { keepRequest, SentNote } from "../kept-requests.ts";
+import { abandoned, type Passage } from "../soap/transport.ts";
 import type { ZpWs } from "../zp-ws.ts";
-import { getPredpisStatus, type Output } from "./answers.ts";
+import { reasonToWait } from "./answers.ts";
+import { conclude, deliver } from "./delivery.ts";
 import type { PrescriptionKind } from "./dosage.ts";
-import { type JobOutcome, refOf } from "./outcomes.ts";
-import { buildPrescription, type PrescriptionContext } from "./prescription.ts";
+import type { JobOutcome } from "./outcomes.ts";
+import type { PrescriptionContext } from "./prescription.ts";
+import { requestOf } from "./request.ts";
 
-/** Minutes for which a request waits for its insurer: a week. */
-export const KEPT_FOR = 10_080;
-
-const UlozPreskripcnyZaznam = "UlozPreskripcnyZaznam";
-
-function callOf(
-  ws: ZpWs,
-  context: PrescriptionContext,
-  section: SectionHelper,
-  kind: PrescriptionKind,
-): KeptCall & Required<Pick<KeptCall, "prescription">> {
-  const { identity } = context;
-  return {
-    action: UlozPreskripcnyZaznam,
-    data: ws.request("erecept", identity, { PreskripcnyZaznam: buildPrescription(context, section, kind) }),
-    ttl: KEPT_FOR,
-    identity,
-    prescription: refOf(context, section),
-  };
-}
-
-/** The record was opened again while its prescription waits: what it says now goes to the insurer. */
-export function renew(ws: ZpWs, ...prescribed: [PrescriptionContext, SectionHelper, PrescriptionKind]): void {
-  const call = callOf(ws, ...prescribed);
-  if (isKept(ws.recoveryFolder, call)) keepRequest(ws.recoveryFolder, call);
-}
+const { sentNoBarcode, zpError } = receptStatuses;
 
 /** Registers a prescription with the insurer; whatever comes of it is an answer. */
 export async function register(
@@ -44,33 +21,46 @@ export async function register(
   kind: PrescriptionKind,
   signal: AbortSignal,
 ): Promise<JobOutcome> {
-  const { identity } = context;
-  const call = callOf(ws, context, section, kind);
+  const call = requestOf(ws, context, section, kind);
   const { sectionCode, sectionId } = call.prescription;
-  let output: Output | null | undefined;
-  let failure: SoapError | undefined;
-  try {
-    output = await ws.send<Output>("erecept", UlozPreskripcnyZaznam, identity, call.data, signal);
-  } catch (error) {
-    failure = error as SoapError;
+  const answer = (result: PredpisResult["result"]) => ({ sectionId, sectionCode, result });
+  const unregistered = (status: number) => answer({ status, barcode: null, note_zp: null });
+  const note = SentNote.of(ws.recoveryFolder, call);
+  const concludeLater = () => ws.afterwards(() => conclude(ws, note.file, true));
+
+  // A former close was never stored.
+  const noted = note.read();
+  if (noted?.answer?.barcode) {
+    concludeLater();
+    return { answer: answer(noted.answer) };
+  }
+  if (noted && !ws.underWay.has(note.file)) note.remove();
+  if (noted && !noted.answer)
+    return { answer: unregistered(sentNoBarcode.val), outcome: "uncertain", reason: lostAnswer };
+
+  const passage: Passage = { signal, hasLeft: false };
+  const delivery = deliver(ws, note, context.identity, passage);
+  const inTime = await Promise.race([delivery, abandoned(passage)]);
+  if (!inTime) {
+    ws.afterwards(async () => {
+      if ((await delivery).mayWait) keepRequest(ws.recoveryFolder, call);
+      else await conclude(ws, note.file, true);
+    });
+    return { answer: unregistered(zpError.val), outcome: "uncertain" };
   }
 
-  const { status, message } = getPredpisStatus(failure, output);
-  let outcome: PrescriptionNotice["outcome"] | undefined;
-  if (status === receptStatuses.sentNoBarcode.val) outcome = "refused";
-  if (status === receptStatuses.zpError.val)
-    outcome = failure && ws.repeatCall(failure, call) ? "waits" : "uncertain";
-  ws.log.info(
-    { sectionId, vystup: output ?? null, err: failure?.message ?? null },
-    `${UlozPreskripcnyZaznam}:${kind}`,
-  );
-  return {
-    answer: {
-      sectionId,
-      sectionCode,
-      result: { status, barcode: output?.CiarovyKod ?? null, note_zp: output?.PoznamkaZP ?? null },
-    },
-    outcome,
-    reason: message,
-  };
+  const { result, message, failure, mayWait } = inTime;
+  if (mayWait) {
+    const reason = failure && reasonToWait(failure);
+    keepRequest(ws.recoveryFolder, { ...call, reason });
+    return { answer: answer(result), outcome: "waits", reason };
+  }
+  if (result.status === sentNoBarcode.val) {
+    note.remove();
+    return { answer: answer(result), outcome: "refused", reason: message };
+  }
+  concludeLater();
+  return { answer: answer(result), ...(result.status === zpError.val && { outcome: "uncertain" }) };
 }
+
+const lostAnswer = "Odpoveď poisťovne sa stratila";

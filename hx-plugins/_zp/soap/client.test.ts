@@ -53,7 +53,7 @@ async function ask(options: SoapClientOptions, signal?: AbortSignal): Promise<un
     RodneCislo: null,
     TokenPouzivatela: { KodNZ: "P90001020101", Login: login.username },
   };
-  return client.call("SkontrolujPredpisPomocky", { Vstup }, client.token(login), signal);
+  return client.call("SkontrolujPredpisPomocky", { Vstup }, client.token(login), { signal, hasLeft: false });
 }
 const allowed = { Vystup: { PovolenyPredpis: true } };
 
@@ -91,20 +91,15 @@ it("tells a request that never left from one that may have arrived", async () =>
     isUnanswered: true,
   });
   cutting.close();
-  await insurers.deeds.behave("vszp", { delay: 20_000 });
+  // The answer to one that has left may come, also when nobody waits for it any longer.
+  await insurers.deeds.behave("vszp", { delay: 3000 });
   const late = new AbortController();
   const arrived = async () => (await insurers.deeds.seen("vszp")).length;
   const before = await arrived();
-  await Promise.all([
-    expect(ask({ rejectUnauthorized: false }, late.signal)).rejects.toMatchObject({
-      isHeldBack: false,
-      isUnanswered: true,
-    }),
-    expect
-      .poll(arrived)
-      .toBeGreaterThan(before)
-      .then(() => late.abort()),
-  ]);
+  const answer = ask({ rejectUnauthorized: false }, late.signal);
+  await expect.poll(arrived).toBeGreaterThan(before);
+  late.abort();
+  expect(await answer).toEqual(allowed);
   await expect(ask({ rejectUnauthorized: false, timeLimit: 1500 })).rejects.toMatchObject({
     isUnanswered: true,
   });

@@ -77,10 +77,9 @@ export class SoapClient {
     operation: string,
     args: object,
     security: ISecurity,
-    signal?: AbortSignal,
+    passage: Passage = { hasLeft: false },
   ): Promise<Result> {
-    if (!this.offers(operation)) throw new SoapError(`Služba neponúka ${operation}`);
-    const passage: Passage = { signal, hasLeft: false };
+    if (!this.offers(operation)) throw new SoapError(`Služba neponúka ${operation}`, { isHeldBack: true });
     try {
       return await new Promise((resolve, reject) => {
         // In one go, without a pause: the client puts the credentials into the request before this returns.

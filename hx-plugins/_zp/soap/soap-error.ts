@@ -27,8 +27,10 @@ export interface SoapFailure {
   isUnreachable?: boolean;
   /** The request left, and no answer came: the service may have done what was asked. */
   isUnanswered?: boolean;
-  /** The call was given up before its request left, or the connection broke before it stood. */
+  /** Nothing left: the call was given up before, nobody signed its request, or the connection broke before it stood. */
   isHeldBack?: boolean;
+  /** The connection failed, or the answer is none: the message is for the log alone. */
+  isTechnical?: boolean;
   /** What the service answered in place of a result: its fault's text, or a page. */
   fault?: string | undefined;
   page?: string | undefined;
@@ -46,16 +48,20 @@ export class SoapError extends Error implements SoapFailure {
   readonly isUnreachable: boolean;
   readonly isUnanswered: boolean;
   readonly isHeldBack: boolean;
+  readonly isTechnical: boolean;
   readonly fault: string | undefined;
   readonly page: string | undefined;
   readonly status: number | undefined;
   readonly statusText: string | undefined;
+  /** Whose service was called, as the user knows him. */
+  insurer: string | undefined;
 
   constructor(message: string, failure: SoapFailure = {}) {
     super(message);
     this.isUnreachable = failure.isUnreachable ?? false;
     this.isUnanswered = failure.isUnanswered ?? false;
     this.isHeldBack = failure.isHeldBack ?? false;
+    this.isTechnical = failure.isTechnical ?? false;
     this.fault = failure.fault;
     this.page = failure.page;
     this.status = failure.status;
@@ -64,7 +70,14 @@ export class SoapError extends Error implements SoapFailure {
 
   /** For the user; the message has more, for who looks for a certain error. */
   get text(): string {
-    return this.fault ?? this.message;
+    if (this.fault) return this.fault;
+    const [who, toWhom] = this.insurer
+      ? [`Poisťovňa ${this.insurer}`, `s poisťovňou ${this.insurer}`]
+      : ["Služba", "so službou"];
+    if (this.isUnanswered) return `${who} neodpovedá.`;
+    if (!this.isTechnical) return this.message;
+    const isConnected = !this.isUnreachable && !this.isHeldBack;
+    return isConnected ? `${who} odpovedala nezrozumiteľne.` : `Spojenie ${toWhom} zlyhalo.`;
   }
 
   /** Tried again and again, a wrong login locks the account. */
@@ -85,8 +98,9 @@ export class SoapError extends Error implements SoapFailure {
     const page = typeof body === "string" && /<html\b/i.test(body) ? body : undefined;
     const hasNoWay = !hasLeft && isUnreachable(error);
     return new SoapError(message || code || "Nezrozumiteľná odpoveď", {
+      isTechnical: true,
       isUnreachable: hasNoWay,
-      isHeldBack: isCutOff && !hasNoWay,
+      isHeldBack: !hasNoWay && !response && (isCutOff || !hasLeft),
       // A server on the way says 504 when the service itself was silent.
       isUnanswered: hasLeft && !isCutOff && (!response || response.status === 504),
       fault: fault || undefined,

@@ -24,10 +24,12 @@ export interface TransportOptions {
 /** What a call wants of the transport, and learns from it. */
 export interface Passage {
   /**
-   * Aborted when nobody waits any longer: the call fails at once. A request that has left by then goes its way; one
-   * that has not never leaves.
+   * Aborted when nobody waits any longer. A request that has not left by then never leaves, and its call fails at once;
+   * the answer to one that has may still come.
    */
   signal?: AbortSignal | undefined;
+  /** Called right before the request leaves; when it fails, nothing does. */
+  onLeave?: (() => void) | undefined;
   hasLeft: boolean;
   /** The connection broke before it stood: nothing of the request can have passed it. */
   isCutOff?: boolean;
@@ -55,7 +57,7 @@ export class Transport implements Pick<IHttpClient, "request"> {
     headers: { [name: string]: string } = {},
     { passage = { hasLeft: false } }: { passage?: Passage } = {},
   ): never {
-    Promise.race([this.#send(url, body, headers, passage), abandoned(passage)]).then(
+    Promise.race([this.#send(url, body, headers, passage), heldBack(passage)]).then(
       ({ response, content }) => callback(null, response, content),
       (error) => callback(error),
     );
@@ -88,6 +90,7 @@ export class Transport implements Pick<IHttpClient, "request"> {
     // Nobody is asked for his card for a request that is given up already.
     const body = prepare && !passage.signal?.aborted ? await prepare(unprepared) : unprepared;
     if (passage.signal?.aborted) throw late(passage);
+    passage.onLeave?.();
     const headers = { ...given, "content-length": String(Buffer.byteLength(body)) };
     const id = randomUUID();
     onExchange?.({ request: { id, url, method: "POST", headers, body } });
@@ -142,11 +145,20 @@ const late = ({ hasLeft }: Passage): SoapError =>
     ? new SoapError("Služba neodpovedá", { isUnanswered: true })
     : new SoapError("Požiadavka neodišla včas", { isHeldBack: true });
 
-/** Fails when nobody waits for the call any longer. */
-const abandoned = (passage: Passage): Promise<never> =>
+/** Fails when nobody waits any longer for a call whose request has not left. */
+const heldBack = (passage: Passage): Promise<never> =>
   new Promise((_, reject) => {
-    const { signal } = passage;
-    const leave = () => reject(late(passage));
-    if (signal?.aborted) leave();
-    else signal?.addEventListener("abort", leave, { once: true });
+    const leave = () => !passage.hasLeft && reject(late(passage));
+    whenAborted(passage, leave);
   });
+
+/** Ends when nobody waits any longer for the answer to a request that has left. */
+export const abandoned = (passage: Passage): Promise<void> =>
+  new Promise((resolve) => {
+    whenAborted(passage, () => passage.hasLeft && resolve());
+  });
+
+function whenAborted({ signal }: Passage, act: () => void): void {
+  if (signal?.aborted) act();
+  else signal?.addEventListener("abort", act, { once: true });
+}
