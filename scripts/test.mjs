@@ -39,7 +39,13 @@ const report = `${root}node_modules/.cache/vitest-report.json`;
 rmSync(report, { force: true });
 const tests = spawn(
   bin("vitest"),
-  ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`],
+  [
+    "run",
+    "--reporter=default",
+    "--reporter=json",
+    `--outputFile.json=${report}`,
+    "--reporter=./scripts/repeated-tests.ts",
+  ],
   {
     cwd: root,
     stdio: ["ignore", "inherit", "inherit"],
