@@ -23,7 +23,16 @@ const SLOVAK: { [sign: string]: string } = {
   ň: "Backslash",
 };
 const SIGN_AT = new Map(Object.entries(SLOVAK).map(([sign, code]) => [code, sign]));
+const NAMED: { [code: string]: { sign: string; text: string; virtualKey: number } } = {
+  Enter: { sign: "Enter", text: "\r", virtualKey: 13 },
+  Space: { sign: " ", text: " ", virtualKey: 32 },
+};
 const MODIFIERS: { [name: string]: number } = { Alt: 1, Control: 2, Shift: 8 };
+const partsOf = (combination: string): { name: string; modifiers: number } => {
+  const names = combination.split("+");
+  const name = names.pop()!;
+  return { name, modifiers: names.reduce((sum, modifier) => sum + (MODIFIERS[modifier] ?? 0), 0) };
+};
 
 /**
  * Real keys in a page, one after another: `await new Keyboard(page).type("vd").press("Tab")`. They are those of
@@ -49,9 +58,9 @@ export class Keyboard implements PromiseLike<undefined> {
     const session = await this.#session;
     // Systems name letter keys by what they print, digit keys by where they stand.
     const name = /^[a-z]$/.test(sign) ? sign.toUpperCase() : /^Digit(.)$/.exec(code)?.[1];
-    const virtualKey = name?.charCodeAt(0) ?? 0;
+    const virtualKey = NAMED[code]?.virtualKey ?? name?.charCodeAt(0) ?? 0;
     const key = { key: sign, code, modifiers, windowsVirtualKeyCode: virtualKey };
-    const text = modifiers & ~MODIFIERS["Shift"]! ? undefined : sign;
+    const text = modifiers & ~MODIFIERS["Shift"]! ? undefined : (NAMED[code]?.text ?? sign);
     await session.send("Input.dispatchKeyEvent", { ...key, type: text ? "keyDown" : "rawKeyDown", text });
     await session.send("Input.dispatchKeyEvent", { ...key, type: "keyUp" });
   }
@@ -67,16 +76,27 @@ export class Keyboard implements PromiseLike<undefined> {
   /** Names as Playwright has them: "Control+Shift+KeyZ", "ArrowDown". */
   press(...combinations: string[]): this {
     for (const combination of combinations) {
-      const names = combination.split("+");
-      const name = names.pop()!;
+      const { name, modifiers } = partsOf(combination);
       const code = SLOVAK[name] ?? name;
       const sign = SIGN_AT.get(code);
-      const modifiers = names.reduce((sum, name) => sum + (MODIFIERS[name] ?? 0), 0);
       this.step(() =>
         sign ? this.#pressAt(code, sign, modifiers) : this.page.keyboard.press(combination),
       ).pause();
     }
     return this;
+  }
+
+  /** By a quick hand: the next key is down before the page has seen this one. Letters, Enter and Space. */
+  atOnce(...combinations: string[]): this {
+    return this.step(() =>
+      Promise.all(
+        combinations.map((combination) => {
+          const { name, modifiers } = partsOf(combination);
+          const named = NAMED[name];
+          return this.#pressAt(named ? name : `Key${name.toUpperCase()}`, named?.sign ?? name, modifiers);
+        }),
+      ),
+    ).pause();
   }
 
   /** What editors put off to the next turn has happened then. */

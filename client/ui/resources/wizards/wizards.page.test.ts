@@ -85,6 +85,21 @@ it("writes a dosage of each type, which stays when it is tabbed through and reac
   );
 });
 
+it("gives the first wizard and the first question of a window the key that follows at once", async () => {
+  const doctor = await practice.openWindow();
+  windows.push(doctor);
+  const { page } = doctor;
+  await page.evaluate('import("/commands/load-ahead.ts").then(({ loadAhead }) => loadAhead())');
+  await doctor.open(idOf("Breza"));
+  await doctor.press("Control+End").add("r", "perind").atOnce("Control+Space", "Alt+o");
+  const dialog = page.getByRole("dialog", { name: "Dávkovanie" });
+  await dialog.waitFor();
+  expect(await dialog.getByRole("radio", { name: "podľa odporúčania" }).isChecked()).toBe(true);
+  await doctor.press().atOnce("Control+Enter", "Enter");
+  await dialog.waitFor({ state: "detached" });
+  expect((await doctor.lines()).join()).toContain("podľa doporučenia, TBL");
+});
+
 it("begins with what is written, refuses half a dose, and keeps a unit in sight that the new form lacks", async () => {
   const doctor = windows[0]!;
   const dialog = doctor.page.getByRole("dialog", { name: "Dávkovanie" });
