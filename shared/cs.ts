@@ -17,6 +17,9 @@ export const hrTypes = {
 /** Kinds that may stay open and be worked on under an earlier date without a warning. */
 export const hrTypesDontCheckAge: readonly string[] = [hrTypes.accountingDocument, hrTypes.default];
 
+/** The monthly batches by which insurers pay for performances: of general practitioners, and of specialists. */
+export const performanceBatches: readonly string[] = ["751a", "753a"];
+
 export const hrModes = {
   original: "original",
   rProper: "rProper",

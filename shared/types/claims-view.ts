@@ -25,6 +25,8 @@ export interface ClaimsFile {
   /** "fa0": it is an invoice. */
   type?: string;
   title?: string;
+  /** Of which kind they are: "751a". */
+  header?: { context?: string };
   globalErrors?: ClaimsError[];
   reports?: ClaimsReport[];
   columnLabels?: {

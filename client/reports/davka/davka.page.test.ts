@@ -279,6 +279,42 @@ it.each([
   await page.close();
 });
 
+it("asks before a month is closed without visits that could still be paid", async () => {
+  const named = (context: string, ...visits: string[]): ClaimsFile => ({
+    title: context,
+    header: { context },
+    globalErrors: visits.map((sessionId) => ({ message: "nevykáže sa", sessionId })),
+    reports: [],
+  });
+  const ofRows = { ...performances, header: { context: "751a" }, globalErrors: [{ message: "bez dekurzu" }] };
+  const next = new Date();
+  next.setMonth(next.getMonth() + 1, 15);
+  const monthId = `${next.getFullYear()}/${String(next.getMonth() + 1).padStart(2, "0")}`;
+  const cases: [what: object, told: string | undefined][] = [
+    [{ files: [ofRows, named("kap", "s1")] }, undefined],
+    [{ files: [named("753a", "s1", "s2", "s1")] }, "nebudú celé zaplatené: 2."],
+    [{ files: [ofRows], monthId }, `Mesiac ${monthId} sa ešte neskončil.`],
+  ];
+  for (const [what, told] of cases) {
+    const page = await open(what);
+    const questions: string[] = [];
+    page.on("dialog", async (dialog) => {
+      questions.push(dialog.message());
+      await (questions.length === 1 ? dialog.dismiss() : dialog.accept());
+    });
+    const finalize = page.locator("[data-do=finalize]");
+    await finalize.press("Enter");
+    if (told) {
+      expect(questions).toEqual([expect.stringContaining(told)]);
+      expect(asked).toEqual([]);
+      await finalize.press("Enter");
+    }
+    await expect.poll(() => asked.map(([name]) => name)).toEqual(["qzMsgPrint2Ui", "close"]);
+    expect(questions).toHaveLength(told ? 2 : 0);
+    await page.close();
+  }
+});
+
 it("a closed month can be saved and handed in, but not closed again", async () => {
   const page = await open({ _final: true, _nextSequence: false, _nextSequenceInfo: undefined });
   expect(await page.locator("main button").allInnerTexts()).toEqual([

@@ -2,6 +2,8 @@
  * The claims viewer: what a month earns, what is wrong with it, and where. It shows the month as it was calculated; what
  * is mended in the main window is seen when the month is run again.
  */
+import { performanceBatches } from "../../../shared/cs.ts";
+import { monthIdToObdobie } from "../../../shared/month.ts";
 import type { ClaimsAction, ClaimsError, ClaimsViewData } from "../../../shared/types/claims-view.ts";
 import { getZpInfo } from "../runtime/format.ts";
 import { Grid, type GridCell, type GridColumn } from "../runtime/grid.ts";
@@ -306,9 +308,31 @@ function sendAndClose({ action, payload }: ClaimsAction): void {
   setTimeout(uiCloseWindow, CLOSE_AFTER);
 }
 
+/** Visits that are paid less for, or not at all, however well the others are claimed. */
+const unpaidVisits = new Set(
+  davka.files
+    .filter(({ header }) => performanceBatches.includes(header?.context ?? ""))
+    .flatMap(({ globalErrors = [] }) => globalErrors.flatMap(({ sessionId }) => sessionId ?? [])),
+);
+
+/** A closed month can't be opened again: what would be lost for good is asked about. */
+function mayFinalize(): boolean {
+  const period = monthIdToObdobie(davka.monthId);
+  const warnings = [
+    ...(period && period.to > new Date()
+      ? [`Mesiac ${davka.monthId} sa ešte neskončil. Čo v ňom pribudne, sa už nevykáže.`]
+      : []),
+    ...(unpaidVisits.size
+      ? [`Počet dekurzov, ktoré podľa "Globálnych chýb" nebudú celé zaplatené: ${unpaidVisits.size}.`]
+      : []),
+  ];
+  const question = "Uzavretý mesiac sa nedá znova otvoriť. Chcete ho napriek tomu uzavrieť?";
+  return !warnings.length || window.confirm([...warnings, question].join("\n\n"));
+}
+
 /** A number that stands there since the preview may be taken by now: then the server goes on counting. */
 function fFinalize(): void {
-  if (davka._final) return;
+  if (davka._final || isLeaving || !mayFinalize()) return;
   const { action, payload } = dispatch.finalize;
   const isChanged = typedNumber !== "" && Number(typedNumber) !== Number(nPart);
   const setSequence = isChanged ? { setSequence: typedNumber } : {};

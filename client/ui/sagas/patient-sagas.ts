@@ -6,9 +6,11 @@ import {
   isTempSessionId,
   prepareNewPatient,
 } from "../../../shared/clever-data.ts";
+import { formatDay } from "../../../shared/date-math.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { removeAccents } from "../../../shared/remove-accents.ts";
 import type { FolderInfo } from "../../../shared/types/desktop.ts";
+import type { RemotePayloads } from "../../../shared/types/frames.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
 import { stackEntryOf } from "../commands/callbacks.ts";
@@ -522,14 +524,28 @@ export function* workOpenNewPatient({ code, phone, lastName, firstName, zp }: Op
   yield* put(sagaSearchEmit({ query: `${words}${endCharacter}`, isOpen: true, focusEditor: true }));
 }
 
-function* warnOfPrescription() {
+function* warnAfterClosing(body: string) {
   // The closing that it follows still leads to another page, which would take the focus from the question.
   yield* call(inTurn(() => undefined));
+  // Nor may the next patient's name confirm it unread.
+  yield* call(typingPause, 330);
+  blurActiveElement();
+  yield* call(prompt, { header: "Pozor", body, hasCancel: false });
+}
+
+function* warnOfPrescription() {
   const user = selCurrentUser(yield* state());
   const preference = user?.prefs["hr_show_recept_warning"];
   if (user && !Number(preference ?? 0)) return;
-  blurActiveElement();
-  yield* call(prompt, { header: "Pozor", body: "Je nutné vytlačiť recept!", hasCancel: false });
+  yield* call(warnAfterClosing, "Je nutné vytlačiť recept!");
+}
+
+function* warnOfClosedMonth({ month, time, patient }: RemotePayloads["SAGA_SESSION_UNCLAIMED"]) {
+  const visit = `Dekurz z ${formatDay(time)} (${escapeHtml(patient)})`;
+  yield* call(
+    warnAfterClosing,
+    `${visit} sa poisťovni nevykáže, lebo mesiac ${month} je už uzavretý. Vykážte ho opravnou dávkou mimo programu.`,
+  );
 }
 
 // The table
@@ -590,6 +606,7 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
   ["REMOTE_PATIENT_INFO_CHANGED", ofPayload(workPatientInfoChanged)],
   ["REMOTE_OPEN_NEW_PATIENT", ofPayload(workOpenNewPatient)],
   ["REMOTE_SAGA_SESSION_R_WARNING", warnOfPrescription],
+  ["REMOTE_SAGA_SESSION_UNCLAIMED", ofPayload(warnOfClosedMonth)],
 ];
 
 export default function* patientSagas() {

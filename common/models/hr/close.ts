@@ -1,8 +1,9 @@
 import { isDeepStrictEqual } from "node:util";
 import type { ServerApp } from "../../../lib/application.ts";
+import { closedWithout } from "../../../lib/closing/late-visit.ts";
 import { createLogger } from "../../../lib/logger.ts";
 import type { Changeset, HookContext, Instance } from "../../../lib/rest/index.ts";
-import { deliverTo } from "../../../lib/utils.ts";
+import { deliverTo, type Emitter } from "../../../lib/utils.ts";
 import { hrStates } from "../../../shared/cs.ts";
 import type { PluginAnswer, PredpisResult, ServerMessage } from "../../../shared/types/plugin.ts";
 import type { DekurzJSON, Hr } from "../../../shared/types/record.ts";
@@ -202,6 +203,19 @@ function doSessionClosed(
   if (session.state === hrStates.closed && lacksBarcode(session.data)) {
     app.get("hxToUI")("SAGA_SESSION_R_WARNING", {}, emitter, deliverTo.onlyForEmitter);
   }
+  if (session.state === hrStates.closed) {
+    warnOfClosedMonth(session, emitter, app).catch((error) =>
+      log.error({ err: error }, "nobody knows whether %s will be claimed", session.id),
+    );
+  }
+}
+
+async function warnOfClosedMonth(session: Instance<Hr>, emitter: Emitter, app: ServerApp): Promise<void> {
+  const month = await closedWithout(app, session);
+  if (!month) return;
+  const { lastName, firstName } = await app.models.patient.getById(session.patientId ?? "");
+  const payload = { month, time: session.time, patient: [lastName, firstName].filter(Boolean).join(" ") };
+  app.get("hxToUI")("SAGA_SESSION_UNCLAIMED", payload, emitter, deliverTo.onlyForEmitter);
 }
 
 function doSessionCanceled(

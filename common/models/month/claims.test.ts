@@ -378,3 +378,33 @@ it("each visit that nobody would pay is named once, and one that the patient pay
     "Výkony | Huber27 | neznámy cenník pre ZP 27",
   ]);
 });
+
+it("who finishes a visit after its month was closed hears that nobody will pay for it", async () => {
+  const performance = [vd("I10"), vv("62", {}, 1)];
+  const summer = (month: number, day: number, more: object = {}, sections = performance) =>
+    visit(`${day}. 8:00`, breza, sections, { time: `2026-0${month}-${day}T08:00:00Z`, state: 0, ...more });
+  await rest.store([
+    summer(7, 10, { state: 1 }),
+    summer(7, 11),
+    summer(7, 12, { billTo: "0" }),
+    summer(7, 13, { billTo: "" }),
+    summer(7, 14, {}, [vd("I10")]),
+    summer(6, 15),
+    summer(8, 16),
+  ]);
+  const faOpts = { ...asked.config.faOpts, datumOdoslania: "05.08.2026" };
+  const july = { ...asked, refDate: "2026/07", close: true, config: { faOpts } };
+  expect((await rest.post("/months/finishContext", july)).body._final).toBe(true);
+
+  const frames: unknown[][] = [];
+  rest.app.set("hxToUI", (...frame) => void frames.push(frame));
+  // It was claimed, and only opened again.
+  await rest.patch("/hrs", { id: "Breza10", state: 0, grantSave: 1 });
+  for (const day of [10, 12, 13, 14, 15, 16, 11]) {
+    const { body } = await rest.patch("/hrs", { id: `Breza${day}`, state: 1 });
+    expect(body.state).toBe(1);
+  }
+  const told = () => frames.filter(([type]) => type === "SAGA_SESSION_UNCLAIMED");
+  const payload = { month: "2026/07", time: "2026-07-11T08:00:00Z", patient: "Breza Emil" };
+  await expect.poll(told).toMatchObject([["SAGA_SESSION_UNCLAIMED", payload, { identity: lipova }, 1]]);
+});

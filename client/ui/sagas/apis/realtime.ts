@@ -25,6 +25,7 @@ const frameTypes: { [T in RemoteFrameType]: true } = {
   END: true,
   SAGA_SESSION_CLOSED: true,
   SAGA_SESSION_R_WARNING: true,
+  SAGA_SESSION_UNCLAIMED: true,
   SAGA_SESSION_CANCELED: true,
   PATIENT_INFO_CHANGED: true,
   PATIENT_HR_ALTERED: true,
