@@ -60,6 +60,9 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
   });
   const viewer = await runMonth(true);
   await look(viewer, "overview");
+  await viewer.locator("nav button", { hasText: "Globálne chyby" }).click();
+  await viewer.locator("main:not(.busy) .grid:focus").waitFor();
+  await look(viewer, "findings");
   await viewer.locator("nav button", { hasText: "Výkony" }).focus();
   await viewer.keyboard.press("Enter");
   await viewer.locator("main:not(.busy) .grid:focus").waitFor();
@@ -87,6 +90,8 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
   await practice.call("PATCH", `/hrs/${id}`, { summary: "opravené" });
 
   const closeMonth = async (page: Page) => {
+    // Some of the practice's visits lack a diagnosis.
+    page.once("dialog", (dialog) => dialog.accept());
     await page.locator("nav button").first().focus();
     await page.keyboard.press("Enter");
     await page.locator("main:not(.busy) [data-do=finalize]").focus();
@@ -119,6 +124,23 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
   await expect.poll(messages).not.toContain("Spustite znova");
   expect(await messages()).toContain("Prehliadač nevytvorí faktúry na papier.");
   await look(doctor.page, "closed");
+
+  // Who finishes a visit only now hears that it is too late.
+  const [, other25] = practice.patients.filter(({ billTo }) => billTo === "25");
+  const late = { ...record, ...visit, patientId: other25?.id, code: other25?.code, ownerId: ci, state: 0 };
+  const { id: lateId } = await practice.call("POST", "/hrs", { ...late, type: "session" });
+  await doctor.open(other25?.id ?? "", "session", { sessionId: lateId });
+  const confirm = async (text: string) => {
+    const dialog = doctor.page.getByText(text);
+    await dialog.waitFor();
+    await look(doctor.page, "late");
+    await doctor.press("Enter");
+    await dialog.waitFor({ state: "detached" });
+  };
+  await confirm("Pracujete so starším dekurzum");
+  await doctor.press("F6");
+  await confirm("Ste si istý, že chcete uzavrieť vyšetrenie?");
+  await confirm(`mesiac ${monthId} je už uzavretý`);
 });
 
 it("the insurer's batch files are asked for by keys", async () => {
