@@ -37,7 +37,7 @@ export class InsuredPractice {
     { withGateway = false } = {},
   ): Promise<InsuredPractice> {
     const practice = new InsuredPractice(plugins);
-    if (withGateway) practice.gateway = await startStandIn("ezdravie", practice.#folder);
+    if (withGateway) await practice.startGateway();
     await practice.startInsurers();
     await practice.startServer();
     const window = await practice.server.openWindow("doktor");
@@ -53,6 +53,10 @@ export class InsuredPractice {
 
   async startInsurers(): Promise<void> {
     this.insurers = await startStandIn("poistovne", this.#folder);
+  }
+
+  async startGateway(): Promise<void> {
+    this.gateway = await startStandIn("ezdravie", this.#folder);
   }
 
   async startServer(options: { env?: { [name: string]: string } } = {}): Promise<void> {

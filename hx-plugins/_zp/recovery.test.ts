@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { writeResults } from "../../common/models/hr/prescriptions.ts";
 import type { ServerApp } from "../../lib/application.ts";
 import { createLogger } from "../../lib/logger.ts";
@@ -109,11 +109,16 @@ it("sends what waits, the oldest first, each with its own doctor's login; what f
   keep("first", 3);
   keep("third", 1, { action: "StornoSymbolovPreUhradu" });
   keep("unknown", 5, { action: "Neznama" });
-  keep("expired", 4, { expire: new Date(0).toISOString() });
+  const identity = { config: { test: { username: "stara", password: "tajne" } } };
+  keep("expired", 4, { expire: new Date(0).toISOString(), ...{ identity, identityKey: undefined } });
+  const warned = vi.spyOn(log, "warn");
   writeFileSync(join(root, "test-recovery/broken"), "null");
   insurer.endings = { first: { isUnreachable: true }, expired: { fault: "nie" } };
   start();
   await expect.poll(() => names().slice(0, 5)).toEqual(["expired", "first", "second", "third", "first"]);
+  expect(insurer.sent[0]).toMatch("expired stara");
+  expect(warned).toHaveBeenCalledOnce();
+  expect(JSON.stringify(warned.mock.calls)).not.toContain("tajne");
   expect(insurer.sent.slice(2, 4)).toEqual([
     "erecept ZneplatniPreskripcnyZaznam second druha",
     "platby StornoSymbolovPreUhradu third prva",

@@ -1,3 +1,5 @@
+import type { ServiceError } from "@grpc/grpc-js";
+import { codeOf, grpcStatus } from "../../lib/ezdravie/nzis-error.ts";
 import type { Logger } from "../../lib/logger.ts";
 import { SoapError } from "./soap/soap-error.ts";
 
@@ -12,6 +14,13 @@ const PATIENCE = 60_000;
 
 /** What a doctor answers for with his signature. */
 const signed = { UdajeStornoPZS: "StornujPreskripcnyZaznam", PreskripcnyZaznam: "PreskripcnyZaznam" };
+
+/** What the gateway says, without its numbers. */
+function reasonOf(error: unknown): string {
+  if (codeOf(error) === grpcStatus.unavailable) return "brána eZdravie neodpovedá";
+  const { details, message } = error as Partial<ServiceError>;
+  return details || message || "karta neodpovedá";
+}
 
 /** The signing step of prescriptions and their cancellations; every other request goes out as it is. */
 export function signWith(signer: Signer, log: Logger, patience = PATIENCE) {
@@ -29,7 +38,7 @@ export function signWith(signer: Signer, log: Logger, patience = PATIENCE) {
         return await Promise.race([signer.signXmlPart(xml, name), late]);
       } catch (error) {
         // Whatever the card's service says, it is nothing about the insurer.
-        throw new SoapError(`Podpis zlyhal: ${(error as Error).message}`, { isHeldBack: true });
+        throw new SoapError(`Podpis zlyhal: ${reasonOf(error)}`, { isHeldBack: true });
       } finally {
         clearTimeout(timer);
       }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
@@ -246,4 +246,22 @@ it("runs again what a former run left open, marked so, for nobody who waits now"
   start({ one: {} });
   await later(1);
   expect(seen).toEqual([]);
+});
+
+it("leaves no password of a job that has ended on the disk, nor one that a killed server left", async () => {
+  const hasPassword = (where = folder) =>
+    readdirSync(where).some((name) => readFileSync(join(where, name)).includes("tajne"));
+  const one = { waitForMe: true, identityConfig: ["vszp"] };
+  const first = start({ one });
+  await first.ask({}, doctor);
+  const killed = mkdtempSync(join(tmpdir(), "olva-jobs-"));
+  cpSync(folder, killed, { recursive: true });
+  expect(hasPassword(killed)).toBe(true);
+  await expect.poll(() => hasPassword()).toBe(false);
+  first.close();
+
+  rmSync(folder, { recursive: true });
+  folder = killed;
+  start({ one });
+  await expect.poll(() => hasPassword()).toBe(false);
 });

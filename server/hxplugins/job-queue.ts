@@ -8,6 +8,9 @@ export interface JobQueue<Job> {
   close(): void;
 }
 
+/** Milliseconds between the end of a job and the emptying of the log. */
+const PAUSE = 1000;
+
 /**
  * Jobs that outlive the process: one stays in the store from its push until the worker has ended, and what a former
  * run left there starts again at once, marked as left over. All jobs run side by side; each gets what the store gives back, plain JSON.
@@ -24,10 +27,25 @@ export function openJobQueue<Job>(
   // A confirmed job survives a power cut too.
   store.pragma("synchronous = FULL");
   store.pragma("secure_delete = ON");
+  // What a former run deleted may still stand in the log.
+  store.pragma("wal_checkpoint(TRUNCATE)");
   store.exec("CREATE TABLE IF NOT EXISTS job (id INTEGER PRIMARY KEY AUTOINCREMENT, content TEXT NOT NULL)");
   const insert = store.prepare<[string]>("INSERT INTO job (content) VALUES (?)");
   const remove = store.prepare<[number]>("DELETE FROM job WHERE id = ?");
   const left = store.prepare<[], { id: number; content: string }>("SELECT id, content FROM job ORDER BY id");
+
+  /** Deleted jobs stay in the log of the store until it is emptied; not after each, as that costs as much as the job. */
+  let emptying: NodeJS.Timeout | undefined;
+  const emptyLog = () => {
+    emptying ??= setTimeout(() => {
+      emptying = undefined;
+      try {
+        if (store.open) store.pragma("wal_checkpoint(TRUNCATE)");
+      } catch (error) {
+        onError(error);
+      }
+    }, PAUSE).unref();
+  };
 
   const run = async (id: number, content: string, isLeftOver = false): Promise<void> => {
     // After the caller has learned the job's id.
@@ -39,6 +57,7 @@ export function openJobQueue<Job>(
     }
     try {
       if (store.open) remove.run(id);
+      emptyLog();
     } catch (error) {
       onError(error);
     }

@@ -233,6 +233,10 @@ it("closes in time when the insurer says nothing, takes a late answer, and sends
 });
 
 it("registers once what the insurer took before a power cut, and asks before it sends the rest again", async () => {
+  const { stored: earlier } = await practice.close(doctor, await write("Dubový", vd("I10"), drug()));
+  const [[, barcode] = []] = answers(earlier) ?? [];
+  const cancellation = section("xr", { barcode: [String(barcode), { propOpakovany: false }] });
+  const { stored: cancelled } = await practice.close(doctor, await write("Dubový", cancellation));
   const answered = await write("Dubový", vd("I10"), drug());
   const unanswered = await write("Dubový", vd("I10"), drug());
   const isRegistered = (record: Hr) => expect.poll(async () => (await registered(record)).length).toBe(1);
@@ -267,6 +271,8 @@ it("registers once what the insurer took before a power cut, and asks before it 
   expect(await registered(unanswered)).toHaveLength(1);
   expect(await closeAsBefore(unanswered)).toEqual([1, [[1, expect.any(String)]], []]);
   await expect.poll(waiting).toEqual([]);
+  // The insurer refuses to cancel it twice.
+  expect((await closeAsBefore(await reopen(cancelled)))[0]).toBe(1);
 });
 
 it("writes no password into any log", () => {

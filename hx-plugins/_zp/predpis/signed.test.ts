@@ -11,7 +11,9 @@ let practice: InsuredPractice;
 let doctor: UserWindow;
 
 beforeAll(async () => {
-  const plugins = { "blo-predpis": {}, "vszp-predpis": {}, "union-predpis": {} };
+  const recoveryPause = 300;
+  const vszp = { "vszp-predpis": { recoveryPause }, "vszp-recovery": { recoveryPause } };
+  const plugins = { "blo-predpis": {}, ...vszp, "union-predpis": {} };
   practice = await InsuredPractice.open(plugins, { withGateway: true });
   doctor = await practice.server.openWindow("doktor");
 }, startLimit);
@@ -33,12 +35,35 @@ it.each([
   expect([cancelled.stored.state, cancelled.messages]).toEqual([1, []]);
 });
 
-it("closes a record without the card, with a prescription that has to be printed", async () => {
+it("signs later what the card or the gateway was missing for, with the card of the doctor who prescribed", async () => {
+  const [own, other] = ["20090001020", "20090002001"];
+  const { stored: earlier } = await close("Dubový", vd("I10"), drug);
+  const barcode = String(earlier.data?.["r"]?.[0]?.value["barcode"]?.value);
+  const registered = () => practice.insurers.deeds.registered("vszp");
+  const before = (await registered()).length;
+
   await practice.gateway?.deeds.insertCard("");
-  const { stored } = await close("Dubový", vd("I10"), drug);
+  // Nobody knows in which of the insurer's lists it stands: the one that needs no signature refuses.
+  const cancellation = section("xr", { barcode: [barcode, {}] });
+  const { stored, messages } = await close("Dubový", vd("I10"), drug, cancellation);
   expect([stored.state, stored.data?.["r"]?.[0]?.value["status"]?.value]).toEqual([1, 2]);
+  expect(messages.at(-1)).toMatch(/Podpis zlyhal: V čítačke nie je karta\. .*Žltá/);
   expect((await doctor.next("SAGA_SESSION_R_WARNING")).payload).toBeTruthy();
-  expect(await practice.insurers.deeds.registered("vszp")).toHaveLength(1);
+  await practice.gateway?.stop();
+  expect((await close("Dubový", vd("I10"), drug)).messages.at(-1)).toContain("brána eZdravie neodpovedá");
+
+  await practice.startGateway();
+  await practice.gateway?.deeds.insertCard(other);
+  const asked = async () => (await practice.gateway?.deeds.seen())?.map(({ name }) => name) ?? [];
+  await expect.poll(async () => (await asked()).length).toBeGreaterThan(5);
+  expect(new Set(await asked())).toEqual(new Set(["GetHealthProfessionalIdentifier"]));
+  expect(await registered()).toHaveLength(before);
+
+  await practice.gateway?.deeds.insertCard(own);
+  await expect.poll(async () => (await registered()).length).toBe(before + 2);
+  await expect
+    .poll(async () => (await registered()).find((one) => one.barcode === barcode)?.isCancelled)
+    .toBe(true);
 });
 
 it("refuses what came unsigned", async () => {
