@@ -1,16 +1,19 @@
-import { existsSync, readdirSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { appendFileSync, existsSync, readdirSync, readFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
 import type { ServerApp } from "../lib/application.ts";
 import { expandHome } from "../lib/config-path.ts";
 import { queryView } from "../lib/db/client.ts";
+import { flushFolder, replaceFile } from "../lib/flush.ts";
 import { createLogger } from "../lib/logger.ts";
+import { type ImportModes, importPatient } from "../lib/patient-imports/import.ts";
 import { Downloader } from "../lib/practice/git-sources.ts";
 
 const log = createLogger("dbserver");
 
-const insertOrUpdate = 2;
-const replaceRecords = 0;
-const keepAppointments = 1;
+/** Patients are inserted or updated, their records replaced, and their appointments stay. */
+const anew: ImportModes = { handlePatient: 2, handleHr: 0, handleAppo: 1 };
+const goingOn: ImportModes = { handlePatient: 1, handleHr: 1, handleAppo: 1, goesOn: true };
 
 /** Imports the folder of patient files that the configuration names. False when nothing is to be imported. */
 export async function importPatients(app: ServerApp): Promise<boolean> {
@@ -19,26 +22,51 @@ export async function importPatients(app: ServerApp): Promise<boolean> {
   const folder = resolve(expandHome(source));
   if (!existsSync(folder)) return false;
   // Also as a text: importing at every start replaces the patients' records.
-  if (String(when) === "1") {
+  const isFirst = String(when) === "1";
+  const note = new ImportNote(app.olvaPath("patient-import.txt"));
+  const done = isFirst ? note.done() : undefined;
+  if (isFirst && !done) {
     const { rows } = await queryView("ambdata", "patient", "byCode", { limit: 1 });
     if (rows.length) return false;
+    await note.begin();
   }
   const began = Date.now();
   for (const name of readdirSync(folder).sort()) {
+    if (done?.has(name)) continue;
     try {
-      await app.models.patient.importPatient(
-        null,
-        join(folder, name),
-        insertOrUpdate,
-        replaceRecords,
-        keepAppointments,
-      );
+      await importPatient(app, join(folder, name), done ? goingOn : anew);
     } catch (error) {
       log.warn({ err: error }, `${name} is passed over`);
     }
+    if (isFirst) note.add(name);
   }
+  if (isFirst) await note.end();
   console.log(`data to HX uploaded: ${Date.now() - began} ms`);
   return true;
+}
+
+/** Stands in the data folder while the first import lasts, and names the files that are done: a line for each. */
+class ImportNote {
+  readonly #path: string;
+  constructor(path: string) {
+    this.#path = path;
+  }
+
+  /** Nothing when no import was cut off. */
+  done(): Set<string> | undefined {
+    return existsSync(this.#path) ? new Set(readFileSync(this.#path, "utf8").split("\n")) : undefined;
+  }
+  /** On the disk before the first patient: without it, he would count as the whole import. */
+  async begin(): Promise<void> {
+    await replaceFile(this.#path, "");
+  }
+  add(name: string): void {
+    appendFileSync(this.#path, `${name}\n`);
+  }
+  async end(): Promise<void> {
+    await rm(this.#path);
+    await flushFolder(dirname(this.#path));
+  }
 }
 
 /** The source texts of all templates that the practice names, each once. */

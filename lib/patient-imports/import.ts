@@ -1,3 +1,4 @@
+import type { Appointment } from "../../shared/types/appointments.ts";
 import type { Hr, HrReporting } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import { createLogger } from "../logger.ts";
@@ -14,6 +15,11 @@ export interface ImportModes {
   handleHr: number;
   /** 0: his appointments are deleted first; else they stay. */
   handleAppo: number;
+  /**
+   * An import may have been cut off in this patient, and doctors may have worked with him since. All that is stored
+   * stays as it is, and what is missing is added, also the second of two records of the same time.
+   */
+  goesOn?: boolean;
 }
 
 const log = createLogger("patient-import");
@@ -31,7 +37,7 @@ export const importPatient = (...asked: Parameters<typeof importInTurn>): Promis
 async function importInTurn(
   app: ServerApp,
   source: object | string | null | undefined,
-  { handlePatient, handleHr, handleAppo }: ImportModes,
+  { handlePatient, handleHr, handleAppo, goesOn = false }: ImportModes,
   options: CallOptions = {},
 ): Promise<string | undefined> {
   const { patient, related } = await readPatient(source);
@@ -48,13 +54,19 @@ async function importInTurn(
   if (existing && handleAppo === 0) await app.models.appointment.destroyAll({ patientId: id });
 
   const records = listOf(related.hrs, "hrs");
-  const known = existing && handleHr !== 0 ? await knownRecords(app, id) : new Map<string, string>();
+  const known = existing && handleHr !== 0 ? await knownRecords(app, id) : new Known();
+  const booked = existing && goesOn ? await knownAppointments(app, id) : new Known();
   const results = await Promise.allSettled([
-    inTurn(records, (record) => storeRecord(app, record, id, known, handleHr === 2, options)),
-    storeInfos(app, code, records, related.info),
-    inTurn(listOf(related.appointments, "appointments"), (appointment) =>
-      app.models.appointment.create(appointmentOf(appointment, id), options),
-    ),
+    inTurn(records, async (record) => {
+      const key = keyOf(app, { ...record, patientId: id });
+      const storedId = goesOn ? known.take(key) : known.last(key);
+      await storeRecord(app, record, id, storedId, handleHr === 2, options);
+    }),
+    storeInfos(app, code, records, related.info, goesOn),
+    inTurn(listOf(related.appointments, "appointments"), async (appointment) => {
+      if (!booked.take(slotOf(appointment)))
+        await app.models.appointment.create(appointmentOf(appointment, id), options);
+    }),
   ]);
   if (Object.keys(related).length > 0) app.models.patientInfo.debouncedRebuildInfo(id, null);
   for (const result of results) if (result.status === "rejected") throw result.reason;
@@ -79,28 +91,51 @@ const modelOf = (app: ServerApp, record: ImportedRecord) =>
 const keyOf = (app: ServerApp, record: ImportedRecord): string =>
   `${modelOf(app, record).name} ${modelOf(app, record).makeImportKey(record)}`;
 
-/** The stored records and reporting copies by what makes them the same ones in an import. */
-async function knownRecords(app: ServerApp, patientId: string): Promise<Map<string, string>> {
+/** Ids of stored documents by what makes them the same ones in an import. */
+class Known {
+  readonly #ids = new Map<string, string[]>();
+
+  constructor(entries: Iterable<readonly [key: string, id: string]> = []) {
+    for (const [key, id] of entries) this.#ids.set(key, [...(this.#ids.get(key) ?? []), id]);
+  }
+
+  last(key: string): string | undefined {
+    return this.#ids.get(key)?.at(-1);
+  }
+  /** Each stands for one document. */
+  take(key: string): string | undefined {
+    return this.#ids.get(key)?.shift();
+  }
+}
+
+const slotOf = ({ start, end, title }: Partial<Appointment>): string => JSON.stringify([start, end, title]);
+
+async function knownAppointments(app: ServerApp, patientId: string): Promise<Known> {
+  const booked = await app.models.appointment.find({ where: { patientId } });
+  return new Known(booked.map((one) => [slotOf(one), one.id]));
+}
+
+/** Records and reporting copies. */
+async function knownRecords(app: ServerApp, patientId: string): Promise<Known> {
   const { hr, hrReporting } = app.models;
   const [records, copies] = await Promise.all([
     hr.find({ where: { patientId }, fields: ["patientId", "time", "loopbackModel"] }),
     hrReporting.find({ where: { patientId }, fields: ["originHrId", "mode", "loopbackModel"] }),
   ]);
-  return new Map([...records, ...copies].map((record) => [keyOf(app, record), record.id]));
+  return new Known([...records, ...copies].map((record) => [keyOf(app, record), record.id]));
 }
 
 async function storeRecord(
   app: ServerApp,
   imported: ImportedRecord,
   patientId: string,
-  known: Map<string, string>,
+  id: string | undefined,
   replaces: boolean,
   options: CallOptions,
 ): Promise<void> {
   const { _reportings, ...properties } = stripDocument(imported);
   const record = { ...properties, patientId } as Hr & HrReporting;
   const model = modelOf(app, record);
-  const id = known.get(keyOf(app, record));
   if (!id) await model.create(record, { ...options, ...quietly });
   else if (replaces) await model.updateAttributes(id, record, { ...options, ...quietly });
 }
@@ -111,15 +146,15 @@ export async function storeInfos(
   patientCode: string,
   records: ImportedRecord[],
   info: object | undefined,
+  keepsOwn = false,
 ): Promise<void> {
   if (!info) return;
   const owners = new Set(records.flatMap(({ ownerId }) => ownerId ?? []));
   for (const identity of owners) {
     try {
-      await app.models.patientInfo.doUpsertInfoPerIdentity(identity, patientCode, (old) => ({
-        ...old,
-        ...info,
-      }));
+      await app.models.patientInfo.doUpsertInfoPerIdentity(identity, patientCode, (old) =>
+        keepsOwn ? { ...info, ...old } : { ...old, ...info },
+      );
     } catch (error) {
       log.error({ err: error }, "the information of %s on %s was not stored", identity, patientCode);
       throw error;

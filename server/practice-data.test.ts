@@ -1,0 +1,83 @@
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { hr, vd } from "../test/builders.ts";
+import { type ClinicalApp, doctor, startClinicalApp } from "../test/clinical-app.ts";
+import { importPatients } from "./practice-data.ts";
+
+let rest: ClinicalApp;
+let folder: string;
+let note: string;
+
+beforeAll(async () => {
+  rest = await startClinicalApp();
+  folder = rest.app.olvaPath("patients");
+  note = rest.app.olvaPath("patient-import.txt");
+  mkdirSync(folder);
+  rest.app.set("qz", { ...rest.app.get("qz"), patientImport: { when: 1, source: folder } });
+});
+afterAll(() => rest.close());
+
+const time = "2026-01-01T10:00:00.000Z";
+const record = (summary: string) => {
+  const { id: _id, patientId: _patientId, ...draft } = hr(vd("I10"));
+  return { ...draft, ownerId: doctor, time, state: 1, summary };
+};
+const booking = (title: string) => ({ title, type: "K", start: time, end: time });
+const write = (code: string, summaries: string[], titles: string[] = []) => {
+  const related = { hrs: { data: summaries.map(record) }, appointments: { data: titles.map(booking) } };
+  writeFileSync(
+    join(folder, `${code}.json`),
+    JSON.stringify({ code, lastName: `File ${code}`, __: related }),
+  );
+};
+
+it("an import that was cut off goes on: everything is there once, with what doctors wrote meanwhile", async () => {
+  const { patient, hr, appointment } = rest.models;
+  const stored = async () => {
+    const people = new Map(
+      (await patient.find()).map(({ id, code, lastName }) => [id, `${code} ${lastName}`]),
+    );
+    const of = (id: string | null | undefined) => people.get(id ?? "");
+    const records = (await hr.find()).map(({ patientId, summary }) => `${of(patientId)}: ${summary}`);
+    const booked = (await appointment.find()).map(({ ref, title }) => `${of(ref?.patientId)}: ${title}`);
+    return [...records, ...booked].sort();
+  };
+  write("1", ["a"]);
+  write("2", ["b", "c"], ["x", "y"]);
+  write("3", ["d"]);
+  // As a kill in the middle of the second file leaves it. Then the folder was away for a day.
+  writeFileSync(note, "1.json\n");
+  const { id: patientId } = await patient.create({ code: "2", lastName: "Mended" });
+  await hr.create({ ...record("b"), patientId });
+  await appointment.create({ ...booking("x"), ref: { source: "calendar", patientId } });
+  const typed = await patient.create({ code: "3", lastName: "Typed" });
+  for (const [id, summary] of [
+    [patientId, "new"],
+    [typed.id, "own"],
+  ] as const)
+    await hr.create({ ...record(summary), time: "2026-02-01T10:00:00.000Z", patientId: id });
+
+  expect(await importPatients(rest.app)).toBe(true);
+  const all = [
+    "2 Mended: b",
+    "2 Mended: c",
+    "2 Mended: new",
+    "2 Mended: x",
+    "2 Mended: y",
+    "3 Typed: d",
+    "3 Typed: own",
+  ];
+  expect(await stored()).toEqual(all);
+  expect(existsSync(note)).toBe(false);
+  expect(await importPatients(rest.app)).toBe(false);
+  expect(await stored()).toEqual(all);
+});
+
+it("passes over a file that can't be read, and begins only where there is nobody", async () => {
+  await rest.models.patient.destroyAll();
+  writeFileSync(join(folder, "0.json"), "{");
+  expect(await importPatients(rest.app)).toBe(true);
+  expect((await rest.models.patient.find()).map(({ code }) => code).sort()).toEqual(["1", "2", "3"]);
+  expect(existsSync(note)).toBe(false);
+});
