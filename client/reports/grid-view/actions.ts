@@ -70,8 +70,10 @@ export function actionsOf(
   def: SheetDef,
   template: PrintTemplate["doc"] | undefined,
 ): RowAction[] {
-  if (row["_idp"]) {
-    const id = String(row["_idhr"] ?? "").trim() || String(row["_idp"]).trim();
+  // The overviews that look for wrong birth numbers name the patient in a column that one sees.
+  const patient = row["_idp"] || row["id_"];
+  if (patient) {
+    const id = String(row["_idhr"] ?? "").trim() || String(patient).trim();
     return actions.map(({ name, label, mode }) => ({ name, label, run: () => uiOpenDocById(id, mode) }));
   }
   const query = queryOf(row, data);

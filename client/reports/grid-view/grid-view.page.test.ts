@@ -213,6 +213,7 @@ it("a request of the waiting room becomes a new visit with its text, its link an
 it.each([
   ["a known document", { _idp: "p1", _idhr: " h1 ", a: 1 }, ["qzOpenDocById", "h1", "demographics"]],
   ["a known patient", { _idp: "p1" }, ["qzOpenDocById", "p1", "demographics"]],
+  ["a proposed birth number", { RČ: "530101/123", id_: "p1" }, ["qzOpenDocById", "p1", "demographics"]],
   ["a telephone", { Telefón: "0905" }, ["qzDispatchSearch", "@pacient tel=0905", "open-demographics"]],
   ["nobody", { Liek: "Paralen", rc: "" }, undefined],
 ])("a row with %s", async (_, data, call) => {

@@ -60,11 +60,16 @@ export class ProcessorDasta {
   /** One result for each patient of the file; nothing when it can't be read at all. */
   processXmlFile(path: string): LabData[] | undefined {
     try {
-      return this.processXmlString(decodeText(readFileSync(path)));
+      return this.readXmlFile(path);
     } catch (error) {
       this.log("error", path, error);
       return undefined;
     }
+  }
+
+  /** The same, but fails for such a file. */
+  readXmlFile(path: string): LabData[] {
+    return this.processXmlString(decodeText(readFileSync(path)));
   }
 
   processXmlString(xml: string, sourceLink?: unknown, mark?: unknown): LabData[] {

@@ -110,6 +110,10 @@ class Laboratory {
     return readdirSync(this.folder).filter((name) => !name.startsWith(ownFiles.values));
   }
 
+  get failures(): string[] {
+    return readFileSync(join(this.folder, ownFiles.failures), "utf8").split("\n");
+  }
+
   get archive(): string[] {
     const files = readdirSync(join(root, "lab/_archive", this.folder.split("/").at(-1)!), {
       recursive: true,
@@ -204,7 +208,7 @@ it("keeps what finds no patient until the practice says whose it is", async () =
   lab.deliver("a.xml", report(stranger, { value: "7" }));
   lab.deliver("b.xml", report(other));
   expect(await lab.import()).toEqual([`error: ${lab.folder}/a.xml; Error: neznamy patientCode '1234'`]);
-  expect(readFileSync(join(lab.folder, ownFiles.failures), "utf8")).toBe(`1234,${patient.lastName}`);
+  expect(lab.failures).toEqual([`1234,${patient.lastName},a.xml,neznamy patientCode '1234'`]);
   expect(lab.waiting).toEqual(["a.xml", ownFiles.failures]);
 
   const fixes = join(lab.folder, ownFiles.fixes);
@@ -216,6 +220,24 @@ it("keeps what finds no patient until the practice says whose it is", async () =
   ]);
   expect(await resultsOf(patient)).toEqual([["[T0] Test 7"]]);
   expect(lab.waiting).toEqual([ownFiles.fixes]);
+});
+
+it("records all that can be read, and names the files of the rest", async () => {
+  const patient = patients[19]!;
+  const lab = new Laboratory("odd");
+  lab.deliver("a.xml", report(patient, { value: "1" }), report({ code: "", lastName: "Nikto" }));
+  writeFileSync(join(lab.folder, "half.xml"), messageOf([report(patient)]).subarray(0, -9));
+  writeFileSync(join(lab.folder, "c.zip"), "zip");
+  await lab.import();
+  expect(await resultsOf(patient)).toEqual([["[T0] Test 1"]]);
+  expect(lab.failures.sort()).toEqual([
+    ",,c.zip,nie je to XML",
+    expect.stringMatching(/^,,half\.xml,./),
+    ",Nikto,a.xml,chyba RC pacienta",
+  ]);
+  for (const name of ["a.xml", "half.xml", "c.zip"]) rmSync(join(lab.folder, name));
+  await lab.import();
+  expect(lab.waiting).toEqual([]);
 });
 
 it("lets only new and changed values through, and gives a taken name a number", async () => {

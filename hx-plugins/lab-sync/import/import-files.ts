@@ -1,5 +1,5 @@
 import { mkdir, rm, writeFile } from "node:fs/promises";
-import { basename, extname, join } from "node:path";
+import { basename, extname, join, relative } from "node:path";
 import { archiveOf, moveInto, ownFiles, transferOf, waitingFiles } from "../folders.ts";
 import type { LabServiceDef } from "../services.ts";
 import type { LabData, ProcessorDasta } from "./dasta.ts";
@@ -20,13 +20,36 @@ export async function importFiles(
   const today = new Date().toISOString().slice(0, 10);
   for (const folder of folders) {
     try {
-      const files = (await waitingFiles(folder)).filter((path) => extname(path).toLowerCase() === ".xml");
+      const waiting = await waitingFiles(folder);
+      const files = waiting.filter((path) => extname(path).toLowerCase() === ".xml");
       const archive = join(archiveOf(folder), today.slice(0, 4), today);
-      if (files.length > 0) await new FolderImport(reader, folder, archive, service, hxLogin).run(files);
+      const failures =
+        files.length > 0 ? await new FolderImport(reader, folder, archive, service, hxLogin).run(files) : [];
+      const others = waiting.filter((path) => !files.includes(path));
+      await tell(folder, [...failures, ...others.map((path) => ({ path, reason: "nie je to XML" }))]);
     } catch (error) {
       reader.log("error", "ProcessorDasta", error);
     }
   }
+}
+
+/** Why results wait. */
+interface Failure {
+  path: string;
+  reason: string;
+  /** Missing where nobody can read the file. */
+  patient?: LabData | undefined;
+}
+
+/** The practice finds there whose code has to be corrected, and what it has to enter by hand. */
+async function tell(folder: string, failures: Failure[]): Promise<void> {
+  const list = join(folder, ownFiles.failures);
+  const lines = failures.map(({ path, reason, patient }) => {
+    const fields = [patient?.patientCode, patient?.lastName, relative(folder, path), reason];
+    return fields.map((field = "") => field.replace(/\s+/g, " ")).join(",");
+  });
+  if (lines.length > 0) await writeFile(list, [...new Set(lines)].join("\n"));
+  else await rm(list, { force: true });
 }
 
 type Outcome = "recorded" | "known" | "failed";
@@ -42,8 +65,7 @@ class FolderImport {
   readonly #taken: TakenRecords;
   /** What the files of this run are known by. */
   readonly #read = new Set<string>();
-  /** Last names by patient code. */
-  readonly #failures = new Map<string, string>();
+  readonly #failures: Failure[] = [];
   #fixes: Fixes = new Map();
 
   constructor(
@@ -62,7 +84,7 @@ class FolderImport {
     if (service.dedup !== false) this.#values = new LvDedupper(folder);
   }
 
-  async run(files: string[]): Promise<void> {
+  async run(files: string[]): Promise<Failure[]> {
     try {
       // Who deletes the known values wants to have everything again.
       if (this.#values?.open()) this.#taken.keep(new Set());
@@ -73,16 +95,17 @@ class FolderImport {
     } finally {
       this.#values?.close();
     }
-    const failures = join(this.#folder, ownFiles.failures);
-    const lines = [...this.#failures].map(([code, lastName]) => `${code},${lastName}`);
-    if (lines.length > 0) await writeFile(failures, lines.join("\n"));
-    else await rm(failures, { force: true });
+    return this.#failures;
   }
 
   /** The file stays until the results of every patient in it are recorded. */
   async #importFile(path: string): Promise<void> {
-    const patients = this.#reader.processXmlFile(path);
-    if (!patients) return;
+    let patients: LabData[];
+    try {
+      patients = this.#reader.readXmlFile(path);
+    } catch (error) {
+      return this.#fail(undefined, path, error);
+    }
     const file = this.#taken.keyOf(path);
     this.#read.add(file);
     const taken = this.#taken.of(file);
@@ -145,8 +168,8 @@ class FolderImport {
     return true;
   }
 
-  #fail({ patientCode, lastName = "" }: LabData, path: string, error: unknown): void {
+  #fail(patient: LabData | undefined, path: string, error: unknown): void {
     this.#reader.log("error", path, error);
-    if (!this.#failures.has(patientCode)) this.#failures.set(patientCode, lastName);
+    this.#failures.push({ path, patient, reason: error instanceof Error ? error.message : String(error) });
   }
 }
