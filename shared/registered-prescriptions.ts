@@ -12,7 +12,7 @@ export const barcodeOf = (section: SectionEntry): string => textOf(section, "bar
 export const nameOf = (section: SectionEntry): string => textOf(section, "id") || textOf(section, "title");
 
 /** Barcodes that were taken back: the insurer hears of it when the record closes. */
-function cancelledBarcodes(records: readonly Hr[]): Set<string> {
+export function cancelledBarcodes(records: readonly Hr[]): Set<string> {
   const sent = records.filter(({ state }) => state !== hrStates.open);
   return new Set(sent.flatMap(({ data }) => data?.["xr"] ?? []).map(barcodeOf));
 }

@@ -11,7 +11,7 @@ import type { Response } from "../../server/hxplugins/response.ts";
 import { SectionHelper } from "../../shared/hr-helper.ts";
 import { escapeHtml, htmlToText } from "../../shared/html-text.ts";
 import { asText, sameText } from "../../shared/scalar.ts";
-import type { Patient } from "../../shared/types/record.ts";
+import type { Patient, SectionEntry } from "../../shared/types/record.ts";
 import type { UiMessagePayload } from "../../shared/types/ui-message.ts";
 import { identityKeyOf, type PrescriptionRef, UNFINISHED } from "./kept-requests.ts";
 import type { ZpWs } from "./zp-ws.ts";
@@ -23,12 +23,24 @@ export interface PrescriptionNotice {
   identityKey: string;
   /**
    * `waits`: sent later; `uncertain`: may be registered all the same; `refused` and `expired`: not sent again;
-   * `notCancelled`: the cancellation is sent later; `changed`: the insurer has another form of it.
+   * `notCancelled`: the cancellation is sent later; `changed`: the insurer has another form of it; `removed`: he alone
+   * has it; `unsent` and `unsentCancellation`: written after the close.
    */
-  outcome: "waits" | "uncertain" | "refused" | "expired" | "notCancelled" | "changed";
+  outcome:
+    | "waits"
+    | "uncertain"
+    | "refused"
+    | "expired"
+    | "notCancelled"
+    | "changed"
+    | "removed"
+    | "unsent"
+    | "unsentCancellation";
   /** Markup in Slovak, of the insurer or the connection. Without one the outcome's usual reason is told. */
   reason?: string | undefined;
   barcode?: string | undefined;
+  /** The section as the insurer has it, where the record says something else. */
+  registered?: SectionEntry | undefined;
   /** Texts for what the stored record does not have, or no longer. */
   patient?: string;
   item?: string;
@@ -51,8 +63,15 @@ const outcomes: { [outcome in PrescriptionNotice["outcome"]]: [reason: string, n
   refused: ["Poisťovňa odmietla", "Znova sa neodošle, podľa potreby predpíšte nanovo"],
   expired: ["Nepodarilo sa odoslať", "Už sa neodošle, podľa potreby predpíšte nanovo"],
   notCancelled: ["Poisťovňa je nedostupná", "Storno sa odošle neskôr, predpis dovtedy platí"],
-  changed: ["Poisťovňa má pôvodnú podobu", "Zrušte predpis a napíšte ho nanovo"],
+  changed: ["Poisťovňa má pôvodnú podobu", "Stornujte predpis a napíšte ho nanovo"],
+  removed: ["Odstránené z dekurzu", "Predpis platí ďalej, v novom dekurze ho stornujte cez xr a čiarový kód"],
+  unsent: ["Pridané do uzavretého dekurzu", "Nie je zaregistrované, predpíšte v novom dekurze"],
+  unsentCancellation: [
+    "Storno je v uzavretom dekurze",
+    "Neodošle sa a predpis platí ďalej, stornujte ho v histórii cez „stornovať recept“",
+  ],
 };
+const final: PrescriptionNotice["outcome"][] = ["uncertain", "refused", "expired"];
 const cancellationEnds = "Storno sa už neodošle, predpis platí ďalej";
 
 const keyOf = ({ recordId, sectionCode, sectionId }: PrescriptionRef): string =>
@@ -93,6 +112,17 @@ export class Notices {
     if (!known.isRead) await this.#show(known.identityKey, deliverTo.toAll, { refresh: true });
   }
 
+  /** The insurer no longer has it, in whatever form. */
+  async settleCancelled(cancelled: string): Promise<void> {
+    for (const { barcode, prescription } of [...this.#all.values()])
+      if (barcode === cancelled) await this.settle(prescription);
+  }
+
+  /** What is told of a record, also what the doctor has deleted. */
+  about(recordId: string): PrescriptionNotice[] {
+    return [...this.#all.values()].filter(({ prescription }) => prescription.recordId === recordId);
+  }
+
   /** For a window that has just been opened. */
   async remind(identity: SafeIdentity, response: Response): Promise<void> {
     const message = await this.#messageFor(identityKeyOf(identity));
@@ -104,9 +134,9 @@ export class Notices {
     const identityKey = identityKeyOf(identity);
     for (const [key, notice] of this.#all) {
       if (notice.identityKey !== identityKey || notice.told > until) continue;
-      // What waits may be told again: then he knows it already.
-      if (notice.outcome === "waits" || notice.outcome === "notCancelled") notice.isRead = true;
-      else this.#all.delete(key);
+      // The others may be told again: then he knows it already.
+      if (final.includes(notice.outcome)) this.#all.delete(key);
+      else notice.isRead = true;
     }
     this.#write();
     await this.#show(identityKey, deliverTo.toAll, { refresh: true });
@@ -153,7 +183,8 @@ export class Notices {
     if (!record) return;
     const person = await patient.findById(String(record.patientId));
     if (person) notice.patient = nameOf(person);
-    const section = record.data?.[sectionCode]?.find(({ id }) => sameText(id, sectionId));
+    const section =
+      notice.registered ?? record.data?.[sectionCode]?.find(({ id }) => sameText(id, sectionId));
     if (section) notice.item = itemOf(new SectionHelper<string>(sectionCode, section));
   }
 
@@ -183,7 +214,7 @@ export class Notices {
 
 function headingOf({ outcome, reason, prescription }: OpenNotice): string {
   const [usual, next] = outcomes[outcome];
-  const isLostCancellation = prescription.sectionCode === "xr" && outcome !== "notCancelled";
+  const isLostCancellation = prescription.sectionCode === "xr" && final.includes(outcome);
   const why = outcome === "refused" && reason ? `${usual}: ${reason}` : reason || usual;
   return `${why.replace(/\.$/, "")}. ${isLostCancellation ? cancellationEnds : next}:`;
 }

@@ -146,6 +146,7 @@ class Recovery {
         log.info({ action, prescription, refusal }, "recovery record sent");
         if (barcode && !refusal) cancelled.add(barcode);
       }
+      if (barcode && !refusal) await this.#ws.notices.settleCancelled(barcode);
       if (refusal && !otherWay(file, action)) await this.#tell({ ...record, reason: refusal }, "refused");
       else if (prescription && !refusal) await this.#ws.notices.settle(prescription);
       return "done";

@@ -4,6 +4,7 @@ import type { Hr } from "../../../shared/types/record.ts";
 import { removeLostAppointments } from "./appointments.ts";
 import { announceState } from "./close.ts";
 import { rebuildInfo } from "./info.ts";
+import { tellPrescriptionChanges } from "./prescription-changes.ts";
 import { keepAnswers } from "./prescriptions.ts";
 
 type Context = HookContext<Hr>;
@@ -23,6 +24,7 @@ export function beforeSave(ctx: Context): void {
 
 export async function afterSave(ctx: Context): Promise<void> {
   announceState(ctx);
+  tellPrescriptionChanges(ctx);
   rebuildInfo(ctx);
   await removeLostAppointments(ctx);
 }

@@ -82,6 +82,7 @@ async function send(
       const refusal = getPredpisErrorMessage(undefined, output);
       if (refusal) return { refusal };
       ws.cancelled.add(barcode);
+      void ws.notices.settleCancelled(barcode);
       ws.log.info({ operation: action, barcode }, "Storno success");
       return { output: output ?? {} };
     },

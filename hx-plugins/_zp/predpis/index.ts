@@ -9,6 +9,7 @@ import { asNumber } from "../../../shared/scalar.ts";
 import { patientKeyOf } from "../codes.ts";
 import type { ZpWs } from "../zp-ws.ts";
 import { cancel } from "./cancellation.ts";
+import { tellChanges } from "./changes.ts";
 import { type JobOutcome, tellOutcomes } from "./outcomes.ts";
 import type { PrescriptionContext } from "./prescription.ts";
 import { register } from "./registration.ts";
@@ -25,7 +26,12 @@ const checkPredpisStatus = (section: SectionHelper): boolean =>
   asNumber(section.print("status")) < 1 && !section.print("barcode");
 
 export function predpis(ws: ZpWs): PluginHandler {
-  return (_msg, { session, patient, identity }, response) => {
+  return (msg, data, response) => {
+    if (msg === "DATA_PRESCRIPTIONS_CHANGED") {
+      tellChanges(ws, data, response).catch((error) => ws.log.error({ err: error }, msg));
+      return false;
+    }
+    const { session, patient, identity } = data;
     const patientKey = patientKeyOf(patient);
     // The record is still open: its next close sends what has no barcode yet.
     if (response.isLeftOver) return false;

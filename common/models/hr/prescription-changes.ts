@@ -1,0 +1,33 @@
+import { isDeepStrictEqual } from "node:util";
+import { createLogger } from "../../../lib/logger.ts";
+import type { HookContext } from "../../../lib/rest/index.ts";
+import { hrStates } from "../../../shared/cs.ts";
+import { barcodeOf, registeredCodes } from "../../../shared/registered-prescriptions.ts";
+import type { ServerMessage } from "../../../shared/types/plugin.ts";
+import type { Hr, SectionEntry } from "../../../shared/types/record.ts";
+
+const log = createLogger("hr");
+
+const codes = [...registeredCodes, "xr"];
+const sectionsOf = ({ data }: Hr): SectionEntry[] => codes.flatMap((code) => data?.[code] ?? []);
+/** Comments and priorities are no part of a prescription. */
+const valuesOf = (sections: SectionEntry[]) => sections.map(({ id, value }) => ({ id, value }));
+
+/** Lets the insurers' plugins tell who changes prescriptions that were sent already: a save alone sends nothing. */
+export function tellPrescriptionChanges({ app, options, currentInstance, instance }: HookContext<Hr>): void {
+  if (!currentInstance || !instance || options.skipChanged || app.get("hoooked") === false) return;
+  if (instance.state === hrStates.canceled) return;
+  const [before, after] = [sectionsOf(currentInstance), sectionsOf(instance)];
+  const isSent = currentInstance.state === hrStates.closed || before.some(barcodeOf);
+  if (!isSent || isDeepStrictEqual(valuesOf(before), valuesOf(after))) return;
+  const data = Object.fromEntries(codes.map((code) => [code, currentInstance.data?.[code] ?? []]));
+  // The doctor whose visit it is has registered them, whoever changes them.
+  const message: ServerMessage = {
+    msg: "DATA_PRESCRIPTIONS_CHANGED",
+    identity: instance.ownerId,
+    payload: { session: instance, previous: { state: currentInstance.state, data } },
+  };
+  app
+    .get("msgToHx")(message, { uiId: options.sparkId, ci: options.identity })
+    .catch((error) => log.error({ err: error }, "%s of %s", message.msg, instance.id));
+}

@@ -1,0 +1,126 @@
+/** What a doctor reads who changes a visit whose prescriptions the insurer has. */
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { DekurzJSON, Hr, SectionEntry } from "../../../shared/types/record.ts";
+import { content, r, type SectionDraft, section, vd } from "../../../test/builders.ts";
+import { InsuredPractice } from "../../../test/insurers.ts";
+import { startLimit } from "../../../test/server.ts";
+import type { UserWindow } from "../../../test/server-process.ts";
+
+let practice: InsuredPractice;
+let doctor: UserWindow;
+
+beforeAll(async () => {
+  practice = await InsuredPractice.open({ "vszp-predpis": {}, "vszp-recovery": {}, "blo-predpis": {} });
+  doctor = await practice.server.openWindow("doktor");
+}, startLimit);
+afterAll(() => practice.remove());
+
+const drug = (name: string, schedule = "0-1-0", code = "0001"): SectionDraft =>
+  r("", schedule, { id: [`${name} | tbl`, { id: code, idClassid: "liek", propCena: "2.50" }] });
+
+const close = async (...sections: SectionDraft[]): Promise<Hr & { data: DekurzJSON }> => {
+  const record = await practice.write(doctor, "Dubový", ...sections);
+  return (await practice.close(doctor, record)).stored as Hr & { data: DekurzJSON };
+};
+const barcodeOf = (entry: SectionEntry | undefined) => String(entry?.value["barcode"]?.value);
+
+/** Saves the record as a window does, with changed content. */
+const save = (record: Hr, change: (data: DekurzJSON) => void, window = doctor): Promise<Hr> => {
+  const data = structuredClone(record.data ?? {}) as DekurzJSON;
+  change(data);
+  return window.call("PUT", `/patients/${record.patientId}/hrs/${record.id}`, { ...record, data });
+};
+const dose = (value: string) => (data: DekurzJSON) => {
+  for (const one of data["r"] ?? []) one.value["schedule"] = { value };
+};
+
+const messages = () =>
+  doctor.frames.filter(({ type, payload }) => type === "MESSAGE" && /notices/.test(payload.id));
+/** What the doctor sees now. */
+const read = (): string[] => {
+  const text = messages().at(-1)?.payload.text ?? true;
+  return text === true ? [] : text.split("<br>").slice(1);
+};
+
+const has = (...texts: string[]) => texts.map((text) => expect.stringContaining(text));
+
+it("says that the insurer has the old form, once, until the change is undone", async () => {
+  const record = await close(vd("I10"), drug("Perinin"));
+  const barcode = barcodeOf(record.data["r"]?.[0]);
+  await save(record, (data) => {
+    for (const { value, props } of data["r"] ?? []) {
+      Object.assign(value["id"]?.props ?? {}, { propCena: "9.90" });
+      Object.assign(props, { comment: "dôležité", priority: 2 });
+    }
+  });
+  await save(record, dose("9"));
+  await expect.poll(read).toEqual(has("pôvodnú podobu", `– Dubový Jozef, Perinin, ${barcode}`));
+  await save(record, dose("9-9-9"));
+  await save(record, (data) => {
+    data["r"] = [];
+  });
+  await expect.poll(read).toEqual(has("Odstránené", `– Dubový Jozef, Perinin, ${barcode}`));
+  await save(record, () => {});
+  await expect.poll(read).toEqual([]);
+  expect(messages()).toHaveLength(3);
+});
+
+it("says that nothing is sent of what comes into a closed visit", async () => {
+  const { data: earlier } = await close(vd("I10"), drug("Starin"));
+  const record = await close(vd("I10"), drug("Perinin"));
+  const added = content(
+    vd(""),
+    vd(""),
+    drug("Novin"),
+    section("r-p", { id: "Vlastnin" }),
+    section("xr", { barcode: barcodeOf(earlier["r"]?.[0]) }),
+  );
+  const write = (...codes: string[]) =>
+    save(record, (data) => {
+      for (const code of codes) data[code] = [...(data[code] ?? []), ...(added[code] ?? [])];
+    });
+  await write("r-p");
+  await write("r", "r-p");
+  await expect.poll(read).toEqual(has("predpíšte v novom dekurze", "– Dubový Jozef, Novin"));
+  await write("r", "xr");
+  await expect
+    .poll(read)
+    .toEqual(
+      has("predpíšte", "Novin", "predpis platí ďalej", `storno predpisu ${barcodeOf(earlier["r"]?.[0])}`),
+    );
+  await write();
+  await expect.poll(read).toEqual([]);
+});
+
+it("tells of a visit that stayed open, until the old form is cancelled", async () => {
+  const half = await close(drug("Zlin"), vd("I10"), drug("Perinin"));
+  const barcode = barcodeOf(half.data["r"]?.[1]);
+  expect([half.state, barcode]).toEqual([0, expect.stringMatching(/^25/)]);
+  await save(half, dose("9-9-9"));
+  await expect.poll(read).toEqual(has("pôvodnú podobu", barcode));
+  await close(section("xr", { barcode }));
+  await expect.poll(read).toEqual([]);
+  await save(half, dose("8-8-8"));
+  // Another one's message comes behind whatever would be said of the first.
+  await save(await close(vd("I10"), drug("Novin")), dose("9-9-9"));
+  await expect.poll(read).toEqual(has("pôvodnú podobu", "Novin"));
+});
+
+it("says nothing again of what was read, and nothing of what still waits", async () => {
+  const record = await close(vd("I10"), drug("Perinin"));
+  await save(record, dose("9-9"));
+  await expect.poll(read).toEqual(has("pôvodnú podobu", "Novin", "Perinin"));
+  const { onDelete } = messages().at(-1)!.payload;
+  doctor.send(onDelete.code, onDelete.payload, doctor.user.ci);
+  await expect.poll(read).toEqual([]);
+  await save(record, dose("9-9-9"));
+
+  await practice.insurers.stop();
+  const waiting = await close(vd("I10"), drug("Cakin"));
+  await expect.poll(read).toEqual(has("Odošle sa neskôr", "Cakin"));
+  await save(waiting, dose("9-9-9"));
+  await save(waiting, (data) => {
+    data["r"]?.push(...(content(vd(""), vd(""), drug("Novsin"))["r"] ?? []));
+  });
+  await expect.poll(read).toEqual(has("Odošle sa neskôr", "Cakin", "predpíšte v novom dekurze", "Novsin"));
+});

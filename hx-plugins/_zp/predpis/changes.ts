@@ -1,0 +1,141 @@
+/**
+ * Insurers get the prescriptions of a record when it closes, and hear of nothing that is changed afterwards. Who
+ * changes it is told what they have.
+ */
+import { isDeepStrictEqual } from "node:util";
+import type { Response } from "../../../server/hxplugins/response.ts";
+import type { PluginMessageData } from "../../../server/hxplugins/types.ts";
+import { hrStates } from "../../../shared/cs.ts";
+import { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
+import { barcodeOf, cancelledBarcodes, registeredCodes } from "../../../shared/registered-prescriptions.ts";
+import type { Hr } from "../../../shared/types/record.ts";
+import { patientKeyOf } from "../codes.ts";
+import { identityKeyOf } from "../kept-requests.ts";
+import { itemOf, nameOf, type PrescriptionNotice } from "../notices.ts";
+import type { ZpWs } from "../zp-ws.ts";
+import { refOf } from "./outcomes.ts";
+import { buildPrescription, type PrescriptionContext } from "./prescription.ts";
+import { kindOf } from "./request.ts";
+
+/** What is told here, and taken back when the change is undone. */
+const afterwards: PrescriptionNotice["outcome"][] = ["changed", "removed", "unsent", "unsentCancellation"];
+
+type Found = Pick<PrescriptionNotice, "prescription" | "outcome" | "item" | "barcode" | "registered">;
+
+const sectionsOf = (record: Pick<Hr, "data">, codes: string[]): SectionHelper[] => {
+  const helper = new HrHelper(record);
+  return codes.flatMap((code) => helper.getSectionsByType(code) || []);
+};
+
+/** Whether the insurer would get something else of the section now: neither prices nor comments reach him. */
+export function isRewritten(context: PrescriptionContext, old: SectionHelper, now: SectionHelper): boolean {
+  const code = now.getSectionType();
+  const kind = kindOf(code);
+  if (!kind) return false;
+  const { id, order } = now.data;
+  // In the same place of the same record: the diagnosis before it is no part of the section.
+  const before = new SectionHelper(code, { ...old.data, id, order });
+  // Pages store numbers where servers have texts.
+  const asText = (_name: string, value: unknown) => (typeof value === "number" ? String(value) : value);
+  const [was, is] = [before, now].map((section) =>
+    JSON.stringify(buildPrescription(context, section, kind), asText),
+  );
+  return was !== is;
+}
+
+/** What was registered under a barcode, and no longer stands so in the record. */
+function findRewritten(context: PrescriptionContext, registered: Iterable<SectionHelper>): Found[] {
+  const sections = sectionsOf(context.session, registeredCodes);
+  return [...registered].flatMap((old): Found[] => {
+    const barcode = barcodeOf(old.data);
+    const now = sections.find(({ data }) => barcodeOf(data) === barcode);
+    if (now && !isRewritten(context, old, now)) return [];
+    // A new section may get the id of one that is gone.
+    const prescription = { ...refOf(context, old), sectionId: barcode };
+    const outcome = now ? "changed" : "removed";
+    return [{ prescription, outcome, barcode, item: itemOf(old), registered: old.data }];
+  });
+}
+
+/** What a close of the record would send, by what makes it the same in another state of the record. */
+const toBeSent = (record: Pick<Hr, "data">): Map<string, SectionHelper> =>
+  new Map(
+    sectionsOf(record, [...registeredCodes, "xr"]).flatMap((section): [string, SectionHelper][] => {
+      const [code, barcode] = [section.getSectionType(), barcodeOf(section.data)];
+      if (code === "xr") return barcode ? [[barcode, section]] : [];
+      // One without an item has only been begun.
+      return barcode || !itemOf(section) ? [] : [[`${code}/${section.data.id}`, section]];
+    }),
+  );
+
+/** What came into a record after its close: nothing of it is sent. */
+function findAdded(
+  context: PrescriptionContext,
+  previous: Pick<Hr, "data">,
+  isTold: (found: Found) => boolean,
+): Found[] {
+  const old = toBeSent(previous);
+  return [...toBeSent(context.session)].flatMap(([key, section]) => {
+    const isCancellation = section.getSectionType() === "xr";
+    const found: Found = {
+      prescription: refOf(context, section),
+      item: itemOf(section),
+      outcome: isCancellation ? "unsentCancellation" : "unsent",
+    };
+    return !old.has(key) || isTold(found) ? [found] : [];
+  });
+}
+
+/** Tells of a barcode whether it was cancelled. A cancellation in the same visit may never have been sent. */
+async function cancellations({ app, cancelled }: ZpWs, { session }: PrescriptionContext) {
+  const records = await app.models.hr.find({ where: { patientId: session.patientId } });
+  const elsewhere = cancelledBarcodes(records.filter(({ id }) => id !== session.id));
+  return (barcode: string): boolean => cancelled.has(barcode) || elsewhere.has(barcode);
+}
+
+/** `previous`: the record as it was stored before this change. */
+export async function tellChanges(
+  ws: ZpWs,
+  { session, previous, patient, identity }: PluginMessageData,
+  response: Response,
+): Promise<void> {
+  const patientKey = patientKeyOf(patient);
+  if (!identity || !patientKey) return;
+  const context: PrescriptionContext = { session, patient, identity, patientKey };
+  const told = ws.notices.about(String(session.id)).filter(({ outcome }) => afterwards.includes(outcome));
+  const noticeOf = ({ prescription, barcode }: Found) =>
+    told.find((one) =>
+      barcode ? one.barcode === barcode : isDeepStrictEqual(one.prescription, prescription),
+    );
+
+  const isCancelled = await cancellations(ws, context);
+  const registered = new Map(
+    [
+      ...sectionsOf(previous, registeredCodes),
+      // It was changed before, and the insurer has the first form.
+      ...told.flatMap(({ prescription, registered: first }) =>
+        first ? new SectionHelper<string>(prescription.sectionCode, first) : [],
+      ),
+    ].map((section) => [barcodeOf(section.data), section]),
+  );
+  for (const barcode of registered.keys()) if (!barcode || isCancelled(barcode)) registered.delete(barcode);
+  const isClosed = [previous, session].every(({ state }) => state === hrStates.closed);
+  const found = findRewritten(context, registered.values());
+  if (isClosed && ws.isEnabled({ identity }, true))
+    found.push(...findAdded(context, previous, (one) => noticeOf(one) !== undefined));
+
+  const identityKey = response.params.uiInfo?.ci ?? identityKeyOf(identity);
+  const open = new Set(told);
+  for (const one of found) {
+    const notice = noticeOf(one);
+    if (notice) open.delete(notice);
+    if (notice?.outcome === one.outcome && notice.item === one.item) continue;
+    const known = notice && { prescription: notice.prescription, registered: notice.registered };
+    await ws.notices.tell({ ...one, ...known, identityKey, patient: nameOf(patient) }, response);
+  }
+  for (const { prescription, barcode, registered: first } of open) {
+    // Rewritten while its request was on the way: nobody can say here whether it is as it was sent.
+    const isUncertain = barcode && !first && !isCancelled(barcode);
+    if (!isUncertain) await ws.notices.settle(prescription);
+  }
+}
