@@ -6,6 +6,8 @@ import { createIfMissing, type Database, type OpenDatabase } from "./pouch.ts";
 import { StoreError, statusOf } from "./store-error.ts";
 import type { Connector, FindOptions, ModelSource, StoredDoc, ViewOptions, ViewResult } from "./types.ts";
 import { whileUnchanged } from "./unchanged.ts";
+import { buildMissingViews, isBuildUnfinished } from "./view-builder.ts";
+import { whileViewsRest } from "./view-gate.ts";
 import { bestLookup, matches, parseWhere, type Query, refuseRemovalOfAll } from "./where.ts";
 
 /** Every request asks it for a token, an account and roles. */
@@ -152,10 +154,12 @@ export function createConnector(open: OpenDatabase = openDatabase): Connector {
           if (!(await storeDesign(db, name, design))) continue;
           changed.push(...Object.keys(design.views).map((view) => `${name}/${view}`));
         }
-        if (changed.length === 0) continue;
+        const isRemote = db.adapter === "http";
+        if (changed.length === 0 && (isRemote || !(await isBuildUnfinished(db)))) continue;
         await db.viewCleanup();
-        // Over all records this takes a minute, better now than when the first patient stands at the desk.
-        await Promise.all(changed.map((view) => db.query(view, { limit: 0 })));
+        // Over all records this takes its time, better now than when the first patient stands at the desk.
+        if (isRemote) await Promise.all(changed.map((view) => db.query(view, { limit: 0 })));
+        else await whileViewsRest(db, () => buildMissingViews(db));
       }
     },
 

@@ -1,10 +1,12 @@
 import LevelDbAdapter from "pouchdb-adapter-leveldb";
+import { slices } from "../lists.ts";
 import { afterIndexCheck } from "./index-check.ts";
 import { readFailure, storeAt } from "./level.ts";
+import { type Known, listRange, type RangeOptions } from "./level-range.ts";
 import { refuseMalformed, type StorageAdapter } from "./malformed.ts";
 import { closeWithIndexes } from "./map-reduce.ts";
 import type { Database } from "./pouch.ts";
-import { readStoredJson } from "./stored-json.ts";
+import { changeKey, type ReadableLevel, readStoredJson } from "./stored-json.ts";
 import type { StoredDoc } from "./types.ts";
 
 interface Row {
@@ -15,9 +17,9 @@ interface Row {
   error?: string;
 }
 
-interface AllDocsOptions {
+interface AllDocsOptions extends RangeOptions {
   keys?: string[];
-  key?: string;
+  inclusive_end?: boolean;
   include_docs?: boolean;
   attachments?: boolean;
   conflicts?: boolean;
@@ -56,7 +58,7 @@ export function levelAdapter(Pouch: {
       function FastLevelPouch(this: Adapter, options: { name: string }, callback: Callback<unknown>): void {
         Base.call(this, options, afterIndexCheck(this, options.name, callback));
         tellFailures(this);
-        readTogether(this);
+        readTogether(this, options.name);
         closeWithIndexes(this);
         refuseMalformed(this);
         this.storedJson = async (ids) => {
@@ -84,7 +86,7 @@ function tellFailures(db: Adapter): void {
  * The stock adapter opens an iterator for every key and reads the contents of a range one after the other. The
  * records of a patient take a quarter of the time when all are asked for at once.
  */
-function readTogether(db: Adapter): void {
+function readTogether(db: Adapter, location: string): void {
   const allDocs = db._allDocs;
 
   /** Null for a removed document, undefined for one that never was. */
@@ -124,27 +126,51 @@ function readTogether(db: Adapter): void {
         return options.include_docs ? { ...row, doc: withStubs(doc) } : row;
       }),
     );
-    const count = await new Promise<number>((resolve, reject) => {
+    return { total_rows: await countDocs(), offset: 0, rows };
+  };
+
+  const countDocs = () =>
+    new Promise<number>((resolve, reject) => {
       db._info((error, info) => (error ? reject(error) : resolve(info!.doc_count)));
     });
-    return { total_rows: count, offset: 0, rows };
+
+  /** The contents that belong to a listing; undefined for those that were replaced since. */
+  const contentsOf = async (store: ReadableLevel, listed: Known[]): Promise<(StoredDoc | undefined)[]> => {
+    const docs: (StoredDoc | undefined)[] = [];
+    for (const some of slices(listed, DOCS_AT_A_TIME)) {
+      const texts = await store.getMany(
+        some.map(({ winningRev, rev_map }) => changeKey(rev_map[winningRev]!)),
+      );
+      docs.push(
+        ...some.map(({ id, winningRev }, index) => {
+          const text = texts[index];
+          return text && { ...JSON.parse(text.toString()), _id: id, _rev: winningRev };
+        }),
+      );
+    }
+    return docs;
   };
 
   const byRange = async (options: AllDocsOptions): Promise<AllDocsResult> => {
-    const result = await stock({ ...options, include_docs: false });
-    const docs = await readAll(result.rows.map((row) => row.id!));
-    // One was removed since the ids were read. Left out it would shorten the page, and a short page is the last.
-    if (!docs.every(Boolean)) return byRange(options);
-    const rows = result.rows.map((row, index): Row => {
-      const doc = docs[index]!;
-      return { ...row, value: { rev: doc._rev! }, doc: withStubs(doc) };
+    const store = storeAt(location);
+    const listed = store && (await listRange(store, options));
+    if (!listed) return stock(options);
+    const docs = await contentsOf(store, listed);
+    const replaced = listed.flatMap(({ id }, index) => (docs[index] ? [] : id));
+    const later = new Map((await readAll(replaced)).map((doc, index) => [replaced[index], doc]));
+    // One was removed since. Left out it would shorten the page, and a short page is the last.
+    if (![...later.values()].every(Boolean)) return byRange(options);
+    const rows = listed.map(({ id }, index): Row => {
+      const doc = docs[index] ?? later.get(id)!;
+      return { id, key: id, value: { rev: doc._rev! }, doc: withStubs(doc) };
     });
-    return { ...result, rows };
+    return { total_rows: await countDocs(), offset: options.skip!, rows };
   };
 
-  db._allDocs = (options, callback) => {
-    const { keys, include_docs, attachments, conflicts, deleted, update_seq } = options;
-    const isPlain = !attachments && !conflicts && !deleted && !update_seq;
+  db._allDocs = (asked, callback) => {
+    const options = toTheEnd(asked);
+    const { keys, include_docs, attachments, conflicts, deleted, update_seq, inclusive_end } = options;
+    const isPlain = !attachments && !conflicts && !deleted && !update_seq && inclusive_end !== false;
     if (!isPlain || !(keys || include_docs)) return allDocs.call(db, options, callback);
     const reading = keys ? byKeys(keys, options) : byRange(options);
     reading.then(
@@ -153,6 +179,13 @@ function readTogether(db: Adapter): void {
     );
     return undefined;
   };
+}
+
+/** The library ends a range without an end before ids that begin with "Č". Backups would go without them. */
+function toTheEnd(options: AllDocsOptions): AllDocsOptions {
+  if (options.keys || options.key) return options;
+  const last = options.descending ? "startkey" : "endkey";
+  return { ...options, [last]: options[last] || "\u{10ffff}" };
 }
 
 function withStubs(doc: StoredDoc): StoredDoc {

@@ -33,7 +33,8 @@ it("takes no document for missing that can't be read", async () => {
 it("gives a whole page though a document on it is removed while it is read", async () => {
   const { _rev = "" } = await db.get("b");
   const [page] = await Promise.all([db.allDocs({ limit: 2, include_docs: true }), db.remove("b", _rev)]);
-  expect(page.rows.map((row) => row.doc?._id)).toEqual(["a", "c"]);
+  // As it was before or after.
+  expect(["a,b", "a,c"]).toContain(page.rows.map((row) => row.doc?._id).join());
 });
 
 it("opens no folder that has lost its file CURRENT, and deletes nothing there", async () => {

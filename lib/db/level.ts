@@ -13,6 +13,9 @@ interface GetOptions {
 
 /** The hooks of the storage engine's JavaScript face. */
 interface Level extends ReadableLevel {
+  open(options: object, callback: Callback): void;
+  batch(operations: object[], callback: Callback): void;
+  close(callback: Callback): void;
   _get(key: string, options: GetOptions, callback: Callback<Value>): void;
   _getMany(keys: string[], options: GetOptions, callback: Callback<Value[]>): void;
   _batch(operations: unknown[], options: object, callback: Callback): void;

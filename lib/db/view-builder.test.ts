@@ -1,7 +1,9 @@
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, it } from "vitest";
+import { afterAll, expect, it, vi } from "vitest";
+import { createConnector } from "./connector.ts";
+import { storeAt } from "./level.ts";
 import { createStorage, type Database, type StorageKind } from "./pouch.ts";
 import type { DesignDoc } from "./types.ts";
 import { quickViewBuilder } from "./view-builder.ts";
@@ -26,6 +28,82 @@ const read = (db: Database) => Promise.all(queries.map(([view, options]) => db.q
 
 const folders: string[] = [];
 afterAll(() => Promise.all(folders.map((folder) => rm(folder, { recursive: true, force: true }))));
+
+/** All that the store of an index holds; the numbers of the changes follow the order of writing. */
+async function storedIn(index: string): Promise<string[]> {
+  const iterator = storeAt(index)!.iterator({ keyAsBuffer: false, valueAsBuffer: false });
+  const found: string[] = [];
+  for (;;) {
+    const [key, value] = await new Promise<(string | undefined)[]>((resolve, reject) => {
+      iterator.next((error, ...entry) => (error ? reject(error) : resolve(entry)));
+    });
+    if (key === undefined) return found.sort();
+    if (key.endsWith("_local_uuid")) continue;
+    const change = /^\xffby-sequence\xff\d+$/.test(key) ? "change" : key;
+    found.push(`${change} ${value?.replace(/(?<="rev_map":\{"[^"]+":|"seq":)\d+/g, "n")}`);
+  }
+}
+
+it("writes indexes as the library does, into which it goes on writing", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "olva-views-"));
+  folders.push(folder);
+  const docs = ["a", "č", "x/1"].map((_id, size) => ({
+    _id,
+    patient: size ? "p" : undefined,
+    size,
+    tags: ["ž", "ž"],
+  }));
+  const [quick, slow] = await Promise.all(
+    ["quick", "slow"].map(async (name) => {
+      const db = new (createStorage(folder, "leveldb"))(name);
+      db.on("error", () => {});
+      await db.bulkDocs(docs);
+      if (name === "quick") await quickViewBuilder(db, designs);
+      else
+        for (const [id, design] of Object.entries(designs)) await db.put({ _id: `_design/${id}`, ...design });
+      await read(db);
+      return (await readdir(folder)).filter((one) => one.startsWith(`${name}-mrview-`)).sort();
+    }),
+  );
+  expect(quick).toHaveLength(3);
+  for (const [place, index] of quick!.entries())
+    expect(await storedIn(join(folder, index))).toEqual(await storedIn(join(folder, slow![place]!)));
+});
+
+it("goes on with a new start when the server was stopped in the middle", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "olva-views-"));
+  folders.push(folder);
+  const open = () => {
+    const db = new (createStorage(folder, "leveldb"))("ambdata");
+    db.on("error", () => {});
+    return db;
+  };
+  const docs = Array.from({ length: 3500 }, (_, i) => ({
+    _id: `doc${i}`,
+    patient: "p",
+    size: i,
+    tags: ["a"],
+  }));
+  const first = open();
+  await first.bulkDocs(docs);
+  const { allDocs } = first;
+  let pages = 0;
+  vi.spyOn(first, "allDocs").mockImplementation((...args) => {
+    const isPage = (args[0] as { limit?: number } | undefined)?.limit !== undefined;
+    if (isPage && ++pages === 3) throw new Error("stopped");
+    return allDocs.apply(first, args);
+  });
+  const model = { name: "all", database: "ambdata", designDocs: designs };
+  await expect(createConnector(() => first).autoupdate([model])).rejects.toThrow("stopped");
+  vi.restoreAllMocks();
+  await first.close();
+
+  const second = open();
+  await createConnector(() => second).autoupdate([model]);
+  expect((await second.query("hr/byPatient", { stale: "ok" })).rows).toHaveLength(docs.length);
+  expect((await second.query("count/all")).rows[0]?.value).toBe(docs.length);
+  await second.close();
+});
 
 it.each<StorageKind>(["leveldb", "sqlite"])(
   "builds the same views as the library over %s, and they go on living",

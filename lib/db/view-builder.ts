@@ -4,6 +4,7 @@ import { collate, normalizeKey, toIndexableString } from "pouchdb-collate";
 import { createLogger } from "../logger.ts";
 import { storeDesign } from "./design-docs.ts";
 import { isIndex } from "./index-check.ts";
+import { type IndexEntry, openIndex, type StoredView, writerFor } from "./index-writer.ts";
 import { rowsOf, signatureOf } from "./map-reduce.ts";
 import { pagesOf } from "./pages.ts";
 import type { Database, OpenDatabase } from "./pouch.ts";
@@ -12,55 +13,75 @@ import type { DesignDoc, StoredDoc } from "./types.ts";
 
 export type DesignDocs = { [name: string]: DesignDoc };
 
-interface StoredView {
-  /** Design document, "/" and view. */
-  name: string;
-  map: string;
-  reduce?: string;
-}
-
-/** A view as the database library keeps it open. */
-interface OpenIndex {
-  db: Database;
-  seq: number | string;
-}
-
 const DOCS_AT_A_TIME = 1000;
 
 /**
  * Builds the views of a database that no server serves at the time: `true` takes those of its stored design
- * documents, else the given ones are stored and taken. Existing indexes are made anew. Each document is read
- * once for all views; the library would read it again for every view, and more slowly.
+ * documents, else the given ones are stored and taken. Existing indexes are made anew.
  */
 export async function quickViewBuilder(db: Database, selection: true | DesignDocs): Promise<void> {
   if (selection !== true) {
     for (const [name, design] of Object.entries(selection)) await storeDesign(db, name, design);
   }
-  const views = (await storedViews(db)).filter(
-    ({ name }) => selection === true || Object.hasOwn(selection, name.split("/")[0]!),
-  );
-  await dropIndexes(db, views);
+  const isWanted = ({ name }: StoredView) =>
+    selection === true || Object.hasOwn(selection, name.split("/")[0]!);
+  await buildViews(db, (await storedViews(db)).filter(isWanted));
+}
 
+/** Builds those that nobody has built yet, or not to their end. */
+export async function buildMissingViews(db: Database): Promise<void> {
+  const views = await storedViews(db);
   const indexes = await Promise.all(views.map((view) => openIndex(db, view)));
-  const { update_seq } = await db.info();
-  for await (const { rows } of pagesOf(db, { limit: DOCS_AT_A_TIME, include_docs: true })) {
-    const docs = rows.flatMap(({ id, doc }) => (doc && !id.startsWith("_design/") ? doc : []));
-    await Promise.all(
-      views.map(({ map }, index) =>
-        indexes[index]!.db.bulkDocs(docs.flatMap((doc) => indexEntries(map, doc))),
-      ),
-    );
+  await buildViews(
+    db,
+    views.filter((_, place) => !indexes[place]!.seq),
+  );
+}
+
+/** Each document is read once for all views; the library would read it again for every view, and more slowly. */
+async function buildViews(db: Database, views: StoredView[]): Promise<void> {
+  const note = await readNote(db);
+  if (views.length > 0) {
+    await db.put({ ...note, _id: BUILDING });
+    await fillIndexes(db, views);
   }
-  for (const index of indexes) {
-    await index.db.put({ _id: "_local/lastSeq", seq: update_seq });
-    index.seq = update_seq;
+  const done = await readNote(db);
+  if (done) await db.remove(BUILDING, done._rev!);
+}
+
+/** While this document is there, views are being built, or were when the server was stopped. */
+const BUILDING = "_local/views-being-built";
+const readNote = (db: Database): Promise<StoredDoc | undefined> => readIfThere(db, BUILDING);
+export const isBuildUnfinished = async (db: Database): Promise<boolean> => Boolean(await readNote(db));
+
+async function fillIndexes(db: Database, views: StoredView[]): Promise<void> {
+  await dropIndexes(db, views);
+  // Views that are alike share an index.
+  const indexed = [...new Map(views.map((view) => [signatureOf(view), view])).values()];
+  const writers = await Promise.all(indexed.map((view) => writerFor(db, view)));
+  let writing: Promise<unknown> = Promise.resolve();
+  try {
+    const { update_seq } = await db.info();
+    for await (const { rows } of pagesOf(db, { limit: DOCS_AT_A_TIME, include_docs: true })) {
+      const docs = rows.flatMap(({ id, doc }) => (doc && !id.startsWith("_design/") ? doc : []));
+      const entries = indexed.map(({ map }) => docs.flatMap((doc) => indexEntries(map, doc)));
+      await writing;
+      writing = Promise.all(writers.map((writer, place) => writer.write(entries[place]!)));
+      // Its failure is met with the next page.
+      writing.catch(() => {});
+    }
+    await writing;
+    for (const writer of writers) await writer.finish(update_seq);
+  } finally {
+    await Promise.allSettled([writing]);
+    await Promise.all(writers.map((writer) => writer.close()));
   }
   // What was written meanwhile.
   for (const { name } of views) await db.query(name, { limit: 0 });
 }
 
 /** The entries of one document, as the library writes them: its rows, and the list by which it finds them again. */
-function indexEntries(map: string, doc: StoredDoc): object[] {
+function indexEntries(map: string, doc: StoredDoc): IndexEntry[] {
   const rows = rowsOf(map, doc)
     .map(({ key, value }) => ({ key: normalizeKey(key), value: normalizeKey(value) }))
     .sort((a, b) => collate(a.key, b.key) || collate(a.value, b.value));
@@ -89,18 +110,15 @@ export async function viewsOf(db: Database): Promise<string[]> {
   return (await storedViews(db)).map((view) => view.name);
 }
 
-async function openIndex(db: Database, view: StoredView): Promise<OpenIndex> {
-  await db.query(view.name, { limit: 0, stale: "ok" });
-  const open = (db as unknown as { _cachedViews: { [signature: string]: Promise<OpenIndex> } })._cachedViews;
-  return (await open[signatureOf(view)])!;
-}
-
-async function dropIndexes(db: Database, views: StoredView[]): Promise<void> {
-  // The library notes here which indexes belong to a view.
-  const noted = await db.get("_local/mrviews").catch((error) => {
+const readIfThere = (db: Database, id: string): Promise<StoredDoc | undefined> =>
+  db.get(id).catch((error) => {
     if (statusOf(error) === 404) return undefined;
     throw error;
   });
+
+async function dropIndexes(db: Database, views: StoredView[]): Promise<void> {
+  // The library notes here which indexes belong to a view.
+  const noted = await readIfThere(db, "_local/mrviews");
   const indexes = (noted?.["views"] ?? {}) as { [view: string]: { [index: string]: true } };
   const Storage = db.constructor as new (name: string, options: object) => Database;
   const options = (db as unknown as { __opts: object }).__opts;

@@ -1,11 +1,12 @@
 /** The storage without the data server, in a process of its own that does one work after another for `databases.ts`. */
 import LevelDbAdapter from "pouchdb-adapter-leveldb";
 import PouchCore from "pouchdb-core";
+import { createConnector } from "../../lib/db/connector.ts";
 import { storeDesign } from "../../lib/db/design-docs.ts";
 import { stock } from "../../lib/db/map-reduce.ts";
 import { createStorage, type Database, type PouchConstructor, storageKind } from "../../lib/db/pouch.ts";
 import { type DesignDocs, quickViewBuilder } from "../../lib/db/view-builder.ts";
-import { milliseconds } from "./tools.ts";
+import { medians, milliseconds } from "./tools.ts";
 
 /** What is measured, with the item of each single work. */
 export interface Works {
@@ -65,9 +66,32 @@ async function buildByQueries(db: Database, designs: DesignDocs): Promise<void> 
   }
 }
 
+const builders = {
+  quickly: quickViewBuilder,
+  "by queries": buildByQueries,
+  /** As a start does it after an update. */
+  "after an update": (db: Database, designDocs: DesignDocs) =>
+    createConnector(() => db).autoupdate([{ name: "all", database: "ambdata", designDocs }]),
+};
+
+/** How much longer it takes to find a patient's records and read them as they are stored than to read them alone. */
+async function compareReading(db: Database, patientId: string): Promise<number> {
+  const find = async () => (await db.query("hr/byPatientId", { key: patientId })).rows.map(({ id }) => id);
+  const ids = await find();
+  const read = async (known: string[]) =>
+    (await db.storedJson!(known)).map((json) => JSON.parse(String(json)));
+  const rivals = [
+    () => milliseconds(async () => db.storedJson!(await find())),
+    () => milliseconds(() => read(ids)),
+  ];
+  const [found = 0, known = 1] = await medians(Array(100).fill(0), rivals);
+  return found / known;
+}
+
 export type Request =
   | { open: "storage" | "library"; place: Place }
-  | { build: "quickly" | "by queries"; designs: DesignDocs }
+  | { build: keyof typeof builders; designs: DesignDocs }
+  | { compareReading: string }
   | { work: Work }
   | { memory: true };
 
@@ -80,11 +104,11 @@ async function answer(request: Request): Promise<number> {
     return milliseconds(() => db.info());
   }
   if ("build" in request) {
-    const build = request.build === "quickly" ? quickViewBuilder : buildByQueries;
-    const took = await milliseconds(() => build(db, request.designs));
+    const took = await milliseconds(() => builders[request.build](db, request.designs));
     await db.close();
     return took;
   }
+  if ("compareReading" in request) return compareReading(db, request.compareReading);
   if ("work" in request) return milliseconds(() => perform(db, request.work));
   return process.memoryUsage().rss / 2 ** 20;
 }

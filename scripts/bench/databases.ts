@@ -64,7 +64,9 @@ export async function benchDatabases(
     installDemo(root, { password: "heslo" });
     const source = placeOf("data server");
     const works = await prepare(source, records);
-    const building = await buildViews(source, placeOf("by queries"));
+    const [quickly, updated, byQueries] = (
+      await buildViews(source, placeOf("after an update"), placeOf("by queries"))
+    ).map((ms) => ms / 1000);
     const others = (["storage", "library"] as const).filter(
       (kind) => kind === "storage" || adapter === "leveldb",
     );
@@ -86,8 +88,15 @@ export async function benchDatabases(
         ),
       );
     }
-    const [quickly, byQueries] = building.map((ms) => ms / 1000);
     table["building the views (s)"] = row([quickly!, quickly!, byQueries!]);
+    table["the same after an update (s)"] = row([updated!, updated!, byQueries!]);
+    if (adapter === "leveldb") {
+      const storage = rivals[1] as Bare;
+      for (const [size, patientId] of Object.entries(fileSizes)) {
+        const ratio = await storage.ask({ compareReading: patientId });
+        table[`finding and reading ${size} records, against reading alone`] = row([Number.NaN, ratio, 1]);
+      }
+    }
     table["memory (MB)"] = row(await Promise.all(rivals.map((rival) => rival.memory())));
     return table;
   } finally {
@@ -95,6 +104,9 @@ export async function benchDatabases(
     rmSync(home, { recursive: true, force: true });
   }
 }
+
+/** Patients by the number of their records. */
+const fileSizes = { 7: "few-records", 2000: "many-records" };
 
 /** Writes the practice, and says what is to be done with it. */
 async function prepare({ folder, adapter }: Place, records: number): Promise<Work[]> {
@@ -111,6 +123,10 @@ async function prepare({ folder, adapter }: Place, records: number): Promise<Wor
       const samples = loopbackModel === "patient" ? patients : visits;
       if (samples.length < SAMPLES) samples.push(_id);
     }
+  }
+  for (const [size, patientId] of Object.entries(fileSizes)) {
+    const file = [...practice({ patients: 1, records: Number(size), seed: 3 })].slice(1);
+    await db.bulkDocs(file.map((doc, at) => ({ ...doc, _id: `${patientId}-${at}`, patientId })));
   }
   await db.close();
   const day = { from: new Date(busyDay.from).toISOString(), until: new Date(busyDay.until).toISOString() };
@@ -130,21 +146,24 @@ async function prepare({ folder, adapter }: Place, records: number): Promise<Wor
 }
 
 /** Before any server has the files open, as after a restore; and as the library does it, at the same time. */
-async function buildViews(place: Place, copy: Place): Promise<number[]> {
-  cpSync(place.folder, copy.folder, { recursive: true });
+async function buildViews(place: Place, ...copies: [Place, Place]): Promise<number[]> {
+  for (const copy of copies) cpSync(place.folder, copy.folder, { recursive: true });
   const stored = (Object.values(models) as ModelSource[]).filter((model) => model.database === "ambdata");
   const designs = designDocsOf(stored);
-  const build = async (how: "quickly" | "by queries", where: Place) => {
-    const { ask, stop } = await startBare("storage", where);
-    return ask({ build: how, designs }).finally(stop);
-  };
-  return Promise.all([build("quickly", place), build("by queries", copy)]);
+  const ways = ["quickly", "after an update", "by queries"] as const;
+  return Promise.all(
+    [place, ...copies].map(async (where, at) => {
+      const { ask, stop } = await startBare("storage", where);
+      return ask({ build: ways[at]!, designs }).finally(stop);
+    }),
+  );
 }
 
-async function startBare(
-  kind: "storage" | "library",
-  place: Place,
-): Promise<Rival & { ask(request: Request): Promise<number> }> {
+interface Bare extends Rival {
+  ask(request: Request): Promise<number>;
+}
+
+async function startBare(kind: "storage" | "library", place: Place): Promise<Bare> {
   const child: ChildProcess = fork(join(import.meta.dirname, "bare-storage.ts"));
   const ask = async (request: Request): Promise<number> => {
     child.send(request);
