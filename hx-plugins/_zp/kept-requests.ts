@@ -24,11 +24,13 @@ export interface ZpRecoveryRecord {
   prescription?: PrescriptionRef;
   /** What the insurer said to a request that has left. */
   answer?: PredpisResult["result"];
+  /** A cancellation that was sent before, and got no answer: what he did then, the insurer refuses to do again. */
+  mayBeDone?: boolean;
   /** Why it still waits or was refused, as the doctor was told: markup. */
   reason?: string;
 }
 
-export interface KeptCall extends Pick<ZpRecoveryRecord, "action" | "data" | "ttl"> {
+export interface KeptCall extends Pick<ZpRecoveryRecord, "action" | "data" | "ttl" | "mayBeDone"> {
   identity: SafeIdentity;
   prescription?: PrescriptionRef | undefined;
   reason?: string | undefined;
@@ -59,7 +61,8 @@ export function writeRecord(file: string, record: ZpRecoveryRecord): void {
   renameSync(file + UNFINISHED, file);
 }
 
-function recordOf({ identity, action, data, ttl, prescription, reason }: KeptCall): ZpRecoveryRecord {
+function recordOf(call: KeptCall): ZpRecoveryRecord {
+  const { identity, action, data, ttl, prescription, mayBeDone, reason } = call;
   return {
     identityKey: identityKeyOf(identity),
     action,
@@ -67,6 +70,7 @@ function recordOf({ identity, action, data, ttl, prescription, reason }: KeptCal
     expire: new Date(Date.now() + ttl * 60_000).toISOString(),
     ttl,
     ...(prescription && { prescription }),
+    ...(mayBeDone && { mayBeDone }),
     ...(reason && { reason }),
   };
 }

@@ -73,6 +73,7 @@ const outcomes: { [outcome in PrescriptionNotice["outcome"]]: [reason: string, n
 };
 const final: PrescriptionNotice["outcome"][] = ["uncertain", "refused", "expired"];
 const cancellationEnds = "Storno sa už neodošle, predpis platí ďalej";
+const mayBeCancelled = "Na prvé storno neodpovedala, overte, či predpis ešte platí";
 
 const keyOf = ({ recordId, sectionCode, sectionId }: PrescriptionRef): string =>
   `${recordId}/${sectionCode}/${sectionId}`;
@@ -215,8 +216,9 @@ export class Notices {
 function headingOf({ outcome, reason, prescription }: OpenNotice): string {
   const [usual, next] = outcomes[outcome];
   const isLostCancellation = prescription.sectionCode === "xr" && final.includes(outcome);
+  const end = outcome === "uncertain" ? mayBeCancelled : cancellationEnds;
   const why = outcome === "refused" && reason ? `${usual}: ${reason}` : reason || usual;
-  return `${why.replace(/\.$/, "")}. ${isLostCancellation ? cancellationEnds : next}:`;
+  return `${why.replace(/\.$/, "")}. ${isLostCancellation ? end : next}:`;
 }
 
 const lineOf = ({ patient, item, barcode }: OpenNotice): string =>

@@ -187,3 +187,64 @@ it("sends no prescription twice, and none that its record no longer has", async 
   await expect.poll(left).toEqual(["closing"]);
   expect(names()).toEqual(["waits", "silent", "later"]);
 });
+
+it("stores the answer to what was corrected, removed or cancelled meanwhile, and says so", async () => {
+  const told = vi.spyOn(insurer.notices, "tell");
+  const changes: { [id: string]: (record: Hr) => void } = {
+    same: () => {},
+    corrected: ({ data }) => Object.assign(data?.["r"]?.[0]?.value ?? {}, { qty: { value: "2" } }),
+    removed: (record) => Object.assign(record, { data: {} }),
+    cancelled: (record) => Object.assign(record, { state: 2 }),
+  };
+  for (const [place, id] of Object.keys(changes).entries()) {
+    const record = { ...hr(r("Paralen", "1-0-0", { status: ["2", {}] })), state: 1 };
+    for (const section of record.data?.["r"] ?? []) section.id = id;
+    records[id] = record;
+    keep(id, 10 - place, { action, prescription: { recordId: id, sectionCode: "r", sectionId: id } });
+  }
+  const send = insurer.send.bind(insurer);
+  vi.spyOn(insurer, "send").mockImplementation(async (...call) => {
+    const answer = await send(...call);
+    const id = String(prescriptionIn(call[3])["ExternyIdentifikatorRiadku"]);
+    changes[id]?.(records[id] as Hr);
+    return answer as never;
+  });
+  start();
+  await expect.poll(left).toEqual([]);
+  const barcodes = Object.values(records).map(({ data }) => data?.["r"]?.[0]?.value["barcode"]?.value);
+  expect(barcodes).toEqual(["B-same", "B-corrected", undefined, "B-cancelled"]);
+  expect(told.mock.calls.map(([{ outcome, barcode }]) => [outcome, barcode])).toEqual([
+    ["changed", "B-corrected"],
+    ["removed", "B-removed"],
+    ["removed", "B-cancelled"],
+  ]);
+});
+
+it("tells of a cancellation once both of the insurer's lists have refused it, and of one that may be done", async () => {
+  const told = vi.spyOn(insurer.notices, "tell");
+  const lists = ["StornujPreskripcnyZaznam", "ZneplatniPreskripcnyZaznam"];
+  const keepBoth = (name: string, more = {}) => {
+    for (const [place, action] of lists.entries()) {
+      const prescription = { recordId: name, sectionCode: "xr", sectionId: "s0" };
+      const data = { name: `${name}${place}`, Vstup: { CiarovyKod: name } };
+      keep("", 9 - place, { action, data, prescription, ...more }, `${action}-${name}`);
+    }
+  };
+  keepBoth("taken");
+  keepBoth("refused");
+  keepBoth("silent", { mayBeDone: true });
+  const fault = (text: string) => ({ fault: text });
+  insurer.endings = {
+    taken0: fault("iná operácia"),
+    refused0: fault("iná operácia"),
+    refused1: fault("vydaný"),
+    silent0: fault("iná operácia"),
+    silent1: fault("už stornovaný"),
+  };
+  start();
+  await expect.poll(() => left().filter((name) => !name.endsWith("refused"))).toEqual([]);
+  expect(told.mock.calls.map(([{ outcome, reason }]) => `${outcome}: ${reason}`)).toEqual([
+    "notCancelled: iná operácia<br>vydaný",
+    "uncertain: už stornovaný",
+  ]);
+});

@@ -147,7 +147,8 @@ class Recovery {
         if (barcode && !refusal) cancelled.add(barcode);
       }
       if (barcode && !refusal) await this.#ws.notices.settleCancelled(barcode);
-      if (refusal && !otherWay(file, action)) await this.#tell({ ...record, reason: refusal }, "refused");
+      if (refusal && !otherWay(file, action))
+        await this.#tell({ ...record, reason: refusal }, record.mayBeDone ? "uncertain" : "refused");
       else if (prescription && !refusal) await this.#ws.notices.settle(prescription);
       return "done";
     } catch (error) {
@@ -158,13 +159,21 @@ class Recovery {
   /** The insurer is asked again until the request expires. The doctor hears each new reason. */
   async #fail(file: string, record: OldRecord, failure: SoapError): Promise<Outcome> {
     this.#ws.log.error(`${record.action} failed again: ${failure.message}`);
-    const reason = getPredpisErrorMessage(failure, null) ?? reasonToWait(failure);
-    if (reason && reason !== record.reason) {
-      writeRecord(file, { ...record, reason });
-      const other = otherWay(file, record.action);
+    const refusal = getPredpisErrorMessage(failure, null);
+    const other = otherWay(file, record.action);
+    if (refusal && record.mayBeDone) {
+      if (!other) await this.#tell({ ...record, reason: refusal }, "uncertain");
+      return "done";
+    }
+    const isCancellation = cancellations.includes(record.action);
+    const mayBeDone = isCancellation && failure.isUnanswered;
+    const reason = refusal ?? reasonToWait(failure) ?? record.reason;
+    const isNews = reason !== record.reason;
+    if (isNews || mayBeDone)
+      writeRecord(file, { ...record, ...(reason && { reason }), ...(mayBeDone && { mayBeDone }) });
+    if (isNews && (!other || other.reason)) {
       const reasons = [other?.reason, reason].filter(Boolean).join("<br>");
-      const outcome = record.action === REGISTRATION ? "waits" : "notCancelled";
-      if (!other || other.reason) await this.#tell({ ...record, reason: reasons }, outcome);
+      await this.#tell({ ...record, reason: reasons }, isCancellation ? "notCancelled" : "waits");
     }
     return failure.isHeldBack ? "heldBack" : "failed";
   }

@@ -35,10 +35,12 @@ export function openJobQueue<Job>(
   const left = store.prepare<[], { id: number; content: string }>("SELECT id, content FROM job ORDER BY id");
 
   /** Deleted jobs stay in the log of the store until it is emptied; not after each, as that costs as much as the job. */
-  let emptying: NodeJS.Timeout | undefined;
+  let isEmptying = false;
   const emptyLog = () => {
-    emptying ??= setTimeout(() => {
-      emptying = undefined;
+    if (isEmptying) return;
+    isEmptying = true;
+    setTimeout(() => {
+      isEmptying = false;
       try {
         if (store.open) store.pragma("wal_checkpoint(TRUNCATE)");
       } catch (error) {

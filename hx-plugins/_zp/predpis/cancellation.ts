@@ -55,9 +55,11 @@ export async function cancel(
   // One of two ways is always refused.
   const refusals = outcomes.flatMap(({ refusal }) => refusal ?? []);
   if (refusals.length === calls.length) return { outcome: "refused", reason: refusals.join("<br>") };
-  for (const [place, call] of calls.entries())
-    if (!outcomes[place]?.refusal)
-      keepRequest(ws.recoveryFolder, { ...call, reason: outcomes[place]?.reason });
+  const mayBeDone = outcomes.some((one) => one.mayBeDone);
+  for (const [place, call] of calls.entries()) {
+    const { refusal, reason } = outcomes[place] ?? {};
+    if (!refusal) keepRequest(ws.recoveryFolder, { ...call, reason, mayBeDone });
+  }
   const reason = outcomes.find((one) => one.reason)?.reason;
   return { answer: { result: false }, outcome: "notCancelled", reason };
 }
@@ -67,9 +69,9 @@ interface Answer {
   refusal?: string | undefined;
   /** Why it could not be sent, when it was not for the insurer. */
   reason?: string | undefined;
+  mayBeDone?: boolean;
 }
 
-/** Empty when the insurer has not answered in time. */
 async function send(
   ws: ZpWs,
   { action, data, identity }: KeptCall,
@@ -89,7 +91,8 @@ async function send(
     (error: SoapError): Answer => ({
       refusal: getPredpisErrorMessage(error, null),
       reason: reasonToWait(error),
+      mayBeDone: !error.isUnreachable && !error.isHeldBack && !error.fault,
     }),
   );
-  return (await Promise.race([answer, abandoned(passage)])) ?? {};
+  return (await Promise.race([answer, abandoned(passage)])) ?? { mayBeDone: true };
 }

@@ -8,6 +8,7 @@ import { asNumber } from "../../../shared/scalar.ts";
 import type { PredpisResult } from "../../../shared/types/plugin.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { type PrescriptionRef, type SentNote, UNDER_WAY, type ZpRecoveryRecord } from "../kept-requests.ts";
+import { itemOf } from "../notices.ts";
 import type { SoapError } from "../soap/soap-error.ts";
 import type { Passage } from "../soap/transport.ts";
 import type { ZpWs } from "../zp-ws.ts";
@@ -100,8 +101,18 @@ async function tell(
   // Refused in an open record, it goes out again with the next close.
   if (!barcode && record?.state !== hrStates.open)
     return ws.notices.tell({ ...notice, outcome: "refused", reason });
+  const known = ws.notices.about(prescription.recordId);
+  const told = known.find((one) => isDeepStrictEqual(one.prescription, prescription));
+  await ws.notices.settle(prescription);
   const current = barcode && (await currentRequest(ws, sent, record));
-  const isAsSent = current && isDeepStrictEqual(plain(current.data), plain(sent.data));
-  if (barcode && !isAsSent) return ws.notices.tell({ ...notice, outcome: "changed", barcode });
-  return ws.notices.settle(prescription);
+  if (!barcode || (current && isDeepStrictEqual(plain(current.data), plain(sent.data)))) return;
+  const section = sectionIn(record, prescription);
+  await ws.notices.tell({
+    identityKey,
+    // A new section may get the id of one that is gone.
+    prescription: { ...prescription, sectionId: barcode },
+    outcome: current ? "changed" : "removed",
+    barcode,
+    item: section ? itemOf(section) : (told?.item ?? ""),
+  });
 }
