@@ -17,10 +17,14 @@ export function cancelledBarcodes(records: readonly Hr[]): Set<string> {
   return new Set(sent.flatMap(({ data }) => data?.["xr"] ?? []).map(barcodeOf));
 }
 
-/** What the patient can still get by the prescriptions of some of his records. */
-export function validPrescriptions(records: readonly Hr[], allOfPatient: readonly Hr[]): SectionEntry[] {
-  const cancelled = cancelledBarcodes(allOfPatient);
-  return records
-    .flatMap(({ data }) => registeredCodes.flatMap((code) => data?.[code] ?? []))
-    .filter((section) => barcodeOf(section) && !cancelled.has(barcodeOf(section)));
-}
+/**
+ * What the patient can still get by the prescriptions of some of his records. A cancellation beside its prescription
+ * counts for nothing: in a visit that was closed already, it is never sent.
+ */
+export const validPrescriptions = (records: readonly Hr[], allOfPatient: readonly Hr[]): SectionEntry[] =>
+  records.flatMap((record) => {
+    const cancelled = cancelledBarcodes(allOfPatient.filter((other) => other !== record));
+    return registeredCodes
+      .flatMap((code) => record.data?.[code] ?? [])
+      .filter((section) => barcodeOf(section) && !cancelled.has(barcodeOf(section)));
+  });

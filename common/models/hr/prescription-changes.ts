@@ -15,8 +15,8 @@ const valuesOf = (sections: SectionEntry[]) => sections.map(({ id, value }) => (
 
 /** Lets the insurers' plugins tell who changes prescriptions that were sent already: a save alone sends nothing. */
 export function tellPrescriptionChanges({ app, options, currentInstance, instance }: HookContext<Hr>): void {
-  if (!currentInstance || !instance || options.skipChanged || app.get("hoooked") === false) return;
-  if (instance.state === hrStates.canceled) return;
+  if (!currentInstance || !instance || instance.state === hrStates.canceled) return;
+  if (options.skipChanged || options["bringsAnswers"] || app.get("hoooked") === false) return;
   const [before, after] = [sectionsOf(currentInstance), sectionsOf(instance)];
   const isSent = currentInstance.state === hrStates.closed || before.some(barcodeOf);
   if (!isSent || isDeepStrictEqual(valuesOf(before), valuesOf(after))) return;

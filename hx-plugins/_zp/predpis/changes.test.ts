@@ -1,4 +1,6 @@
 /** What a doctor reads who changes a visit whose prescriptions the insurer has. */
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { DekurzJSON, Hr, SectionEntry } from "../../../shared/types/record.ts";
 import { content, r, type SectionDraft, section, vd } from "../../../test/builders.ts";
@@ -123,4 +125,20 @@ it("says nothing again of what was read, and nothing of what still waits", async
     data["r"]?.push(...(content(vd(""), vd(""), drug("Novsin"))["r"] ?? []));
   });
   await expect.poll(read).toEqual(has("Odošle sa neskôr", "Cakin", "predpíšte v novom dekurze", "Novsin"));
+});
+
+it("says nothing of new prescriptions to a doctor who registers none", async () => {
+  await practice.startInsurers();
+  const record = await close(vd("I10"), drug("Perinin"));
+  await practice.server.stop();
+  const file = join(practice.server.root, "config-pzs/P90001020101-A90001020.json");
+  writeFileSync(file, readFileSync(file, "utf8").replace(/"vszp": { "enable": 1/, '"vszp": { "enable": 0'));
+  await practice.startServer();
+  doctor = await practice.server.openWindow("doktor");
+  await save(record, (data) => {
+    dose("9-9-9")(data);
+    data["r"]?.push(...(content(vd(""), vd(""), drug("Platin"))["r"] ?? []));
+  });
+  await expect.poll(read).toContainEqual(expect.stringContaining(barcodeOf(record.data["r"]?.[0])));
+  expect(read().join()).not.toContain("Platin");
 });

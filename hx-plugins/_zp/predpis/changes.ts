@@ -28,7 +28,7 @@ const sectionsOf = (record: Pick<Hr, "data">, codes: string[]): SectionHelper[] 
 };
 
 /** Whether the insurer would get something else of the section now: neither prices nor comments reach him. */
-export function isRewritten(context: PrescriptionContext, old: SectionHelper, now: SectionHelper): boolean {
+function isRewritten(context: PrescriptionContext, old: SectionHelper, now: SectionHelper): boolean {
   const code = now.getSectionType();
   const kind = kindOf(code);
   if (!kind) return false;

@@ -109,10 +109,12 @@ it("says which prescriptions stay valid before a record is cancelled or deleted"
   await write(
     r("Paralen <500>", "1-0-1", { barcode: "270000000001" }),
     r("Ibalgin", "", { barcode: "270000000002" }),
+    // Written there after the close: it was never sent.
+    section("xr", { barcode: "270000000001" }),
   );
   await write(section("xr", { barcode: "270000000002" }));
   await window.open(id, "history");
-  await window.page.getByText("270000000001").waitFor();
+  await window.page.getByText("270000000001").first().waitFor();
   await window.settled();
   expect(await question("Stornovať dekurz")).not.toContain("27000000000");
   expect(await question("Zmazať dekurz")).not.toContain("27000000000");
