@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import iconv from "iconv-lite";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type Measured, messageOf, type Report } from "../../../demo/services/laboratorium/message.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
@@ -204,17 +205,18 @@ it.each([
 it("keeps what finds no patient until the practice says whose it is", async () => {
   const [patient, other] = [patients[1]!, patients[2]!];
   const lab = new Laboratory("unknown");
-  const stranger = { code: "1234", lastName: patient.lastName };
+  const stranger = { code: "1234", lastName: "Šťastná" };
   lab.deliver("a.xml", report(stranger, { value: "7" }));
   lab.deliver("b.xml", report(other));
   expect(await lab.import()).toEqual([`error: ${lab.folder}/a.xml; Error: neznamy patientCode '1234'`]);
-  expect(lab.failures).toEqual([`1234,${patient.lastName},a.xml,neznamy patientCode '1234'`]);
+  expect(lab.failures).toEqual([`1234,Šťastná,a.xml,neznamy patientCode '1234'`]);
   expect(lab.waiting).toEqual(["a.xml", ownFiles.failures]);
 
   const fixes = join(lab.folder, ownFiles.fixes);
   writeFileSync(fixes, `\ufeff1234, ${patient.code}, Niekto\r\n`);
   expect(await lab.import()).toHaveLength(1);
-  writeFileSync(fixes, `\ufeff1234, ${patient.code}, ${patient.lastName}\r\n`);
+  // As some editors save it.
+  writeFileSync(fixes, Uint8Array.from(iconv.encode(`1234, ${patient.code}, Šťastná\r\n`, "windows-1250")));
   expect(await lab.import()).toEqual([
     `error: 1234 changed to patient code ${patient.code} based on ${fixes}`,
   ]);
@@ -331,7 +333,7 @@ it("learns the known values anew from the archive, and tells how they changed", 
   const lab = new Laboratory("rebuild");
   for (const value of ["3", "1", "2"]) {
     const reported = `2026-03-06T12:0${value}:00`;
-    lab.deliver(`${value}.xml`, { ...report(patient, { value }), reported });
+    lab.deliver(`${4 - Number(value)}.xml`, { ...report(patient, { value }), reported });
     await lab.import();
   }
   const [diffs, ...others] = JSON.parse(await lab.maintain("changes"));

@@ -21,11 +21,12 @@ export async function importFiles(
   for (const folder of folders) {
     try {
       const waiting = await waitingFiles(folder);
-      const files = waiting.filter((path) => extname(path).toLowerCase() === ".xml");
+      const isMessage = (path: string) => extname(path).toLowerCase() === ".xml";
+      const files = waiting.filter(isMessage);
       const archive = join(archiveOf(folder), today.slice(0, 4), today);
       const failures =
         files.length > 0 ? await new FolderImport(reader, folder, archive, service, hxLogin).run(files) : [];
-      const others = waiting.filter((path) => !files.includes(path));
+      const others = waiting.filter((path) => !isMessage(path));
       await tell(folder, [...failures, ...others.map((path) => ({ path, reason: "nie je to XML" }))]);
     } catch (error) {
       reader.log("error", "ProcessorDasta", error);

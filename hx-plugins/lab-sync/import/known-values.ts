@@ -6,6 +6,7 @@ import { archivedFiles, archiveOf, ownFiles } from "../folders.ts";
 import type { LabData, LabValue, ProcessorDasta } from "./dasta.ts";
 import { type HxLogin, insertHrByPatientCode } from "./deliver.ts";
 import { buildHr } from "./record.ts";
+import { inReportOrder } from "./report-order.ts";
 
 interface Row {
   id: string;
@@ -152,7 +153,7 @@ export class LvDedupper {
     hxLogin: HxLogin | null = null,
     archive = archiveOf(dirname(this.#path)),
   ): Promise<void> {
-    const files = await archivedFiles(archive);
+    const files = inReportOrder(await archivedFiles(archive));
     this.close();
     this.removeData();
     this.open();
@@ -178,7 +179,7 @@ export class LvDedupper {
     const names = new Set(rows.flatMap(({ files }) => files.split(",").map((file) => basename(file))));
     const found = new Map(rows.map(({ id }) => [firstOf(id), [] as Diffs["values"]]));
     const times = new Map<string, number>();
-    for (const path of await archivedFiles(archive)) {
+    for (const path of inReportOrder(await archivedFiles(archive))) {
       if (!names.has(basename(path))) continue;
       for (const results of reader.processXmlFile(path) ?? [])
         for (const value of results.rs) {
