@@ -35,7 +35,7 @@ describe("birth numbers", () => {
     ["760216", false, false, false, "1976-02-16", null],
     ["060216", false, false, false, "2006-02-16", null],
     ["19760216", false, false, false, "1976-02-16", null],
-    ["680101", false, false, false, "2068-01-01", null],
+    ["680101", false, false, false, "1968-01-01", null],
     ["690101", false, false, false, "1969-01-01", null],
     ["Novák", false, false, false, null, null],
   ])("%s", (text, isValid, isOld, isChecked, birthDate, gender) => {

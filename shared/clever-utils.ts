@@ -62,12 +62,14 @@ export function verifyRC(text: Text): RcCheck {
   if (!number) {
     const date = /^\s*(\d\d|\d{4})(\d\d)(\d\d)\s*$/.exec(asText(text));
     const year = Number(date?.[1]);
-    const fullYear = date?.[1]?.length === 4 ? year : year + (year < 69 ? 2000 : 1900);
+    const dayIn = (fullYear: number) => date && calendarDay(fullYear, Number(date[2]), Number(date[3]));
+    const ofThisCentury = dayIn(year + 2000);
+    const isBorn = ofThisCentury && ofThisCentury.getTime() <= Date.now();
     return {
       isValid: false,
       isOld: false,
       isChecked: false,
-      birthDate: date && calendarDay(fullYear, Number(date[2]), Number(date[3])),
+      birthDate: date?.[1]?.length === 4 ? dayIn(year) : isBorn ? ofThisCentury : dayIn(year + 1900),
       gender: null,
     };
   }

@@ -22,3 +22,15 @@ export interface Appointment extends PatientAppointment {
   patient?: string;
   style?: number;
 }
+
+/** A repeated event of a calendar file, of which only the first date is stored. */
+export interface CutSeries {
+  title: string;
+  /** How many dates were left out; null when it has no end. */
+  left: number | null;
+}
+
+/** What the import of a calendar file tells the window, when there is something to tell. */
+export interface CalendarImport {
+  series: CutSeries[];
+}

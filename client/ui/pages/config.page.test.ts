@@ -78,13 +78,18 @@ it("keep what a colleague changed meanwhile, and write down nothing that the use
   const afterAdmin = fileOf(lipova);
   await choose(doctor, "a_editor_prefs", "fontSize", "väčšia");
   await choose(doctor, "a_calendar_prefs", "slotDuration", "15");
+  // Another window of his own.
+  const { user } = await practice.call("GET", "/hello");
+  const other = { id: 1, props: { type: "a_calendar_prefs" }, value: { minTime: { value: "06:45" } } };
+  await practice.call("POST", `/accounts/${user.id}/settings`, { a_calendar_prefs: [other] });
   await doctor.press("Control+Enter");
   await isLeft(doctor);
   expect(fileOf(lipova)).toBe(afterAdmin);
   expect(await prefs()).toMatchObject({
-    editor_prefs: { autoSearch: 1, fontSize: "qzt-bigger" },
-    calendar_prefs: { slotDuration: 15, minTime: "07:00", showCalendarOnStack: 1 },
+    editor_prefs: { fontSize: "qzt-bigger" },
+    calendar_prefs: { slotDuration: 15, minTime: "06:45" },
   });
+  expect((await prefs()).calendar_prefs).not.toHaveProperty("maxTime");
 
   await openSettings(doctor);
   expect(await field(doctor, `${lipova}ceny_24`, "params").textContent()).toBe("cenaBodu=0,05");

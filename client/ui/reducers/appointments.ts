@@ -4,7 +4,7 @@ import type { Appointment as StoredAppointment } from "../../../shared/types/app
 import { derived } from "../libs/derived.ts";
 import { createAction } from "./create-action.ts";
 import { assign, createReducer } from "./create-reducer.ts";
-import { selCurrentUserIdentity } from "./current-user.ts";
+import { redCuSetIdentity, selCurrentUserIdentity } from "./current-user.ts";
 import type { RootState } from "./index.ts";
 
 export interface DateRange {
@@ -27,7 +27,13 @@ export interface AppointmentType {
   style?: number;
   how?: number;
   keyShortcut?: string;
-  cals?: readonly string[];
+  /** Calendars to choose with it: those of a week, or also that of the month. */
+  cals?: readonly string[] | Partial<ChosenCals>;
+}
+
+export interface ChosenCals {
+  readonly week: readonly string[];
+  readonly month: string | null;
 }
 
 /** Whom and what the next appointment is planned for. */
@@ -57,7 +63,7 @@ type AppointmentsShape = {
   request: AppointmentsRequest | null;
   forPatient: ForPatient;
   types: readonly AppointmentType[];
-  cals: { week: readonly string[]; month: string | null };
+  cals: ChosenCals;
   appointmentToMove: Appointment | false;
   patientSearch: string | false;
   /** "YYYY-M-D". */
@@ -68,9 +74,7 @@ export type AppointmentsState = MapOf<AppointmentsShape>;
 export const redSetAppointmentsMode = createAction<string>("RED_SET_APPOINTMENTS_MODE");
 export const redSetCalendarDateRange = createAction<DateRange>("RED_SET_CALENDAR_DATE_RANGE");
 export const redChangeDefaultPatient = createAction<Partial<ForPatient>>("RED_CHANGE_DEFAULT_PATIENT");
-export const redSetAppointmentCals = createAction<{ week?: readonly string[]; month?: string | null }>(
-  "RED_SET_APPOINTMENT_CALS",
-);
+export const redSetAppointmentCals = createAction<Partial<ChosenCals>>("RED_SET_APPOINTMENT_CALS");
 export const redSetAppointmentToMove = createAction<Appointment | false | undefined>(
   "RED_SET_APPOINTMENT_TO_MOVE",
 );
@@ -128,6 +132,10 @@ export const appointments = createReducer<AppointmentsState>(initial, (on) => {
       month: month === undefined ? cals.month : month,
     })),
   );
+  // Another doctor has calendars of his own.
+  on(redCuSetIdentity, (state, ci, root) =>
+    ci === root.get("currentUser").get("user")?.ci ? state : state.set("cals", initial.get("cals")),
+  );
   on(redSetAppointmentToMove, (state, appointment) => state.set("appointmentToMove", appointment || false));
   on(redSetAppointmentPatientSearch, (state, text) => state.set("patientSearch", text));
   on(redSetAppointmentTypes, (state, types) => state.set("types", types));
@@ -149,7 +157,6 @@ export const selAppointments = (state: RootState) => slice(state).get("events");
 export const selAppointmentsMode = (state: RootState) => slice(state).get("mode");
 export const selForPatient = (state: RootState) => slice(state).get("forPatient");
 export const selAppointmentTypes = (state: RootState) => slice(state).get("types");
-export const selAppointmentSelectedCals = (state: RootState) => slice(state).get("cals");
 export const selAppointmentToMove = (state: RootState) => slice(state).get("appointmentToMove");
 export const selAppointmentPatientSearch = (state: RootState) => slice(state).get("patientSearch");
 export const selCalendarDateRange = (state: RootState) => slice(state).get("calendarDateRange");
@@ -171,6 +178,16 @@ const calsByKey = derived(
 );
 export const selAppointmentCals = (state: RootState): AppointmentCals =>
   calsByKey(selCurrentUserIdentity(state)?.info.config?.["appointmentCals"]);
+
+/** A calendar that the identity doesn't have counts as not chosen. */
+const knownCals = derived(
+  ({ week, month }: ChosenCals, cals: AppointmentCals): ChosenCals => ({
+    week: week.filter((key) => Object.hasOwn(cals, key)),
+    month: month !== null && Object.hasOwn(cals, month) ? month : null,
+  }),
+);
+export const selAppointmentSelectedCals = (state: RootState): ChosenCals =>
+  knownCals(slice(state).get("cals"), selAppointmentCals(state));
 
 interface AppointmentSearchItem {
   itemId?: string;

@@ -1,7 +1,8 @@
 import type { Action } from "redux";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { Hr } from "../../../shared/types/record.ts";
-import { cuLoaded } from "./current-user.ts";
+import { redSetAppointmentCals, selAppointmentSelectedCals } from "./appointments.ts";
+import { cuLoaded, redCuSetIdentity } from "./current-user.ts";
 import { type RootState, rootReducer } from "./index.ts";
 import { redAddUiMessage, redCleanMessages, selMessagesList } from "./messages.ts";
 import * as patient from "./patient.ts";
@@ -35,6 +36,21 @@ const record = (id: string, changes: Partial<Hr> = {}): Hr => ({
 beforeEach(() => {
   state = rootReducer(undefined, { type: "@@start" });
   dispatch(cuLoaded({ user }));
+});
+
+it("chooses no calendar that the doctor doesn't have", () => {
+  const identityWith = (...keys: string[]) => ({
+    roles: ["lekar"],
+    info: { name: "", config: { appointmentCals: keys.map((key) => ({ key, label: key })) } },
+  });
+  const identities = { "A1020@P1": identityWith("a", "b"), "A1021@P1": identityWith("b", "c") };
+  dispatch(cuLoaded({ user: { ...user, identities } }));
+  dispatch(redSetAppointmentCals({ week: ["a", "c"], month: "b" }));
+  expect(selAppointmentSelectedCals(state)).toEqual({ week: ["a"], month: "b" });
+  dispatch(redCuSetIdentity("A1020@P1"));
+  expect(selAppointmentSelectedCals(state)).toEqual({ week: ["a"], month: "b" });
+  dispatch(redCuSetIdentity("A1021@P1"));
+  expect(selAppointmentSelectedCals(state)).toEqual({ week: [], month: null });
 });
 
 describe("stack", () => {

@@ -3,6 +3,7 @@ import { call, put, select } from "typed-redux-saga";
 import { ExpandHistory, type Histories, type HistoryEntry } from "../../../lib/qzeditors/expand-history.ts";
 import type { SearchItem } from "../../../lib/qzeditors/fields/field-search.ts";
 import { textToValue } from "../../../shared/html-text.ts";
+import type { CalendarImport, CutSeries } from "../../../shared/types/appointments.ts";
 import { saveFiles } from "../commands/save-files.ts";
 import { qzDispatchUiMessage } from "../commands/ui-helpers.ts";
 import {
@@ -22,6 +23,12 @@ import { handleErrorFromSaga, takeEvery } from "./saga-helpers.ts";
 
 const printSettings = "print-settings";
 
+function tellCutSeries(series: readonly CutSeries[]): void {
+  const missing = series.map(({ title, left }) => `${title} (${left ?? "bez konca"})`).join(", ");
+  const text = `Z opakovaných udalostí je v kalendári len prvý termín. Ďalšie doplňte: ${missing}`;
+  qzDispatchUiMessage({ text, severity: 5 });
+}
+
 export function* workSagaImportData({ payload }: { payload: DataImport }) {
   if (payload.type === printSettings) {
     yield* put(sagaImportPrintSettings({ file: payload.file }));
@@ -30,6 +37,9 @@ export function* workSagaImportData({ payload }: { payload: DataImport }) {
   try {
     const response = yield* call(hxImportData, payload);
     if (response.status >= 400) throw response;
+    const text = yield* call([response, response.text]);
+    const { series = [] }: Partial<CalendarImport> = text ? JSON.parse(text) : {};
+    if (series.length > 0) yield* call(tellCutSeries, series);
   } catch (error) {
     yield* call(handleErrorFromSaga, "patient", error);
   }

@@ -8,6 +8,7 @@ import { fixCode, rcToFields } from "../../../shared/clever-utils.ts";
 import { appoTypes } from "../../../shared/cs.ts";
 import { isOn } from "../../../shared/scalar.ts";
 import { localIso } from "../../../shared/time-helper.ts";
+import type { CalendarImport, CutSeries } from "../../../shared/types/appointments.ts";
 import { knowCentralEurope } from "./ical-zone.ts";
 import type { Appointment } from "./model.ts";
 
@@ -23,6 +24,8 @@ interface Booked {
 }
 
 const SHORTEST = 5 * 60_000;
+/** Nobody counts the seconds of a century. */
+const LONGEST_SERIES = 10_000;
 const unknownName = "NEZNÁME";
 
 const log = createLogger("appointment");
@@ -32,8 +35,9 @@ export async function importIcal(
   filepath: string,
   { nameFirst }: IcalParams = { nameFirst: true },
   prefix = "",
-): Promise<void> {
-  for (const event of await readEvents(filepath)) {
+): Promise<CalendarImport | undefined> {
+  const events = await readEvents(filepath);
+  for (const event of events) {
     let extId = prefix + event.uid;
     try {
       const patient = await findOrCreatePatient(model.app, event, isOn(nameFirst));
@@ -43,6 +47,28 @@ export async function importIcal(
       log.error({ err: error }, "Could not upsert appointment with extId = %s", extId);
     }
   }
+  const series = events.flatMap((event) => {
+    try {
+      return cutSeries(event, events) ?? [];
+    } catch (error) {
+      log.error({ err: error }, "the dates of %s can't be read", event.uid);
+      return [];
+    }
+  });
+  return series.length > 0 ? { series } : undefined;
+}
+
+/** Dates that were moved are events of their own. */
+function cutSeries(event: ICAL.Event, all: ICAL.Event[]): CutSeries | undefined {
+  if (!event.isRecurring() || event.isRecurrenceException()) return undefined;
+  const title = event.summary || String(event.startDate);
+  const rules = event.component.getAllProperties("rrule").map((rule) => rule.getFirstValue() as ICAL.Recur);
+  if (rules.some((rule) => !rule.isFinite())) return { title, left: null };
+  const dates = event.iterator();
+  let left = -1 - all.filter(({ uid, recurrenceId }) => recurrenceId && uid === event.uid).length;
+  while (left < LONGEST_SERIES && dates.next()) left++;
+  if (left >= LONGEST_SERIES) return { title, left: null };
+  return left > 0 ? { title, left } : undefined;
 }
 
 async function readEvents(filepath: string): Promise<ICAL.Event[]> {

@@ -132,6 +132,26 @@ describe("import", () => {
     expect((await stored()).map((one) => one.start.slice(0, 10))).toEqual(["2026-03-05", "2026-03-13"]);
   });
 
+  it("names the repeated events whose later dates it leaves out", async () => {
+    const weekly = (uid: string, rule: string) =>
+      event(`UID:${uid}`, `SUMMARY:${rule}`, "DTSTART:20260305T070000Z", `RRULE:FREQ=WEEKLY${rule}`);
+    const file = calendar(
+      weekly("1", ";COUNT=5"),
+      event("UID:1", "RECURRENCE-ID:20260312T070000Z", "DTSTART:20260313T070000Z"),
+      weekly("2", ""),
+      weekly("3", ";COUNT=1"),
+      event("UID:4", "SUMMARY:Kontrola", "DTSTART:20260305T070000Z"),
+    );
+    for (const _ of ["first", "again"])
+      expect((await upload(file)).body).toEqual({
+        series: [
+          { title: ";COUNT=5", left: 3 },
+          { title: "2026-03-05T07:00:00Z", left: null },
+        ],
+      });
+    expect(await stored()).toHaveLength(5);
+  });
+
   it.each(["", "kalendár", "BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nchyba"])("refuses %j", async (text) => {
     const { status, body } = await upload(text);
     expect([status, body.error.message]).toEqual([422, expect.stringMatching("^Kalendár sa nedá prečítať")]);

@@ -1,6 +1,6 @@
 import { OneAfterAnother } from "../../../lib/one-after-another.ts";
 import { type CallOptions, defineModel, type Instance, type Model } from "../../../lib/rest/index.ts";
-import type { Appointment } from "../../../shared/types/appointments.ts";
+import type { Appointment, CalendarImport } from "../../../shared/types/appointments.ts";
 import { rebuildInfo } from "./hooks.ts";
 import { exportIcal } from "./ical-export.ts";
 import { type IcalParams, importIcal } from "./ical-import.ts";
@@ -25,7 +25,7 @@ export interface AppointmentOperations {
   /** Writes the appointments of the days into a calendar file; usually those of the next three months. */
   exportIcal(dateFrom?: string, dateTo?: string, file?: string): Promise<void>;
   /** Stores each event of a calendar file; the same file again updates them. */
-  importIcal(filepath: string, params?: IcalParams, prefix?: string): Promise<void>;
+  importIcal(filepath: string, params?: IcalParams, prefix?: string): Promise<CalendarImport | undefined>;
 }
 
 declare module "../../../lib/application.ts" {

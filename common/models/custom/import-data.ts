@@ -18,8 +18,8 @@ export async function importData(
   file: UploadedFile,
   params: Params | undefined,
   call: Call,
-): Promise<void> {
+): Promise<unknown> {
   const importer = Object.hasOwn(importers, type) ? importers[type] : undefined;
   if (!importer) throw makeHxError(`neznámy typ importu "${type}"`);
-  await importer(file, params, call);
+  return importer(file, params, call);
 }

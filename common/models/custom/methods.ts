@@ -39,7 +39,7 @@ export const importData = method({
   accepts: { file: arg.files(), type: arg.string(), params: arg.object().optional() },
   handler: async ({ file: [file], type, params }, call) => {
     if (!file) throw badRequest("file is a required argument");
-    await doImport(type, file, params, call);
+    return doImport(type, file, params, call);
   },
 });
 

@@ -11,18 +11,13 @@ const differing = (before: Fields, after: Fields): Fields =>
  * What the user changed of a form, with the headings that say whose settings they are. The server leaves alone what it
  * doesn't get: a colleague may have changed it meanwhile, or it is inherited and would be written down.
  */
-export function changedFields(
-  before: DekurzJSON,
-  after: DekurzJSON,
-  staysWhole: (code: string) => boolean = () => false,
-): DekurzJSON {
-  const isKept = (code: string): boolean => code.startsWith("g-") || staysWhole(code);
+export function changedFields(before: DekurzJSON, after: DekurzJSON): DekurzJSON {
   const changed: DekurzJSON = {};
   for (const [code, entries] of Object.entries(after)) {
     if (code === "_") continue;
     const old = (before[code] ?? []) as SectionEntry[];
     const left = (entries as SectionEntry[]).flatMap((entry) => {
-      if (isKept(code)) return entry;
+      if (code.startsWith("g-")) return entry;
       const value = differing(old.find(({ id }) => id === entry.id)?.value ?? {}, entry.value);
       return Object.keys(value).length > 0 ? { ...entry, value } : [];
     });

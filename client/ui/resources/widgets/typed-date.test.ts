@@ -31,6 +31,14 @@ it.each([
   expect(text(typed)).toBe(expected);
 });
 
+it("reads no birth date that lies in the future", () => {
+  const today = new Date(2027, 0, 1);
+  const years = ["1.2.45", "1.1.27", "2.1.27", "010245", "1.2.2045"].map(
+    (typed) => parseTypedDate(typed, today)?.year,
+  );
+  expect(years).toEqual([1945, 2027, 1927, 1945, 2045]);
+});
+
 it("keeps a birth date as its own day, and an appointment as a moment here", () => {
   const typed = parseTypedDate("1.7.1976 8:05")!;
   expect(toStoredDay(typed).toISOString()).toBe("1976-07-01T00:00:00.000Z");

@@ -14,8 +14,12 @@ const fullYear = (text: string): number => {
   return year + (year > 68 ? 1900 : 2000);
 };
 
-/** Nothing when the text is empty, names no real day, or holds digits that no part of a date has read. */
-export function parseTypedDate(text: string): TypedDate | undefined {
+/**
+ * Nothing when the text is empty, names no real day, or holds digits that no part of a date has read.
+ *
+ * @param latest a year of two digits never leads behind it
+ */
+export function parseTypedDate(text: string, latest?: Date): TypedDate | undefined {
   let rest = text;
   const read = (digits: number): string | undefined => {
     const found = new RegExp(`^\\D*(\\d{1,${digits}})`).exec(rest);
@@ -30,6 +34,7 @@ export function parseTypedDate(text: string): TypedDate | undefined {
   if (/\d/.test(rest) || hour > 23 || minute > 59) return undefined;
 
   const typed = { year: fullYear(year), month: Number(month), day: Number(day), hour, minute };
+  if (latest && year.length < 3 && toMoment(typed) > latest) typed.year -= 100;
   const date = new Date(Date.UTC(2000, typed.month - 1, typed.day));
   date.setUTCFullYear(typed.year, typed.month - 1, typed.day);
   const isReal = date.getUTCMonth() === typed.month - 1 && date.getUTCDate() === typed.day;
