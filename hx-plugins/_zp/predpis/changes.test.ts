@@ -135,10 +135,10 @@ it("says nothing of new prescriptions to a doctor who registers none", async () 
   writeFileSync(file, readFileSync(file, "utf8").replace(/"vszp": { "enable": 1/, '"vszp": { "enable": 0'));
   await practice.startServer();
   doctor = await practice.server.openWindow("doktor");
-  await save(record, (data) => {
-    dose("9-9-9")(data);
+  const written = await save(record, (data) => {
     data["r"]?.push(...(content(vd(""), vd(""), drug("Platin"))["r"] ?? []));
   });
+  await save(written, dose("9-9-9"));
   await expect.poll(read).toContainEqual(expect.stringContaining(barcodeOf(record.data["r"]?.[0])));
   expect(read().join()).not.toContain("Platin");
 });
