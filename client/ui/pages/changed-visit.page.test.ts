@@ -15,7 +15,10 @@ let doctor: PracticeWindow;
 beforeAll(async () => {
   insurers = await startStandIn("poistovne", folder);
   const { plugins } = insurers.settings["hxplugins"] as { plugins: { [key: string]: object } };
-  const wanted = ["vszp-predpis", "vszp-recovery"].map((key) => [key, plugins[key]]);
+  const wanted = ["vszp-predpis", "vszp-recovery"].map((key) => [
+    key,
+    { ...plugins[key], recoveryPause: 500 },
+  ]);
   practice = await openPractice({ plugins: Object.fromEntries(wanted) });
   doctor = await practice.openWindow();
 });
@@ -60,4 +63,34 @@ it("reads that the insurer has the old dose, until it stands there again", async
   await doctor.saved();
   expect(await doses()).toEqual([before]);
   await message.waitFor({ state: "detached" });
+});
+
+it("keeps his words and gets the barcode when a late answer comes while he corrects the dose", async () => {
+  const { id } = practice.patients.find(({ lastName }) => lastName === "Borievková")!;
+  const closed = async () =>
+    (await practice.records(id)).find(({ data, state }) => state === 1 && data?.["r"]?.[0]?.value["status"]);
+  const now = async (field: string) => (await closed())?.data?.["r"]?.[0]?.value[field]?.value;
+  const dose = doctor.page.locator(".session .dekurz [data-name=schedule]");
+
+  await doctor.open(id);
+  await doctor.press().add("vd", "i10").press("F1").add("r", "parac").type("1-0-1");
+  await insurers.stop();
+  await doctor.press("F6");
+  await doctor.page.getByRole("button", { name: "Pokračovať" }).waitFor();
+  await doctor.press("Enter");
+  await expect.poll(() => now("status")).toBe(2);
+  await doctor.settled();
+
+  await doctor.press("Alt+Enter").inEditor();
+  await dose.click();
+  await doctor.press("End").type("-7");
+  await doctor.saved();
+  await dose.click();
+  await doctor.press("End").type("-8");
+  insurers = await startStandIn("poistovne", folder);
+  await expect.poll(() => now("barcode")).toMatch(/^25/);
+  await doctor.type("-9");
+  await doctor.saved();
+  expect(await now("schedule")).toMatch(/-7-8-9$/);
+  expect(await now("barcode")).toMatch(/^25/);
 });
