@@ -10,3 +10,10 @@ it("knows a password again, however its letters were typed, and salts every hash
     expect(await verifyPassword("Ľúbostné heslo", nothing)).toBe(false);
   }
 });
+
+it("checks the callers' passwords by turns, however many one of them sends", async () => {
+  const order: string[] = [];
+  const check = (caller: string) => verifyPassword("x", undefined, caller).then(() => order.push(caller));
+  await Promise.all(["flood", "flood", "flood", "flood", "doctor", "nurse"].map(check));
+  expect(order).toEqual(["flood", "flood", "doctor", "nurse", "flood", "flood"]);
+});

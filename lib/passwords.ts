@@ -16,16 +16,35 @@ function derive(password: string, salt: string, options: typeof cost): Promise<U
   });
 }
 
-let last: Promise<unknown> = Promise.resolve();
-/** One at a time: the databases read through the same few threads and must not wait behind a flood of logins. */
-function inTurn<T>(work: () => Promise<T>): Promise<T> {
-  const result = last.then(work, work);
-  last = result.catch(() => {});
-  return result;
+/** What each caller's address still waits for; the address whose turn is next stands first. */
+const waiting = new Map<string, (() => Promise<void>)[]>();
+let isWorking = false;
+
+/**
+ * One at a time: the databases read through the same few threads and must not wait behind a flood of logins. Callers
+ * take turns, so that nobody else waits behind it either.
+ */
+function inTurn<T>(caller: string, work: () => Promise<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const job = () => work().then(resolve, reject);
+    waiting.set(caller, [...(waiting.get(caller) ?? []), job]);
+    if (!isWorking) void workOff();
+  });
+}
+
+async function workOff(): Promise<void> {
+  isWorking = true;
+  for (let [next] = waiting; next; [next] = waiting) {
+    const [caller, [job, ...others]] = next;
+    waiting.delete(caller);
+    if (others.length > 0) waiting.set(caller, others);
+    await job?.();
+  }
+  isWorking = false;
 }
 
 export function hashPassword(password: string): Promise<string> {
-  return inTurn(async () => {
+  return inTurn("", async () => {
     const salt = newSalt();
     const key = await derive(password, salt, cost);
     return ["scrypt", cost.N, cost.r, cost.p, salt, Buffer.from(key).toString("base64")].join("$");
@@ -33,8 +52,12 @@ export function hashPassword(password: string): Promise<string> {
 }
 
 /** Without a stored hash it takes as long and gives false: the answer's time must not tell which accounts exist. */
-export function verifyPassword(password: string, stored: string | undefined): Promise<boolean> {
-  return inTurn(async () => {
+export function verifyPassword(
+  password: string,
+  stored: string | undefined,
+  callerAddress = "",
+): Promise<boolean> {
+  return inTurn(callerAddress, async () => {
     const [kind, N, r, p, salt = "", key = ""] = (stored ?? "").split("$");
     if (kind !== "scrypt") {
       await derive(password, newSalt(), cost);

@@ -47,6 +47,11 @@ describe("search line", () => {
     expect(parseSearchQuery(line, ["pacient"], allowed)).toMatchObject(parts);
   });
 
+  it("takes a word as long as a page, and a hint behind it", () => {
+    const word = "a".repeat(1_000_000);
+    expect(parseSearchQuery(`${word} rc=1`)).toMatchObject({ words: [word], hints: { rc: { val: "1" } } });
+  });
+
   it("is nothing when blank", () => {
     expect([parseSearchQuery(""), parseSearchQuery(" \u00a0 "), parseSearchQuery(null)]).toEqual([
       false,

@@ -31,7 +31,8 @@ export interface ParsedSearchQuery {
 const TAG = /(?<![\p{L}\p{N}_])@([\p{L}\p{N}_?]+)/gu;
 // "@?" stays in the text: the search of the knowledge base looks for it there.
 const TAG_IN_TEXT = /(?:^|[^\p{L}\p{N}_])@[\p{L}\p{N}_.-]+/gu;
-const HINT = /([+?])?([\p{L}\p{N}/]+)=("[^"]*"|[\p{L}\p{N}\-.,*@+/]+)?/gu;
+// A name begins at the start of its word: tried at each letter, a long word without "=" would take minutes.
+const HINT = /([+?])?(?<![\p{L}\p{N}/])([\p{L}\p{N}/]+)=("[^"]*"|[\p{L}\p{N}\-.,*@+/]+)?/gu;
 
 /** Reads the search line: `novak @pacient rc=760216/1237 +mesto="Nové Zámky"`. False for a blank line. */
 export function parseSearchQuery(

@@ -12,9 +12,9 @@ export const login = method({
   access: "$everyone",
   ignoresIdentity: true,
   accepts: { username: arg.string(), password: arg.string() },
-  handler: async ({ username, password }, { app }) => {
+  handler: async ({ username, password }, { app, req }) => {
     const account = username ? await app.models.account.findOne({ where: { username } }) : undefined;
-    const isRight = await verifyPassword(password, account?.password);
+    const isRight = await verifyPassword(password, account?.password, req.socket.remoteAddress);
     if (!account || !isRight) throw new RestError(401, "login failed", "LoginFailed");
     await dropExpired(app, account.id);
     return issueToken(app, account.id);

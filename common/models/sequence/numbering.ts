@@ -5,9 +5,9 @@ import { getIdentityFromReq, makeHxError, parsePzsKodFromIdentity } from "../../
 import {
   buildSequenceDef,
   parseSequenceParts,
-  sequenceParseResult,
   sequenceResolvePattern,
 } from "../../../shared/clever-sequence.ts";
+import { matchNumber } from "./match.ts";
 import type { Sequence, SequenceNumbers, SequenceOperations } from "./model.ts";
 import { companyOf, findInPractice, idsInPractice, type SequenceOfPractice, startIn } from "./settings.ts";
 
@@ -175,8 +175,8 @@ export function numbering(model: Model<Sequence>): SequenceOperations {
       inTurn(pzsId, async () => {
         const record = await enforce({ pzsId, definition });
         const { pattern, stored } = patternFor(record, definition);
-        const { test, parsed } = sequenceParseResult(pattern, number.trim());
-        if (!test) throw makeHxError(`"${number}" nezodpovedá číselnému radu "${record.name ?? pattern}"`);
+        const parsed = matchNumber(pattern, number.trim());
+        if (!parsed) throw makeHxError(`"${number}" nezodpovedá číselnému radu "${record.name ?? pattern}"`);
         const typed = Object.fromEntries(parsed.vars.map(({ name, newValue = "" }) => [name, newValue]));
         const n = typed["@N"] === undefined ? record.n : checkCounter(Number(typed["@N"]));
         const vars = Object.fromEntries(Object.entries(typed).filter(([name]) => !name.startsWith("@")));

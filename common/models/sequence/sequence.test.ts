@@ -166,6 +166,12 @@ it("follows a typed number with its editable part, and keeps the typed date", as
   expect(await draw(`"pn-cislo"${pattern}`)).toEqual(["B260314"]);
 });
 
+it("refuses a number over which its pattern would think for years", async () => {
+  const sequenceResult = `${"a".repeat(100)}1`;
+  const answer = await rest.patch("/sequences", { pattern: "`x;ab;(a+)+b`{N}", sequenceResult });
+  expect([answer.status, answer.body.error.message]).toEqual([422, expect.stringContaining("nezodpovedá")]);
+});
+
 it("shows the next number without reserving it", async () => {
   const show = (fake?: string) =>
     rest.models.sequence.getNextSequence(pzsId, "{RRRR}{NNNN}", date, 0, 1, true, true, fake ?? false);

@@ -61,6 +61,8 @@ function newDate(stored: Stack[] = []): string {
 function patched(data: StackData = { patients: {} }, patch: Operation[]): StackData {
   try {
     if (patch.some(leadsToPrototype)) throw new Error("a path leads to a prototype");
+    // Windows send none, and a few copies of copies fill the memory.
+    if (patch.some(({ op }) => op === "copy")) throw new Error("the operation copy is not taken");
     return jsonPatch.applyPatch(data, patch, true, false, true).newDocument;
   } catch (error) {
     const { name, message } = error as Error;

@@ -82,7 +82,11 @@ describe("a patch that can't be applied", () => {
     ["leads nowhere", [add("B"), { op: "remove", path: "/patients/nobody" }]],
     ["fails its own test", [add("B"), { op: "test", path: "/patients/@pacient kod=A", value: 1 }]],
     ["reaches for a prototype", [{ op: "add", path: "/patients/__proto__/x", value: 1 }]],
-    ["reaches for a constructor", [{ op: "copy", from: "/constructor/name", path: "/patients/x" }]],
+    ["reaches for a constructor", [{ op: "move", from: "/constructor/name", path: "/patients/x" }]],
+    [
+      "copies, as copies of copies fill the memory",
+      [add("B"), { op: "copy", from: "/patients", path: "/x" }],
+    ],
     ["is no operation", [add("B"), null]],
   ])("changes nothing and is not passed on when it %s", async (_what, patch) => {
     await first.post("/stacks/data", [add("A")]);
