@@ -241,6 +241,26 @@ describe("files", () => {
     expect([status, body.error.message]).toEqual([422, message]);
   });
 
+  it("may end with a blank a million rows below, and have empty rows", async () => {
+    const row = (at: number, ...cells: string[]) =>
+      `<Row ss:Index="${at}">${cells.map((text) => `<Cell><Data ss:Type="String">${text}</Data></Cell>`).join("")}</Row>`;
+    const table = [
+      row(1, "Priezvisko", "Meno", "Kód", "zp:25"),
+      row(2, "Nová", "Eva", "EVA1"),
+      row(4, "Bez", "Mena"),
+      row(1_048_576, " ").replace("<Cell>", '<Cell ss:Index="16384">'),
+    ];
+    const schema = "urn:schemas-microsoft-com:office:spreadsheet";
+    const sheet = `<Worksheet ss:Name="A"><Table>${table.join("")}</Table></Worksheet>`;
+    file(
+      "blank.xls",
+      `<?xml version="1.0"?><Workbook xmlns="${schema}" xmlns:ss="${schema}">${sheet}</Workbook>`,
+    );
+    expect((await rest.get("/patients/reimport?fn=blank.xls")).status).toBe(204);
+    expect(await rest.models.patient.find()).toMatchObject([{ lastName: "Nová", billTo: "25" }]);
+    expect((await errors())[0]).toMatchObject({ ref: { lastName: "Bez", "@rowIdx": 4 } });
+  });
+
   it("are read as workbook or text, in the encodings that are in use", async () => {
     const sheet = utils.aoa_to_sheet(
       [
@@ -255,7 +275,7 @@ describe("files", () => {
       file(`a.${bookType}`, write(book, { type: "buffer", bookType }));
       const rows = await readSheet(join(tmp, `a.${bookType}`), `a.${bookType}`);
       expect(rows).toEqual([
-        ["Priezvisko", "dat.nar.", null, "psc"],
+        ["Priezvisko", "dat.nar.", undefined, "psc"],
         ["Ľalík", new Date(Date.UTC(1976, 1, 16)), 2, 84101],
       ]);
       expect(readRow(rows![1]!, readHeader(rows![0]!))?.document).toEqual({

@@ -11,7 +11,10 @@ const readers: { [extension: string]: (content: Buffer) => Cell[][] } = {
   ".xlsx": readWorkbook,
 };
 
-/** The rows of the first sheet, empty cells as null; nothing for a type of file that can't be read. */
+/**
+ * The rows of the first sheet at their places, empty cells as null. A workbook leaves empty rows and cells out. Nothing
+ * for a type of file that can't be read.
+ */
 export async function readSheet(path: string, fileName: string): Promise<Cell[][] | undefined> {
   const reader = readers[extname(fileName).toLowerCase()];
   return reader?.(await readFile(path));
@@ -21,19 +24,17 @@ function readCsvCells(content: Buffer): Cell[][] {
   return readCsv(content).rows.map((row) => row.map((cell) => (cell === "" ? null : cell)));
 }
 
+/** Visits only the cells that exist: one blank in the last row makes the sheet a million rows long. */
 function readWorkbook(content: Buffer): Cell[][] {
   const { SheetNames, Sheets, Workbook } = read(content, { cellNF: true });
-  const sheet = Sheets[SheetNames[0] ?? ""];
-  if (!sheet?.["!ref"]) return [];
-  const { s: from, e: to } = utils.decode_range(sheet["!ref"]);
   const rows: Cell[][] = [];
-  for (let r = 0; r <= to.r; r++) {
-    const row: Cell[] = [];
-    for (let c = 0; c <= to.c; c++) {
-      const cell = r < from.r || c < from.c ? undefined : sheet[utils.encode_cell({ r, c })];
-      row.push(readCell(cell, Workbook?.WBProps?.date1904));
-    }
-    rows.push(row);
+  for (const [address, cell] of Object.entries(Sheets[SheetNames[0] ?? ""] ?? {})) {
+    if (address.startsWith("!")) continue;
+    const value = readCell(cell, Workbook?.WBProps?.date1904);
+    if (value === null) continue;
+    const { r, c } = utils.decode_cell(address);
+    rows[r] ??= [];
+    rows[r][c] = value;
   }
   return rows;
 }
@@ -48,8 +49,8 @@ interface SheetCell {
 }
 
 /** Days have no time zone in a workbook: they become midnight UTC. */
-function readCell(cell: SheetCell | undefined, date1904: boolean | undefined): Cell {
-  if (!cell || cell.t === "e" || cell.v === undefined || cell.v === "") return null;
+function readCell(cell: SheetCell, date1904: boolean | undefined): Cell {
+  if (cell.t === "e" || cell.v === undefined || cell.v === "") return null;
   if (typeof cell.v !== "number" || !SSF.is_date(String(cell.z ?? ""))) return cell.v;
   const { y, m, d } = SSF.parse_date_code(cell.v, { date1904 });
   return new Date(Date.UTC(y, m - 1, d));
