@@ -123,7 +123,7 @@ export const SectionsEditor = {
     pendingForm.value?.navigatedAway();
     pendingForm.value = form;
     // The record gives up the focus only when the page is there.
-    const typed = TypeAhead.begin();
+    const typed = TypeAhead.begin(focusInForm);
     // A failure has been told to the user. A later navigation may also have been faster.
     await openPage("editor", options.title ? { id: options.title } : {}).catch(() => {});
     if (!isShown()) form.navigatedAway();

@@ -103,8 +103,11 @@ export class TypeAhead {
     document.addEventListener("keypress", (event) => this.onKeypress(event), options);
   }
 
-  /** The doctor asks for a patient or a record: what he types from now on is meant for it. */
-  static begin(): TypeAhead {
+  /**
+   * The doctor asks for a patient or a record: what he types from now on is meant for it. With a `place`, so is what
+   * already waits for that.
+   */
+  static begin(place?: TypeAhead["place"]): TypeAhead {
     const { current } = TypeAhead;
     if (current?.isSought) {
       current.isSought = false;
@@ -112,7 +115,7 @@ export class TypeAhead {
     }
     const next = new TypeAhead();
     // One of the keys has opened the next patient: the others are meant for him.
-    if (current?.isPressing) next.keys.push(...current.keys);
+    if (current?.isPressing || (place && current?.place === place)) next.keys.push(...current.keys);
     current?.drop();
     TypeAhead.current = next;
     return next;
@@ -126,6 +129,14 @@ export class TypeAhead {
   }
   static giveUp(): void {
     if (TypeAhead.current?.isSought) TypeAhead.current.drop();
+  }
+
+  /** A print was found, and nobody was opened: what was typed behind it is meant for the record that is open. */
+  static land(): void {
+    const { current } = TypeAhead;
+    if (!current?.isSought || current.keys.length === 0 || !getSessionView()) return;
+    current.isSought = false;
+    void current.release(() => true);
   }
 
   /** Something is opened that nobody asked for: the words would stand in somebody else's record. */

@@ -74,6 +74,17 @@ it("prints yesterday's visits by keyboard alone, opens one of them, and exports 
   expect(file).toContain(";Milan;Breza;");
 });
 
+it("exports, and prints with settings, by keys that come before the list does", async () => {
+  const download = doctor.page.waitForEvent("download");
+  await doctor.press("Control+p").type("ambulantna").press("Control+e");
+  expect((await download).suggestedFilename()).toMatch(/csv$/);
+
+  const keys = () =>
+    doctor.press("Control+p").type("ambulantna").press("Control+Shift+p").type("=v").press("Tab").type("=v");
+  const book = await reportAfter(() => keys().press("Control+p"));
+  expect(await textOf(book)).toContain("9:05");
+});
+
 it("prints the care overview, the patients, and the day of two calendars to be signed", async () => {
   const overview = await reportAfter(() =>
     find("prehlad starostlivosti")

@@ -2,7 +2,7 @@
 import { parseSearchQuery } from "../../../../shared/clever-data.ts";
 import { escapeHtml } from "../../../../shared/html-text.ts";
 import type { Store } from "../../features/store-adaptor.ts";
-import { lastKeyStroke } from "../../libs/keys.ts";
+import { lastKeyStroke, matchesKey } from "../../libs/keys.ts";
 import type { SpeedDialItem } from "../../reducers/app.ts";
 import { endCharacter, type SearchItem } from "../../reducers/search.ts";
 import { anyScope } from "./any-scope.ts";
@@ -137,12 +137,24 @@ export const getBulkActionsFor = (
   run: (actionId: string) => void,
 ): SpeedDialItem[] => results[classId]?.bulkActions?.(store, items, run) ?? [];
 
+/** What the scopes that the line names can find. */
+function kindsOf(query: string): SearchKind[] {
+  const parsed = parseSearchQuery(query, defaultTags as string[], validSourceTags as string[]);
+  const scopes = new Set(parsed ? parsed.tags.map((tag) => tag.toLowerCase()) : []);
+  return [...scopes].flatMap((scope) => kinds.find(({ tag }) => tag === scope) ?? []);
+}
+
+/** Whether the key does something with what the line is looking for. */
+export const isKeyOfResults = (event: KeyboardEvent, query: string): boolean =>
+  kindsOf(query)
+    .flatMap((kind) => Object.values(kind.results))
+    .flatMap(({ actions }) => actions)
+    .some(({ keyShortcut }) => keyShortcut && matchesKey(event, lastKeyStroke(keyShortcut)));
+
 // Creating from the typed text
 
 /** What can be made of the typed text, for the scopes that it names. */
 export function parseAddableActions(query: string, store: Store): AddableAction[] {
-  const parsed = parseSearchQuery(query, defaultTags as string[], validSourceTags as string[]);
-  const scopes = new Set(parsed ? parsed.tags.map((tag) => tag.toLowerCase()) : []);
-  const created = [...scopes].flatMap((scope) => kinds.find(({ tag }) => tag === scope)?.create ?? []);
+  const created = kindsOf(query).flatMap(({ create }) => create ?? []);
   return [...created, ...anyScope].filter(({ isAvailable }) => !isAvailable || isAvailable(store));
 }

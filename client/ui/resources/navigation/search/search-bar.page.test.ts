@@ -142,6 +142,22 @@ describe("a patient", () => {
     await eventually(() => page.evaluate(() => document.activeElement?.matches(".reason"))).toBe(true);
   });
 
+  it("has its menu, and is selected, by keys that come before the rows", async () => {
+    await type("breza");
+    await press("Alt+a");
+    await eventually(menu).toContain("Zaradiť do čakárne");
+    await press("Escape");
+    await hasFocus();
+    await press("Control+a");
+    await page.keyboard.type("orech");
+    await press("Alt+Space");
+    await eventually(() => page.locator(".result.selected .result-name b").allTextContents()).toEqual([
+      "Orech Viktor",
+    ]);
+    await press("Alt+Shift+Space", "Escape");
+    await isClosed();
+  });
+
   it("is made from the line, goes on with the address, and is found at once", async () => {
     await type("skúšobná eva 855212/1239 +421905123456");
     await press("Control+Insert");

@@ -4,6 +4,7 @@
  */
 import { nextTick, shallowReactive } from "vue";
 import { currentPrintKeys, type PrintKeys, presentKeys } from "../../../commands/current-data-for-print.ts";
+import { isKeyOfResults } from "../../../commands/search/index.ts";
 import {
   actionDropdownActive,
   checkSpeedDialHotkeys,
@@ -95,8 +96,8 @@ export class SearchBar {
   private isLineSelected = false;
   /** Where the focus came from. */
   private opener: HTMLElement | null = null;
-  /** A key that was pressed before the line's rows were there. It counts when there is one patient, or one value. */
-  private early: (() => void) | undefined;
+  /** A key that was pressed before the line's rows were there. It counts when nothing else is found. */
+  private early: { deed: () => void; isEnter: boolean } | undefined;
   /** The row that the user went to since the line was typed. */
   private walkedTo: string | undefined;
   private stop = (): void => {};
@@ -219,16 +220,18 @@ export class SearchBar {
         if ((this.token && !isSpecial) || !isSameLine(slice.get("query"), this.state.query)) return;
         this.actions.execute(follow, item, params, !isSpecial);
       });
-    } else if (early && item && this.isMeant(item, others) && (this.token || item.classId === "pacient")) {
+    } else if (early && item && this.isMeant(item, others) && this.isWanted(early, item)) {
       setTimeout(() => {
         const typed = this.token ? TypeAhead.begin() : undefined;
-        if (!this.isOutdated) early();
+        if (!this.isOutdated) early.deed();
+        if (actionDropdown.isOpen()) typed?.drop();
         // To whatever field the chosen value leads on.
         void typed?.release(
           () => true,
           true,
           () => document.activeElement,
         );
+        if (item.classId === "print") TypeAhead.land();
         TypeAhead.giveUp();
       });
     } else TypeAhead.giveUp();
@@ -245,6 +248,11 @@ export class SearchBar {
   private isMeant(item: SearchItem, others: readonly SearchItem[]): boolean {
     const words = this.state.query.replace(/@\S*/g, "").trim().toLowerCase();
     return others.length === 0 || (item === this.focusedItem && words === item.displayCode1?.toLowerCase());
+  }
+
+  /** Enter behind the words of a template or a mask only asks for the list at once. */
+  private isWanted({ isEnter }: { isEnter: boolean }, { classId }: SearchItem): boolean {
+    return !isEnter || Boolean(this.token) || classId === "pacient" || classId === "print";
   }
 
   private onOpened(): void {
@@ -298,16 +306,13 @@ export class SearchBar {
 
   /**
    * What was named in so many letters that nothing else is meant need not be waited for: the patient opens, the print
-   * is printed. What is typed meanwhile is meant for the patient.
+   * is printed. What is typed meanwhile is meant for where that leads.
    */
-  private runWhenFound(deed: () => void): void {
-    const { query, focusedIndex } = this.state;
-    const isPrint = /^\s*@tlac\s/i.test(query);
-    if (!isPrint) this.early = deed;
-    if (!isPrint) TypeAhead.seek();
-    if (!isPrint && !this.isOutdated) return;
-    const follow = isPrint ? { follow: "print" } : {};
-    this.store.dispatch(sagaSearchEmit({ query, focusedIndex, rerun: true, ...follow }));
+  private runWhenFound(deed: () => void, isEnter: boolean): void {
+    this.early = { deed, isEnter };
+    TypeAhead.seek();
+    // Prints are listed in this window, at once.
+    if (this.isOutdated || /^\s*@tlac\s/i.test(this.state.query)) this.search(true);
   }
 
   onTyped(text: string): void {
@@ -421,13 +426,20 @@ export class SearchBar {
     event.stopPropagation();
   }
 
+  private isForRow(event: KeyboardEvent, is: (name: keyof typeof hotkeyMap) => boolean): boolean {
+    // Nobody deletes what he has not seen: until then that key takes a word out of the line.
+    const isOfAction = !is("delete") && isKeyOfResults(event, this.state.query);
+    return isOfAction || is("sbShowAllActions") || is("sbSelectItem");
+  }
+
   private handleKey(event: KeyboardEvent, is: (name: keyof typeof hotkeyMap) => boolean): boolean {
     const isSelecting = this.state.selectedIds.length > 0;
     const hasRow = this.focusedItem !== undefined;
-    const isForRow = is("sbSelectFocusedItem") || is("sbDefaultAction") || is("sbAddToCakaren");
+    const isEnter = is("sbSelectFocusedItem") || is("sbDefaultAction");
     // The rows don't belong to what the line says by now, or are still to come.
     const isEarly = this.isOutdated || (this.state.isLoading && !hasRow);
-    if (isEarly && isForRow) this.runWhenFound(() => this.handleKey(event, is));
+    if (isEarly && (isEnter || this.isForRow(event, is)))
+      this.runWhenFound(() => this.handleKey(event, is), isEnter);
     else if (is("sbEnrichResults")) this.enrich();
     else if (is("sbCreateShowOptions")) this.actions.showCreateOptions();
     else if (is("sbCreateNew")) this.actions.onCreateItem(event, false);
