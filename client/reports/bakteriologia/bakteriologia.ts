@@ -1,6 +1,6 @@
 /** The boxes of the request for a bacteriological examination. */
 import { getAge } from "../../../shared/time-helper.ts";
-import { day, defineForm, html, place } from "../runtime/index.ts";
+import { day, defineForm, html, patientNumber, place } from "../runtime/index.ts";
 import css from "./bakteriologia.css?inline";
 
 const narrow = "font-size: 3.3mm; line-height: 3.5mm; width: 80mm; white-space: normal";
@@ -28,7 +28,7 @@ defineForm({
       {
         name: html`${p.firstName} ${p.lastName}`,
         age: p.birthDate ? getAge(p.birthDate) : 0,
-        rc: p.rc,
+        rc: patientNumber(p),
         insurer: p.billTo,
         city: p.city,
         diagnosis: rec.first("vd", "").markup("id"),

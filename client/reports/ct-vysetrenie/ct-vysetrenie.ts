@@ -1,6 +1,14 @@
 /** Request for a computed tomography. */
 import { buildAddress } from "../runtime/format.ts";
-import { day, defineForm, html, requestedDiagnosis, roomForStamp, ruledCells } from "../runtime/index.ts";
+import {
+  day,
+  defineForm,
+  html,
+  patientNumber,
+  requestedDiagnosis,
+  roomForStamp,
+  ruledCells,
+} from "../runtime/index.ts";
 import css from "./ct-vysetrenie.css?inline";
 
 defineForm({
@@ -23,7 +31,7 @@ defineForm({
           ],
           [
             ["Meno, priezvisko", html`${p.firstName} ${p.lastName}`, 3],
-            ["Rodné číslo", p.rc],
+            ["Rodné číslo", patientNumber(p)],
           ],
           [
             ["Adresa trvalého pobytu", buildAddress(p), 3],

@@ -2,7 +2,7 @@
 import { isEuPatient } from "../../../shared/clever-utils.ts";
 import { findingStyles } from "../runtime/finding.ts";
 import { buildAddress } from "../runtime/format.ts";
-import { day, defineForm, html, type Insertable } from "../runtime/index.ts";
+import { day, defineForm, html, type Insertable, patientNumber } from "../runtime/index.ts";
 import type { SectionReader } from "../runtime/record.ts";
 import css from "./dispenzarizacia.css?inline";
 
@@ -52,7 +52,7 @@ defineForm({
           ${pair("", "", "blank-row")}
           ${heading("OSOBNÉ ÚDAJE POISTENCA")}
           ${pair(`Meno a${nbsp}priezvisko`, value(name))}
-          ${pair("Číslo poistenca (rodné číslo)", value(p.rc))}
+          ${pair("Číslo poistenca (rodné číslo)", value(patientNumber(p)))}
           ${pair("Bydlisko", value(buildAddress(p)))}
           ${heading("OSOBNÉ ÚDAJE POISTENCA (EURÓPSKA ÚNIA)")}
           ${pair(`Meno a${nbsp}priezvisko`, inEu(name))}

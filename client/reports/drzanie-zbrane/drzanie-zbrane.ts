@@ -1,6 +1,6 @@
 /** The opinion whether somebody may hold a firearm, on a card. */
 import { practiceAddress } from "../runtime/format.ts";
-import { blank, defineForm, html, type Insertable, limited, struckUnless } from "../runtime/index.ts";
+import { blank, day, defineForm, html, type Insertable, limited, struckUnless } from "../runtime/index.ts";
 import css from "./drzanie-zbrane.css?inline";
 
 const row = (height: number, label: string, value: Insertable) =>
@@ -36,7 +36,7 @@ defineForm({
             ${row(3.5, "IČO:", pzs.ico)}
             ${row(4.5, "Evidenčné číslo posudku:", html`<span class="number">${opinion.markup("EC")}</span>`)}
             ${row(3.5, "Meno a priezvisko:", html`${p.firstName} ${p.lastName}`)}
-            ${row(3.5, "Rodné číslo alebo dátum narodenia:", p.rc)}
+            ${row(3.5, "Rodné číslo alebo dátum narodenia:", p.rc || day(p.birthDate))}
             ${row(
               6.8,
               "Miesto pobytu:",

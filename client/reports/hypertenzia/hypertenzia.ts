@@ -1,7 +1,7 @@
 /** Protocol on the diagnosis and treatment of high blood pressure. */
 import { findingStyles, measurements, written } from "../runtime/finding.ts";
 import { buildAddress, postalAddress } from "../runtime/format.ts";
-import { day, defineForm, entry, html } from "../runtime/index.ts";
+import { day, defineForm, entry, html, patientNumber } from "../runtime/index.ts";
 import css from "./hypertenzia.css?inline";
 
 const nbsp = "\u00A0";
@@ -38,7 +38,7 @@ defineForm({
           </div>
           <div>${entry("Priezvisko, meno:", html`${p.lastName} ${p.firstName}`)}</div>
           <div>
-            <div class="halves">${entry("Rodné číslo:", p.rc)}${entry("Kód zdravotnej poisťovne:", p.billTo)}</div>
+            <div class="halves">${entry("Rodné číslo:", patientNumber(p))}${entry("Kód zdravotnej poisťovne:", p.billTo)}</div>
           </div>
           <div>
             ${entry("Adresa trvalého (prechodného) pobytu:", buildAddress(p))}

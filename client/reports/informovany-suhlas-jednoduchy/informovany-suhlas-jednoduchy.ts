@@ -2,7 +2,7 @@
 import { timeSlovak } from "../../../shared/time-helper.ts";
 import { cells, confirmation, consentStyles, consentTitle, declaration } from "../runtime/consent.ts";
 import { practiceAddress } from "../runtime/format.ts";
-import { defineForm, html, isOn } from "../runtime/index.ts";
+import { defineForm, html, isOn, patientNumber } from "../runtime/index.ts";
 
 defineForm({
   flow: true,
@@ -15,7 +15,7 @@ defineForm({
     return [
       html`${cells("60% 40%", [html`<b>${pzs.name}</b>`, html`<b>${practiceAddress(pzs)}</b>`])}
         ${consentTitle}
-        <p>${declaration(html`<b>${p.firstName} ${p.lastName}</b>, rodné číslo <b>${p.rc}</b>`)}.</p>
+        <p>${declaration(html`<b>${p.firstName} ${p.lastName}</b>, rodné číslo <b>${patientNumber(p)}</b>`)}.</p>
         ${confirmation(pzs.city, isDated && now.toLocaleDateString("sk"), isDated && timeSlovak(now))}`,
     ];
   },

@@ -23,6 +23,7 @@ const rows = [
   ["insurer", 370, 80, spaced(mm(7.8))],
   ["patient", 150, 128],
   ["rc", 145, 152, spaced(mm(7.3))],
+  ["patientCode", 145, 152],
   ["telephone", 315, 152],
   // Beside it stands the postcode.
   ["address", 150, 173, block(172, 72, 23)],
@@ -83,6 +84,7 @@ defineForm({
         insurer: p.billTo,
         patient: html`${p.firstName} ${p.lastName}`,
         rc: p.rc,
+        patientCode: !p.rc && p.code && html`<div class="code">${p.code}</div>`,
         telephone: p.telephone,
         address: [p.address, p.city].filter(Boolean).join(", "),
         postcode: p.postcode,

@@ -1,7 +1,7 @@
 /** A plain copy of the whole record. */
 import type { RecordPrintOptions } from "../../../shared/types/print.ts";
 import { buildAddress } from "../runtime/format.ts";
-import { day, defineForm, html, isOn } from "../runtime/index.ts";
+import { day, defineForm, html, isOn, patientNumber } from "../runtime/index.ts";
 import { consent, recordBody, recordStyles, sectionCodes } from "../runtime/record-print.ts";
 import css from "./opis.css?inline";
 
@@ -23,7 +23,7 @@ defineForm<RecordPrintOptions>({
           </tr>
           <tr class="separated">
             <td colspan="3">Meno pacienta: <b>${p.title} ${p.firstName} ${p.lastName}</b></td>
-            <td>Rodné číslo: <b>${p.rc}</b></td>
+            <td>Rodné číslo: <b>${patientNumber(p)}</b></td>
           </tr>
           <tr>
             <td colspan="3">Adresa  pobytu: ${buildAddress(p)}</td>

@@ -1,7 +1,7 @@
 /** The patient asks for a procedure that his insurance would cover elsewhere. */
 import { findingStyles } from "../runtime/finding.ts";
 import { buildAddress, postalAddress } from "../runtime/format.ts";
-import { day, defineForm, html, type Insertable } from "../runtime/index.ts";
+import { day, defineForm, html, type Insertable, patientNumber } from "../runtime/index.ts";
 import css from "./poskytnutie-vykonu.css?inline";
 
 const row = (label: string, value: Insertable) =>
@@ -19,7 +19,7 @@ defineForm({
         <div class="patient">
           Pacient:
           ${row("Meno a priezvisko:", html`${p.firstName} ${p.lastName}`)}
-          ${row("Rodné číslo:", p.rc)}
+          ${row("Rodné číslo:", patientNumber(p))}
           ${row("Trvalé bydlisko:", buildAddress(p))}
         </div>
         <div class="request">Týmto žiadam <b>${name}</b><br>o poskytnutie výkonu:</div>

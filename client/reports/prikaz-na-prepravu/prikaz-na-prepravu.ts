@@ -1,6 +1,15 @@
 /** Orders the patient's transport there and back. */
 import { buildAddress } from "../runtime/format.ts";
-import { blank, defineForm, html, isOn, type Markup, place, separator } from "../runtime/index.ts";
+import {
+  blank,
+  defineForm,
+  html,
+  isOn,
+  type Markup,
+  patientNumber,
+  place,
+  separator,
+} from "../runtime/index.ts";
 import { back, front } from "./paper.ts";
 import { fullPaper, igazPaper, type Mark, standardPaper, words } from "./places.ts";
 import css from "./prikaz-na-prepravu.css?inline";
@@ -32,7 +41,7 @@ defineForm({
 
     const there = {
       patient: html`${p.firstName} ${p.lastName}`,
-      rc: p.rc,
+      rc: patientNumber(p),
       insurer: p.billTo,
       address: buildAddress(p),
       arrival: order.markup("pristavenie"),

@@ -9,6 +9,7 @@ import {
   isOn,
   type Markup,
   monospaced,
+  patientNumber,
   place,
   spaced,
 } from "../runtime/index.ts";
@@ -61,7 +62,7 @@ function front(
       practice: !isOn(pzshide) && practice,
       payer: !first.isPaidByPatient && payerBoxes(s.billTo),
       patient: [`${p.lastName} ${p.firstName}`, p.title].filter(Boolean).join(", "),
-      rc: p.rc,
+      rc: patientNumber(p),
       address: [p.address && `${p.address},`, p.city && `${p.city},`, p.postcode].filter(Boolean).join(" "),
       diagnosis: first.diagnosis || missing,
       code: codeOf(first),

@@ -1,5 +1,13 @@
 /** Request for an X-ray picture. */
-import { day, defineForm, html, type Insertable, requestedDiagnosis, signature } from "../runtime/index.ts";
+import {
+  day,
+  defineForm,
+  html,
+  type Insertable,
+  patientNumber,
+  requestedDiagnosis,
+  signature,
+} from "../runtime/index.ts";
 import css from "./rtg.css?inline";
 
 const value = (label: string, text: Insertable) => html`${label} <b>${text}</b>`;
@@ -21,7 +29,7 @@ defineForm({
           </tr>
           <tr>
             <td>${value("Bydlisko:", html`${p.address && `${p.address}, `}${p.city} ${p.postcode}`)}</td>
-            <td>${value("Rodné číslo:", p.rc)}</td>
+            <td>${value("Rodné číslo:", patientNumber(p))}</td>
           </tr>
         </table>
         <div class="rows">

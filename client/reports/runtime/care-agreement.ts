@@ -1,5 +1,5 @@
 /** What the papers on an agreement with a doctor have in common; their style is `agreementStyles`. */
-import { buildAddress, practiceAddress } from "./format.ts";
+import { buildAddress, patientNumber, practiceAddress } from "./format.ts";
 import { html, type Insertable, type Markup } from "./html.ts";
 import type { PageJob } from "./page.ts";
 import { entries, filled } from "./pieces.ts";
@@ -11,7 +11,7 @@ export const insuredRows = ({ p }: PageJob["data"], ...more: (readonly [string, 
   entries(
     "30mm",
     [
-      ["Rodné číslo:", p.rc],
+      ["Rodné číslo:", patientNumber(p)],
       ["Poistenec:", html`${p.firstName} ${p.lastName}`],
       ["Adresa:", buildAddress(p)],
       ...more,

@@ -58,6 +58,12 @@ export function buildIcp(patient: PrintPatient | undefined): string {
   return joined([rc, rc?.replace("/", "") === code ? "" : code], ", ");
 }
 
+/**
+ * By which number care providers, laboratories and insurers know the patient. The code is whole, with its country: only
+ * so a laboratory's result finds him again.
+ */
+export const patientNumber = ({ rc, code }: PrintPatient): string => rc || code || "";
+
 const INSURERS: readonly (readonly [code: string, label: string, portal?: "24" | "25" | "27"])[] = [
   ["CU25", "VšZP [cudzinec]", "25"],
   ["1", "samoplátca"],

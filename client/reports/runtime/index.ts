@@ -1,6 +1,6 @@
 /** What forms need; a page takes of it what it names. */
 export { defineForm, problem, separator } from "./form.ts";
-export { day, diagnosisCodes, isOn, requestedDiagnosis } from "./format.ts";
+export { day, diagnosisCodes, isOn, patientNumber, requestedDiagnosis } from "./format.ts";
 export { html, type Insertable, type Markup } from "./html.ts";
 export {
   type Cell,

@@ -20,6 +20,8 @@ export function medirexValues({ data: { p, s, u } }: PageJob, rec: RecordReader,
   const request = rec.first("z-lab", "");
   return {
     rc: p.rc,
+    // The boxes are those of a birth number.
+    code: !p.rc && p.code,
     lastName: p.lastName,
     firstName: p.firstName,
     address: [p.address && `${p.address},`, p.postcode, p.city].filter(Boolean).join(" "),

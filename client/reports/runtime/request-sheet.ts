@@ -1,5 +1,5 @@
 /** Head and foot that all requests for an examination share; their style is `requestStyles`. */
-import { day, qzGetPhone } from "./format.ts";
+import { day, patientNumber, qzGetPhone } from "./format.ts";
 import { html, type Insertable, type Markup } from "./html.ts";
 import type { PageJob } from "./page.ts";
 
@@ -16,7 +16,7 @@ export function qzRenderHeader({ p, u }: PageJob["data"], title = ""): Markup {
       ${columns("15%", "38%", "5%", "22%", "6%", "14%")}
       <tr>
         <th>Pacient:</th><td>${p.firstName} ${p.lastName}</td>
-        <th>RČ:</th><td>${p.rc}</td>
+        <th>RČ:</th><td>${patientNumber(p)}</td>
         <th>ZP:</th><td>${p.billTo}</td>
       </tr>
       <tr>

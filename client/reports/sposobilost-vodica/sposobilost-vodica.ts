@@ -1,6 +1,6 @@
 /** Certifies that somebody is fit to drive, on a card that is folded. */
 import { practiceAddress } from "../runtime/format.ts";
-import { blank, defineForm, html, type Insertable, limited, struckUnless } from "../runtime/index.ts";
+import { blank, day, defineForm, html, type Insertable, limited, struckUnless } from "../runtime/index.ts";
 import { driverGroups } from "../runtime/licence.ts";
 import css from "./sposobilost-vodica.css?inline";
 
@@ -37,7 +37,7 @@ defineForm({
             <h1>Doklad o zdravotnej spôsobilosti vodiča/doklad o podmienenej zdravotnej spôsobilosti</h1>
             ${limited(8, point("1.", html`${pzs.name}, ${practiceAddress(pzs)}`))}
             ${limited(4, point("2.", html`${p.firstName} ${p.lastName}`))}
-            ${limited(4, point("3.", p.rc))}
+            ${limited(4, point("3.", p.rc || day(p.birthDate)))}
             ${limited(4, point("4.", certificate.markup("posudzovany")))}
             ${limited(4, point("5.", "menovaný bol posudzovaný"))}
             ${limited(

@@ -1,5 +1,5 @@
 /** The label of a sample tube. */
-import { defineForm, place } from "../runtime/index.ts";
+import { defineForm, patientNumber, place } from "../runtime/index.ts";
 import css from "./stitok-lab.css?inline";
 
 defineForm({
@@ -15,7 +15,7 @@ defineForm({
         ["lastName", 2, 10],
         ["rc", 2, 15],
       ],
-      { firstName: p.firstName, lastName: p.lastName, rc: p.rc },
+      { firstName: p.firstName, lastName: p.lastName, rc: patientNumber(p) },
     ),
   ],
 });

@@ -1,7 +1,7 @@
 /** Scores the patient's risk of a stroke. */
 import { findingStyles } from "../runtime/finding.ts";
 import { sum } from "../runtime/format.ts";
-import { day, defineForm, filled, html, tickBox } from "../runtime/index.ts";
+import { day, defineForm, filled, html, patientNumber, tickBox } from "../runtime/index.ts";
 import css from "./stratifikacia-cmp.css?inline";
 
 const alsoTreated = "(aj v anamnéze a v liečbe)";
@@ -48,7 +48,7 @@ defineForm({
         <h2>Cieľ: včas diagnostikovať a zhodnotiť riziko cievnej mozgovej príhody</h2>
         <p class="task">Ak všeobecný lekár zití, že pacient má arytmiu srdca, následne spracuje krátky rizikový dotazník a pridelí adekvátny počet bodov</p>
         ${row("Priezvisko a meno:", `${p.firstName ?? ""} ${p.lastName ?? ""}`)}
-        ${row("Rodné číslo:", p.rc)}
+        ${row("Rodné číslo:", patientNumber(p))}
         ${row("Dátum:", day(s.time))}
         <table>
           ${items.map(

@@ -11,6 +11,7 @@ import {
   type Markup,
   monospaced,
   type Place,
+  patientNumber,
   place,
 } from "../runtime/index.ts";
 import css from "./vymenny-poukaz.css?inline";
@@ -119,7 +120,7 @@ defineForm({
       const voucher: Voucher = {
         specialist: isPoukaz ? vl.markup("odbor") : "",
         patient: `${p.lastName} ${p.firstName}`,
-        rc: p.rc,
+        rc: patientNumber(p),
         insurer: String(p.billTo ?? ""),
         address: [p.address, p.city].filter(Boolean).join(", "),
         employer: p.employer,

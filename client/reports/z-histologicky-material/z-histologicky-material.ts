@@ -1,6 +1,6 @@
 /** The letter that goes with a tissue sample. */
 import { dateSlovak, timeSlovak } from "../../../shared/time-helper.ts";
-import { defineForm, html, type Insertable, isOn } from "../runtime/index.ts";
+import { defineForm, html, type Insertable, isOn, patientNumber } from "../runtime/index.ts";
 import css from "./z-histologicky-material.css?inline";
 
 const block = (...rows: [label: string, value: Insertable][]) =>
@@ -27,7 +27,7 @@ defineForm({
         )}
         ${block(
           ["Meno a priezvisko:", html`${p.firstName} ${p.lastName}`],
-          ["Rodné číslo:", p.rc],
+          ["Rodné číslo:", patientNumber(p)],
           ["Adresa:", [p.address, p.city, p.country].join(", ")],
           ["Zdravotná poisťovňa:", p.billTo],
         )}

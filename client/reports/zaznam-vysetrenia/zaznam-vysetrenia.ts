@@ -2,7 +2,7 @@
 import { lvToText } from "../../../shared/dekurz-to-text.ts";
 import { dateTimeSlovak } from "../../../shared/time-helper.ts";
 import type { CardOptions, PrintData, PrintRecord } from "../../../shared/types/print.ts";
-import { buildAddress, diagnosisCodes, isOn } from "../runtime/format.ts";
+import { buildAddress, diagnosisCodes, isOn, patientNumber } from "../runtime/format.ts";
 import { cleanMarkup, html, type Markup } from "../runtime/html.ts";
 import { host, uiAsPdf, uiCloseWindow, uiUpdateCurrentPatientInfo } from "../runtime/main-window.ts";
 import { openPage, type PageJob, showPage } from "../runtime/page.ts";
@@ -28,7 +28,7 @@ const header = ({ u: { identity }, p }: Job["data"]): Markup =>
     <table>
       <tr>
         <td><small>Meno pacienta:</small> ${[p.title, p.firstName, p.lastName].filter(Boolean).join(" ")}</td>
-        <td><small>Rodné číslo:</small> ${p.rc}</td>
+        <td><small>Rodné číslo:</small> ${patientNumber(p)}</td>
       </tr>
       <tr>
         <td><small>Adresa pobytu:</small> ${buildAddress(p)}</td>

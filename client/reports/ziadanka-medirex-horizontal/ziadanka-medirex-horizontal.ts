@@ -1,5 +1,5 @@
 /** Medirex's request with lying stickers, on which the patient is named, too. */
-import { defineForm, html, place, spaced } from "../runtime/index.ts";
+import { defineForm, html, patientNumber, place, spaced } from "../runtime/index.ts";
 import { medirexPaper, medirexValues } from "../runtime/medirex.ts";
 import css from "./ziadanka-medirex-horizontal.css?inline";
 
@@ -12,13 +12,17 @@ defineForm({
   css: medirexPaper.css + css,
   sheets(job, rec) {
     const { p, offsetLeftBarcode, offsetTopBarcode } = job.data;
-    const sticker = html`<div><p>${p.lastName} ${p.firstName}</p>${p.rc}</div>`;
+    const number = patientNumber(p);
+    // Twenty letters have room, and a longer code gets smaller: cut, it would be another one.
+    const size = Math.min(10, 200 / number.length);
+    const sticker = html`<div><p>${p.lastName} ${p.firstName}</p><span style="font-size: ${size}px">${number}</span></div>`;
     const left = 9 + (Number(offsetLeftBarcode) || 0);
     const top = 265.5 + (Number(offsetTopBarcode) || 0);
     return [
       html`${place(
         [
           ["rc", 20, 21, box],
+          ["code", 20, 21],
           ["lastName", 20, 27, box],
           ["firstName", 20, 33, box],
           ["address", 20, 39],

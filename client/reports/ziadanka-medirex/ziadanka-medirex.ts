@@ -7,6 +7,7 @@ type Row = Place<keyof ReturnType<typeof medirexValues>>;
 const wide = spaced(3.2);
 const upright: readonly Row[] = [
   ["rc", 11, 13, wide],
+  ["code", 11, 13],
   ["lastName", 11, 20, wide],
   ["firstName", 11, 27, wide],
   ["address", 11, 34],
@@ -25,6 +26,7 @@ const narrow = spaced(2.2);
 const dateStyle = `${narrow}; font: 11px Arial, sans-serif`;
 const horizontal: readonly Row[] = [
   ["rc", 11, 13, narrow],
+  ["code", 11, 13],
   ["lastName", 11, 20, narrow],
   ["firstName", 11, 27, narrow],
   ["address", 11, 34],

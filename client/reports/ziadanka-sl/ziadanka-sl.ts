@@ -6,6 +6,7 @@ import {
   html,
   type Insertable,
   type Markup,
+  patientNumber,
   requestedDiagnosis,
   separator,
 } from "../runtime/index.ts";
@@ -104,7 +105,7 @@ defineForm({
         <div class="kinds">${kinds.map(([label, isTicked]) => html`<span>${label} ${box(isTicked)}</span>`)}</div>
         <div class="block">
           ${line(["Priezvisko, meno:", html`${p.lastName} ${p.firstName}`])}
-          ${line(["Rodné číslo:", p.rc, "50%"], ["Zdravotná poisťovňa:", p.billTo])}
+          ${line(["Rodné číslo:", patientNumber(p), "50%"], ["Zdravotná poisťovňa:", p.billTo])}
           ${line(["Bydlisko:", buildAddress(p), "75%"], ["Kontakt:", p.telephone])}
         </div>
         <div class="block">
