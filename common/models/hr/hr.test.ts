@@ -220,7 +220,8 @@ describe("closing a record", () => {
     const hr = await openRecord();
     await put(own, hr, { state: 1 });
     const [first, second] = hr.data!.r;
-    const data = { ...hr.data, r: [first!, { ...second!, value: r("Aspirin").fields }] };
+    const corrected = { ...first!, value: r("Paralen", "3-3-3").fields };
+    const data = { ...hr.data, r: [corrected, { ...second!, value: r("Aspirin").fields }] };
     await put(other, hr, { state: 1, data: data as unknown as Hr["data"] });
     expect(field(await stored(hr), "barcode")).toEqual(["Bs1", undefined]);
   });

@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
 import type { Mood } from "../../../demo/services/poistovne/soap-server.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { content, type FieldDraft, r, type SectionDraft, section, vd } from "../../../test/builders.ts";
-import { InsuredPractice } from "../../../test/insurers.ts";
+import { InsuredPractice, shown } from "../../../test/insurers.ts";
 import { startLimit } from "../../../test/server.ts";
 import type { UserWindow } from "../../../test/server-process.ts";
 
@@ -208,6 +208,21 @@ it("sends what the record says then, and writes the answer into it for good", as
   expect([stored.state, messages]).toEqual([1, []]);
   await expect.poll(waiting).toEqual([]);
   expect(await registered(reopened)).toMatchObject([{ record: { MnozstvoVykazane: "1" } }]);
+});
+
+it("tells all windows what the insurer refuses later", async () => {
+  const record = await write("Dubový", vd("I10"), drug());
+  await practice.insurers.stop();
+  const { stored } = await practice.close(doctor, record);
+  const { vd: _diagnosis, ...data } = stored.data ?? {};
+  await doctor.call("PUT", `/patients/${record.patientId}/hrs/${record.id}`, { ...stored, data });
+  const colleague = await practice.server.openWindow("internista");
+  await practice.startInsurers();
+  await expect
+    .poll(() => shown(colleague, 0).at(-1))
+    .toMatch(/Poisťovňa odmietla: Chýba diagnóza, .*Znova sa neodošle.*Dubový Jozef, PERINDOPRIL/);
+  expect(answers(await doctor.call("GET", `/hrs/${record.id}`))).toEqual([[-1, null]]);
+  expect(waiting()).toEqual([]);
 });
 
 it("closes in time when the insurer says nothing, takes a late answer, and sends nothing twice", async () => {
