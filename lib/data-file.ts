@@ -5,10 +5,10 @@ import { makeHxError } from "./utils.ts";
 /** Folders in which callers over the network may name files. */
 const openFolders = ["tmp", "binstore-files"];
 
-/** The path of a file that a remote caller names: in one of the open folders, a relative one in `tmp`. */
-export function resolveDataFile(app: ServerApp, name: string): string {
+/** The path of a file that a remote caller names: in one of the folders, a relative one in `tmp`. */
+export function resolveDataFile(app: ServerApp, name: string, folders = openFolders): string {
   const path = resolve(app.olvaPath("tmp"), name);
-  const isInside = openFolders.some((folder) => {
+  const isInside = folders.some((folder) => {
     const below = relative(app.olvaPath(folder), path);
     return below !== "" && !below.startsWith("..") && !isAbsolute(below);
   });

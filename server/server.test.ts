@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -61,6 +61,7 @@ describe("a server over an empty data folder", () => {
 
   it("keeps no password in its files, and accounts and passwords over a restart", async () => {
     const file = join(server.root, "config-pzs/_init-accounts.json");
+    if (process.platform !== "win32") expect(statSync(join(file, "..")).mode & 0o007).toBe(0);
     expect(readFileSync(file, "utf8")).toContain("doktor");
     expect(readFileSync(file, "utf8")).not.toContain("heslo");
     await server.stop("SIGKILL");

@@ -32,6 +32,8 @@ it("saves nothing on a disk that is nearly full, says so, and goes on when there
     status: 507,
     message: expect.stringContaining("voľných len 4"),
   });
+  // A login is stored: without it nobody could read what is there.
+  await new Storage("amb-users").put({ _id: "token" });
   vi.restoreAllMocks();
   syncBuiltinESMExports();
   await db.put({ _id: "after" });

@@ -1,4 +1,5 @@
 import { readdirSync, statfsSync } from "node:fs";
+import { basename } from "node:path";
 import { isIndex } from "./index-check.ts";
 import { StoreError } from "./store-error.ts";
 
@@ -13,8 +14,9 @@ interface WritableLevel {
 const MB = 2 ** 20;
 /** The engine rearranges its files in the background. Once it has no room for that, it writes nothing until the next start. */
 const LEAST_FREE = 50 * MB;
-/** Less than for documents: what was saved last must still be found. */
-const LEAST_FREE_FOR_INDEXES = 25 * MB;
+/** Less than for documents: what was saved last must still be found, and a login, which is stored too, must still read it. */
+const LEAST_FREE_FOR_READING = 25 * MB;
+const usersDatabase = "amb-users";
 
 /** Some network drives don't say how large they are. */
 function refuseWhenFull(location: string, least: number): void {
@@ -43,7 +45,8 @@ const currentLog = (location: string): number =>
  */
 export function guardWrites(store: WritableLevel, location: string): void {
   const isOfIndex = isIndex(location);
-  const least = isOfIndex ? LEAST_FREE_FOR_INDEXES : LEAST_FREE;
+  const servesReading = isOfIndex || basename(location) === usersDatabase;
+  const least = servesReading ? LEAST_FREE_FOR_READING : LEAST_FREE;
   const { _batch: batch, _close: close } = store;
   let isLogTorn = false;
   let last = Promise.resolve();

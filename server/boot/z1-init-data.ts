@@ -3,6 +3,7 @@
  * Provides `pzsConfig`, `pzsAccount`, `systemAccounts`, and accounts that can log in.
  */
 import { existsSync, readFileSync } from "node:fs";
+import { chmod, stat } from "node:fs/promises";
 import { join } from "node:path";
 import JSON5 from "json5";
 import type { ServerApp } from "../../lib/application.ts";
@@ -37,6 +38,7 @@ const log = createLogger("dbserver");
 export default async function (app: ServerApp): Promise<void> {
   if (process.env["NODE_ENV"] === "test") return;
   const password = randomPassword();
+  await closeToOthers(app.olvaPath("config-pzs"));
   await publishPractice(app);
 
   const accountFile = app.olvaPath("config-pzs", "_init-accounts.json");
@@ -63,6 +65,17 @@ export default async function (app: ServerApp): Promise<void> {
   await importPatients(app);
   await syncTemplates(app);
   await Promise.all([systemAccount, "admin"].map((username) => addUserToRole(app, username, "admin")));
+}
+
+/** It holds the passwords of the insurers. Its group may be one that looks after the server. Windows knows no such rights. */
+async function closeToOthers(folder: string): Promise<void> {
+  if (process.platform === "win32") return;
+  try {
+    const { mode } = await stat(folder);
+    if (mode & 0o007) await chmod(folder, mode & 0o7770);
+  } catch (error) {
+    log.warn({ err: error }, "%s stays open to all users of this computer", folder);
+  }
 }
 
 async function publishPractice(app: ServerApp): Promise<void> {

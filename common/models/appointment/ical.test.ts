@@ -218,7 +218,8 @@ describe("export", () => {
     const text = await fileOf("appointments.ics");
     expect(text.match(/^SUMMARY:.*$/gm)?.sort()).toEqual(["SUMMARY:o 1", "SUMMARY:o 80"]);
     expect(text).toContain("mailto:x@code");
-    for (const query of ["file=/etc/passwd", "file=../a.ics", "dateFrom=zajtra"]) {
+    const attachment = `file=${encodeURIComponent(rest.app.olvaPath("binstore-files", "a.ics"))}`;
+    for (const query of ["file=/etc/passwd", "file=../a.ics", attachment, "file=a.json", "dateFrom=zajtra"]) {
       expect((await rest.get(`/appointments/export?${query}`)).status).toBe(422);
     }
   });

@@ -1,5 +1,7 @@
+import type { ServerApp } from "../../../lib/application.ts";
 import { resolveDataFile } from "../../../lib/data-file.ts";
 import { arg, method } from "../../../lib/rest/index.ts";
+import { makeHxError } from "../../../lib/utils.ts";
 
 export const sourceCreate = method({
   route: "POST /:source",
@@ -36,6 +38,13 @@ export const deleteByPatientId = method({
   },
 });
 
+/** Another file, such as a stored attachment, must not be written over. */
+function calendarFile(app: ServerApp, name: string): string {
+  const path = resolveDataFile(app, name, ["tmp"]);
+  if (!path.endsWith(".ics")) throw makeHxError(`súbor "${name}" nie je kalendár (.ics)`);
+  return path;
+}
+
 export const exportAppointments = method({
   route: "GET /export",
   accepts: {
@@ -44,5 +53,5 @@ export const exportAppointments = method({
     file: arg.string().optional(),
   },
   handler: ({ dateFrom, dateTo, file }, { app }) =>
-    app.models.appointment.exportIcal(dateFrom, dateTo, file ? resolveDataFile(app, file) : undefined),
+    app.models.appointment.exportIcal(dateFrom, dateTo, file ? calendarFile(app, file) : undefined),
 });
