@@ -9,8 +9,10 @@ import type { SafeIdentity } from "../../lib/practice/types.ts";
 import { type DeliveryMode, deliverTo } from "../../lib/utils.ts";
 import type { Response } from "../../server/hxplugins/response.ts";
 import { SectionHelper } from "../../shared/hr-helper.ts";
-import { escapeHtml, htmlToText } from "../../shared/html-text.ts";
+import { escapeHtml } from "../../shared/html-text.ts";
+import { barcodeOf, nameOf } from "../../shared/registered-prescriptions.ts";
 import { asText, sameText } from "../../shared/scalar.ts";
+import { toDate } from "../../shared/time-helper.ts";
 import type { Patient, SectionEntry } from "../../shared/types/record.ts";
 import type { UiMessagePayload } from "../../shared/types/ui-message.ts";
 import { identityKeyOf, type PrescriptionRef, UNFINISHED } from "./kept-requests.ts";
@@ -55,13 +57,13 @@ interface OpenNotice extends PrescriptionNotice {
 
 /** Why, and what happens now. */
 const outcomes: { [outcome in PrescriptionNotice["outcome"]]: [reason: string, next: string] } = {
-  waits: ["Poisťovňa je nedostupná", "Odošle sa neskôr, treba vytlačiť"],
+  waits: ["Poisťovňa je nedostupná", "Predpisy sa odošlú neskôr, teraz ich treba vytlačiť"],
   uncertain: [
-    "Poisťovňa neodpovedala zrozumiteľne",
-    "Možno je zaregistrované, znova sa neodošle, treba vytlačiť",
+    "Poisťovňa riadne neodpovedala",
+    "Predpisy možno zaregistrovala, znova sa neodošlú, treba ich vytlačiť",
   ],
-  refused: ["Poisťovňa odmietla", "Znova sa neodošle, podľa potreby predpíšte nanovo"],
-  expired: ["Nepodarilo sa odoslať", "Už sa neodošle, podľa potreby predpíšte nanovo"],
+  refused: ["Poisťovňa odmietla", "Predpisy sa znova neodošlú, podľa potreby ich napíšte nanovo"],
+  expired: ["Poisťovňa bola dlho nedostupná", "Predpisy sa už neodošlú, podľa potreby ich napíšte nanovo"],
   notCancelled: ["Poisťovňa je nedostupná", "Storno sa odošle neskôr, predpis dovtedy platí"],
   changed: ["Poisťovňa má pôvodnú podobu", "Stornujte predpis a napíšte ho nanovo"],
   removed: ["Odstránené z dekurzu", "Predpis platí ďalej, v novom dekurze ho stornujte cez xr a čiarový kód"],
@@ -74,6 +76,9 @@ const outcomes: { [outcome in PrescriptionNotice["outcome"]]: [reason: string, n
 const final: PrescriptionNotice["outcome"][] = ["uncertain", "refused", "expired"];
 const cancellationEnds = "Storno sa už neodošle, predpis platí ďalej";
 const mayBeCancelled = "Na prvé storno neodpovedala, overte, či predpis ešte platí";
+
+/** The others are read by opening the message: after a day without an insurer there are forty. */
+const LISTED = 3;
 
 const keyOf = ({ recordId, sectionCode, sectionId }: PrescriptionRef): string =>
   `${recordId}/${sectionCode}/${sectionId}`;
@@ -98,6 +103,7 @@ export class Notices {
     const isRead = Boolean(known?.isRead) && isSame;
     const told = Math.max(Date.now(), ...[...this.#all.values()].map((one) => one.told + 1));
     const { patient = "", item = "" } = known ?? {};
+    this.#all.delete(key);
     this.#all.set(key, { patient, item, ...notice, told, ...(isRead && { isRead }) });
     this.#write();
     if (!isRead) await this.#show(notice.identityKey, response ? deliverTo.toIdentity : deliverTo.toAll);
@@ -124,15 +130,17 @@ export class Notices {
     return [...this.#all.values()].filter(({ prescription }) => prescription.recordId === recordId);
   }
 
-  /** For a window that has just been opened. */
-  async remind(identity: SafeIdentity, response: Response): Promise<void> {
-    const message = await this.#messageFor(identityKeyOf(identity));
-    if (message.text !== true) response.hxToUI("MESSAGE", message);
+  /** For a window whose connection has just been opened: what it lists may be outdated. */
+  remind(identity: SafeIdentity, response: Response): Promise<void> {
+    return this.#send(identityKeyOf(identity), (message) => response.hxToUI("MESSAGE", message));
   }
 
-  /** The doctor has deleted a message that listed what was told until then. */
-  async read(identity: SafeIdentity, until: number): Promise<void> {
-    const identityKey = identityKeyOf(identity);
+  /**
+   * A message was deleted that listed what was told until then. Only the doctor himself has read it for good, in
+   * whichever of his practices he works.
+   */
+  async read({ code }: SafeIdentity, identityKey: string, until: number): Promise<void> {
+    if (!identityKey.startsWith(`${code}@`)) return;
     for (const [key, notice] of this.#all) {
       if (notice.identityKey !== identityKey || notice.told > until) continue;
       // The others may be told again: then he knows it already.
@@ -143,12 +151,16 @@ export class Notices {
     await this.#show(identityKey, deliverTo.toAll, { refresh: true });
   }
 
-  /** One after the other: an older list may not arrive behind a newer one. */
   #show(identityKey: string, mode: DeliveryMode, more: UiMessagePayload = {}): Promise<void> {
-    return this.#turns.run(identityKey, async () => {
-      const message = await this.#messageFor(identityKey);
-      this.#ws.app.get("hxToUI")("MESSAGE", { ...message, ...more }, { identity: identityKey }, mode);
-    });
+    const hxToUI = this.#ws.app.get("hxToUI");
+    return this.#send(identityKey, (message) =>
+      hxToUI("MESSAGE", { ...message, ...more }, { identity: identityKey }, mode),
+    );
+  }
+
+  /** One after the other: an older list may not arrive behind a newer one. */
+  #send(identityKey: string, send: (message: UiMessagePayload) => void): Promise<void> {
+    return this.#turns.run(identityKey, async () => send(await this.#messageFor(identityKey)));
   }
 
   /** Its text is true when nothing is left to tell. */
@@ -156,23 +168,23 @@ export class Notices {
     const { key: insurer, zpCode, app, log } = this.#ws;
     const id = `${insurer}-notices|${identityKey}`;
     const open = [...this.#all.values()].filter((one) => one.identityKey === identityKey && !one.isRead);
-    if (open.length === 0) return { id, text: true };
-    const groups = new Map<string, string[]>();
-    for (const notice of open) {
+    const last = open.at(-1);
+    if (!last) return { id, text: true, refresh: true };
+    for (const notice of open)
       await this.#describe(notice).catch((error: Error) => log.error({ err: error }, "a notice's record"));
-      const heading = headingOf(notice);
-      groups.set(heading, [...(groups.get(heading) ?? []), lineOf(notice)]);
-    }
-    const parts = [...groups].map(([heading, lines]) => [heading, ...lines].join("<br>"));
-    const until = Math.max(...open.map(({ told }) => told));
+    const newest = open.toReversed();
+    const others = open.length - LISTED;
+    const text = listOf(newest.slice(0, LISTED), zpCode);
+    const until = last.told;
     return {
       id,
-      text: [`<b>Predpisy bez potvrdenia ${zpCode}</b>`, ...parts].join("<br>"),
+      text: others > 0 ? `${text}<br>Ďalšie (${others}): otvorte správu.` : text,
+      ...(others > 0 && { html: listOf(newest, zpCode) }),
       severity: 10,
       from: asText(app.get("pzsConfig").getSafeIdentity(identityKey)["name"]) || zpCode,
       when: new Date(until),
       stays: true,
-      onDelete: { code: "UI_ZP_NOTICES_READ", payload: { insurer, until } },
+      onDelete: { code: "UI_ZP_NOTICES_READ", payload: { insurer, identityKey, until } },
     };
   }
 
@@ -183,7 +195,7 @@ export class Notices {
     const record = await hr.findById(recordId);
     if (!record) return;
     const person = await patient.findById(String(record.patientId));
-    if (person) notice.patient = nameOf(person);
+    if (person) notice.patient = patientText(person);
     const section =
       notice.registered ?? record.data?.[sectionCode]?.find(({ id }) => sameText(id, sectionId));
     if (section) notice.item = itemOf(new SectionHelper<string>(sectionCode, section));
@@ -206,30 +218,50 @@ export class Notices {
   }
 
   #write(): void {
-    mkdirSync(dirname(this.#file), { recursive: true, mode: 0o700 });
-    const text = JSON.stringify([...this.#all.values()]);
-    writeFileSync(this.#file + UNFINISHED, text, { mode: 0o600, flush: true });
-    renameSync(this.#file + UNFINISHED, this.#file);
+    try {
+      mkdirSync(dirname(this.#file), { recursive: true, mode: 0o700 });
+      const text = JSON.stringify([...this.#all.values()]);
+      writeFileSync(this.#file + UNFINISHED, text, { mode: 0o600, flush: true });
+      renameSync(this.#file + UNFINISHED, this.#file);
+    } catch (error) {
+      // A record closes also when the disk is full.
+      this.#ws.log.error({ err: error }, `${this.#file} can't be written`);
+    }
   }
 }
 
-function headingOf({ outcome, reason, prescription }: OpenNotice): string {
+/** What has the same reason stands below it. */
+function listOf(notices: OpenNotice[], zpCode: string): string {
+  const headings = [...new Set(notices.map((one) => headingOf(one, zpCode)))];
+  const linesOf = (heading: string) =>
+    notices.filter((one) => headingOf(one, zpCode) === heading).map(lineOf);
+  return headings.flatMap((heading) => [heading, ...linesOf(heading)]).join("<br>");
+}
+
+function headingOf({ outcome, reason, prescription }: OpenNotice, zpCode: string): string {
   const [usual, next] = outcomes[outcome];
   const isLostCancellation = prescription.sectionCode === "xr" && final.includes(outcome);
   const end = outcome === "uncertain" ? mayBeCancelled : cancellationEnds;
-  const why = outcome === "refused" && reason ? `${usual}: ${reason}` : reason || usual;
-  return `${why.replace(/\.$/, "")}. ${isLostCancellation ? end : next}:`;
+  const named = usual.startsWith("Poisťovňa")
+    ? usual.replace(/^Poisťovňa/, `$& ${zpCode}`)
+    : `${zpCode}: ${usual}`;
+  const own = reason && (outcome === "refused" ? `${named}: ${reason}` : `${zpCode}: ${reason}`);
+  return `<b>${(own || named).replace(/\.$/, "")}.</b> ${isLostCancellation ? end : next}:`;
 }
 
 const lineOf = ({ patient, item, barcode }: OpenNotice): string =>
   `– ${escapeHtml([patient, item || "predpis", barcode].filter(Boolean).join(", "))}`;
 
-export const nameOf = ({ lastName, firstName }: Patient): string =>
-  [lastName, firstName].filter(Boolean).join(" ");
+/** "Dubový Jozef 1955": father and son may have one name. */
+export function patientText({ lastName, firstName, birthDate }: Patient): string {
+  return [lastName, firstName, toDate(birthDate).getFullYear()].filter(Boolean).join(" ");
+}
 
-/** A drug's text has its form behind a line. */
+/** As the record shows it, without its code and form: the list of messages is narrow. */
 export function itemOf(section: SectionHelper): string {
-  const text = (field: string) => htmlToText(section.print(field)).trim();
-  if (section.getSectionType() === "xr") return `storno predpisu ${text("barcode")}`;
-  return (text("id") || text("title")).split("|")[0]?.trim() ?? "";
+  if (section.getSectionType() === "xr") return `storno predpisu ${barcodeOf(section.data)}`;
+  const [name = ""] = nameOf(section.data)
+    .replace(/^\[[^\]]*\]/, "")
+    .split("|");
+  return name.trim();
 }

@@ -259,11 +259,12 @@ async function listByAge(folder: string): Promise<string[]> {
 /** Begins when the server has started: the records can be read then. */
 export function recovery(ws: ZpWs): PluginHandler {
   const queue = new Recovery(ws);
-  return (msg, { identity, insurer, until }, response) => {
+  return (msg, { identity, insurer, identityKey, until }, response) => {
     if (msg === "APP_STARTED") void queue.recover();
-    if (msg === "LOGIN_INFO_OPEN" && identity && !response.isLeftOver)
-      void ws.notices.remind(identity, response);
-    if (msg === "UI_ZP_NOTICES_READ" && identity && insurer === ws.key) void ws.notices.read(identity, until);
+    if (!identity) return false;
+    if (msg === "LOGIN_INFO_OPEN" && !response.isLeftOver) void ws.notices.remind(identity, response);
+    if (msg === "UI_ZP_NOTICES_READ" && insurer === ws.key)
+      void ws.notices.read(identity, identityKey, until);
     return false;
   };
 }

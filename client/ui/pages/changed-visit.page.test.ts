@@ -36,7 +36,7 @@ it("reads that the insurer has the old dose, until it stands there again", async
     );
   const doses = async () => (await stored())?.data?.["r"]?.map(({ value }) => value["schedule"]?.value);
   const dose = doctor.page.locator(".session .dekurz [data-name=schedule]");
-  const message = doctor.page.getByText("Poisťovňa má pôvodnú podobu");
+  const message = doctor.page.getByText("má pôvodnú podobu");
 
   await doctor.open(id);
   await doctor.press().add("vd", "i10").press("F1").add("r", "parac").type("1-0-1");

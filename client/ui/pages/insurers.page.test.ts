@@ -53,6 +53,28 @@ it("closes a visit when its prescription has a diagnosis, and shows the barcode 
   await doctor.page.locator(".history").getByText(String(prescription?.barcode)).waitFor();
 });
 
+it("keeps an unregistered prescription in sight while the next patient is there, until the doctor deletes it", async () => {
+  const notice = doctor.page.getByRole("option").filter({ hasText: "Poisťovňa VšZP riadne neodpovedala." });
+  const prescribe = async (lastName: string) => {
+    await doctor.open(idOf(lastName));
+    await doctor.press().add("vd", "i10");
+    await doctor.press("Control+Shift+Insert").add("r", "perind").type("1-0-1");
+    await close();
+  };
+  await insurers.deeds.behave("vszp", { nonsense: "OK", delay: 1000, only: ["UlozPreskripcnyZaznam"] });
+  await prescribe("Dubový");
+  // He does not wait for the answer.
+  await doctor.open(idOf("Topoľ"));
+  await notice.getByText("Dubový Jozef 1955, PERINDOPRIL").waitFor();
+  await notice.press("Control+Delete");
+  await notice.waitFor({ state: "detached" });
+
+  await prescribe("Borievková");
+  await notice.getByText("Borievková Margita").waitFor();
+  expect(await notice.innerText()).not.toContain("Dubový");
+  await insurers.deeds.behave("vszp");
+});
+
 it("has a debtor pay at the doctor's, from the question to the registered payment", async () => {
   await doctor.dispatch("sagaSwitchCurrentPatient", { patientId: idOf("Jedľa"), changeMode: "session" });
   for (const choice of ["Áno", "Získať detailnú štruktúru dlhu poistenca", "Začať proces úhrady", "Uhradiť"])

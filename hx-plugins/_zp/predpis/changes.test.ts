@@ -41,7 +41,7 @@ const messages = () =>
 /** What the doctor sees now. */
 const read = (): string[] => {
   const text = messages().at(-1)?.payload.text ?? true;
-  return text === true ? [] : text.split("<br>").slice(1);
+  return text === true ? [] : text.split("<br>");
 };
 
 const has = (...texts: string[]) => texts.map((text) => expect.stringContaining(text));
@@ -56,15 +56,15 @@ it("says that the insurer has the old form, once, until the change is undone", a
     }
   });
   await save(record, dose("9"));
-  await expect.poll(read).toEqual(has("pôvodnú podobu", `– Dubový Jozef, Perinin, ${barcode}`));
+  await expect.poll(read).toEqual(has("pôvodnú podobu", `– Dubový Jozef 1955, Perinin, ${barcode}`));
   await save(record, dose("9-9-9"));
   await save(record, (data) => {
     data["r"] = [];
   });
-  await expect.poll(read).toEqual(has("Odstránené", `– Dubový Jozef, Perinin, ${barcode}`));
+  await expect.poll(read).toEqual(has("Odstránené", `– Dubový Jozef 1955, Perinin, ${barcode}`));
   await save(record, () => {});
   await expect.poll(read).toEqual([]);
-  expect(messages()).toHaveLength(3);
+  expect(messages().filter(({ payload }) => payload.text !== true)).toHaveLength(2);
 });
 
 it("says that nothing is sent of what comes into a closed visit", async () => {
@@ -83,12 +83,12 @@ it("says that nothing is sent of what comes into a closed visit", async () => {
     });
   await write("r-p");
   await write("r", "r-p");
-  await expect.poll(read).toEqual(has("predpíšte v novom dekurze", "– Dubový Jozef, Novin"));
+  await expect.poll(read).toEqual(has("predpíšte v novom dekurze", "– Dubový Jozef 1955, Novin"));
   await write("r", "xr");
   await expect
     .poll(read)
     .toEqual(
-      has("predpíšte", "Novin", "predpis platí ďalej", `storno predpisu ${barcodeOf(earlier["r"]?.[0])}`),
+      has("predpis platí ďalej", `storno predpisu ${barcodeOf(earlier["r"]?.[0])}`, "predpíšte", "Novin"),
     );
   await write();
   await expect.poll(read).toEqual([]);
@@ -111,7 +111,7 @@ it("tells of a visit that stayed open, until the old form is cancelled", async (
 it("says nothing again of what was read, and nothing of what still waits", async () => {
   const record = await close(vd("I10"), drug("Perinin"));
   await save(record, dose("9-9"));
-  await expect.poll(read).toEqual(has("pôvodnú podobu", "Novin", "Perinin"));
+  await expect.poll(read).toEqual(has("pôvodnú podobu", "Perinin", "Novin"));
   const { onDelete } = messages().at(-1)!.payload;
   doctor.send(onDelete.code, onDelete.payload, doctor.user.ci);
   await expect.poll(read).toEqual([]);
@@ -119,12 +119,12 @@ it("says nothing again of what was read, and nothing of what still waits", async
 
   await practice.insurers.stop();
   const waiting = await close(vd("I10"), drug("Cakin"));
-  await expect.poll(read).toEqual(has("Odošle sa neskôr", "Cakin"));
+  await expect.poll(read).toEqual(has("odošlú neskôr", "Cakin"));
   await save(waiting, dose("9-9-9"));
   await save(waiting, (data) => {
     data["r"]?.push(...(content(vd(""), vd(""), drug("Novsin"))["r"] ?? []));
   });
-  await expect.poll(read).toEqual(has("Odošle sa neskôr", "Cakin", "predpíšte v novom dekurze", "Novsin"));
+  await expect.poll(read).toEqual(has("predpíšte v novom dekurze", "Novsin", "odošlú neskôr", "Cakin"));
 });
 
 it("says nothing of new prescriptions to a doctor who registers none", async () => {

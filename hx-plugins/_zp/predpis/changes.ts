@@ -11,7 +11,7 @@ import { barcodeOf, cancelledBarcodes, registeredCodes } from "../../../shared/r
 import type { Hr } from "../../../shared/types/record.ts";
 import { patientKeyOf } from "../codes.ts";
 import { identityKeyOf } from "../kept-requests.ts";
-import { itemOf, nameOf, type PrescriptionNotice } from "../notices.ts";
+import { itemOf, type PrescriptionNotice, patientText } from "../notices.ts";
 import type { ZpWs } from "../zp-ws.ts";
 import { refOf } from "./outcomes.ts";
 import { buildPrescription, type PrescriptionContext } from "./prescription.ts";
@@ -131,7 +131,7 @@ export async function tellChanges(
     if (notice) open.delete(notice);
     if (notice?.outcome === one.outcome && notice.item === one.item) continue;
     const known = notice && { prescription: notice.prescription, registered: notice.registered };
-    await ws.notices.tell({ ...one, ...known, identityKey, patient: nameOf(patient) }, response);
+    await ws.notices.tell({ ...one, ...known, identityKey, patient: patientText(patient) }, response);
   }
   for (const { prescription, barcode, registered: first } of open) {
     // Rewritten while its request was on the way: nobody can say here whether it is as it was sent.

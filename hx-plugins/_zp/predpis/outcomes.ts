@@ -4,7 +4,7 @@ import type { SectionHelper } from "../../../shared/hr-helper.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import type { PredpisResult } from "../../../shared/types/plugin.ts";
 import { identityKeyOf, type PrescriptionRef } from "../kept-requests.ts";
-import { itemOf, nameOf, type PrescriptionNotice } from "../notices.ts";
+import { itemOf, type PrescriptionNotice, patientText } from "../notices.ts";
 import type { ZpWs } from "../zp-ws.ts";
 import type { Output } from "./answers.ts";
 import type { PrescriptionContext } from "./prescription.ts";
@@ -43,7 +43,7 @@ export async function tellOutcomes(
     const prescription = refOf(context, section);
     const isRefused = !answer || statusOf(answer) < 0;
     if (outcome && !(isRefused && staysOpen)) {
-      const texts = { patient: nameOf(context.patient), item: itemOf(section) };
+      const texts = { patient: patientText(context.patient), item: itemOf(section) };
       await ws.notices.tell({ prescription, identityKey, outcome, reason, ...texts }, response);
       continue;
     }

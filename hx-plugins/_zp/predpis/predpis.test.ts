@@ -103,7 +103,7 @@ it("cancels a prescription, and says why when it can't", async () => {
 });
 
 describe("what the doctor reads when the insurer", () => {
-  const uncertain = expect.stringMatching(/^10 .*Možno je zaregistrované.*– Dubový Jozef, PERINDOPRIL/);
+  const uncertain = expect.stringMatching(/^10 .*riadne neodpovedala.*– Dubový Jozef 1955, PERINDOPRIL/);
   it.each<[string, Mood, number, string[]]>([
     ["has a fault", { fault: "ORA-01017: <b>chyba</b>" }, 0, ["5 ORA-01017: &lt;b&gt;chyba&lt;/b&gt;"]],
     ["shows a page", { page: "<html><body>Údržba</body></html>" }, 1, [uncertain]],
