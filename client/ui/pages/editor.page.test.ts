@@ -271,7 +271,7 @@ describe("the printer's panel", () => {
     await call(doctor, "print", "Potvrdenie", true);
     await isShown(doctor, "Potvrdenie");
     // Counts at once, while the input still has the focus.
-    await doctor.press("Alt+Escape").type("2.5").press("Tab", "Tab").type("HP & syn").press("Tab");
+    await doctor.press("Alt+Escape").type("2,5").press("Tab", "Tab").type("HP & syn").press("Tab");
     await doctor.type("Sklad <1>").press("Tab", "Enter");
     await doctor.settled();
     await doctor.press("Shift+Tab", "Shift+Tab").type("X").press("Control+p");

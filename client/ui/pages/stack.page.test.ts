@@ -246,6 +246,14 @@ describe("the waiting-room service", () => {
     await doctor.page.locator(".ecasenka").waitFor({ state: "detached" });
     await doctor.press("Control+k");
     await doctor.page.locator(".ecasenka").waitFor();
+    // The second one counts, though the first is still being saved.
+    let saved = 0;
+    doctor.page.on("response", (answer) => {
+      if (answer.url().endsWith("/settings")) saved++;
+    });
+    for (const _ of ["away", "back"]) await doctor.page.keyboard.press("Control+k");
+    await expect.poll(() => saved).toBe(2);
+    await expect.poll(() => doctor.page.locator(".ecasenka").count()).toBe(1);
   });
 });
 

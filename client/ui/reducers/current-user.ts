@@ -85,6 +85,8 @@ export interface SettingsUpdate {
   /** Files that were removed in this editor are deleted once the settings no longer name them. */
   editorHtml?: string;
   navigateBack?: boolean;
+  /** A switch that is turned while somebody works: no key waits for it. */
+  isInPassing?: boolean;
 }
 export const sagaCuUpdate = createAction<SettingsUpdate>("SAGA_CU_UPDATE");
 export const sagaCuLogout = createAction("SAGA_CU_LOGOUT");

@@ -68,10 +68,10 @@ function keepOnWorkstation(data: DekurzJSON): void {
 
 /** True when it is saved. A form that could not be saved stays open, with all that was typed and with its files. */
 export function* workSagaCuUpdate({ payload }: { payload: SettingsUpdate }) {
-  const { data, editorHtml, navigateBack } = payload;
+  const { data, editorHtml, navigateBack, isInPassing } = payload;
   const user = selCurrentUser((yield* select()) as RootState);
   const page = router.current.value;
-  Busy.instance.on();
+  if (!isInPassing) Busy.instance.on();
   try {
     yield* call([apiS, apiS.post], ["accounts", user?.id ?? "", "settings"], data);
     keepOnWorkstation(data);
@@ -87,7 +87,7 @@ export function* workSagaCuUpdate({ payload }: { payload: SettingsUpdate }) {
     qzDispatchUiMessage({ id: "cu_update", text: "Chyba pri ukladaní konfigurácie", severity: 10 });
     return false;
   } finally {
-    Busy.instance.off();
+    if (!isInPassing) Busy.instance.off();
   }
 }
 

@@ -148,6 +148,12 @@ export class ActionDropdownClass {
       if ((target as Node).contains(node)) this.dropdown.close();
     };
     addEventListener("scroll", onScroll, { signal, capture: true });
+    // The same when its page or form is left.
+    const leaving = new MutationObserver(() => {
+      if (!node.isConnected) this.dropdown.close();
+    });
+    leaving.observe(document.body, { childList: true, subtree: true });
+    signal.addEventListener("abort", () => leaving.disconnect());
     if (options.onOpen) setTimeout(options.onOpen);
   }
 
