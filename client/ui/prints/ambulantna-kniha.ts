@@ -6,7 +6,7 @@ import { hrStates } from "../../../shared/cs.ts";
 import { daysBetween, formatDay } from "../../../shared/date-math.ts";
 import { localIso } from "../../../shared/time-helper.ts";
 import type { VisitList, VisitOptions } from "../../../shared/types/print-lists.ts";
-import { uiPrompt } from "../libs/prompt.ts";
+import { prompt } from "../libs/prompt.ts";
 import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
 import {
   billToField,
@@ -65,9 +65,10 @@ async function atMostAWeek(from: string, until: string): Promise<string> {
   const first = new Date(`${from}T00:00`);
   if (daysBetween(first, new Date(`${until}T00:00`)) <= MOST_DAYS) return until;
   const last = localIso(addDays(first, MOST_DAYS)).slice(0, 10);
-  await uiPrompt(
-    `Ambulantná kniha môže naraz ukázať najviac 7 dní. Zobrazujeme záznamy od ${shortYear(from)} do ${shortYear(last)}`,
-  );
+  await prompt({
+    body: `Ambulantná kniha môže naraz ukázať najviac 7 dní. Zobrazujeme záznamy od ${shortYear(from)} do ${shortYear(last)}`,
+    hasCancel: false,
+  });
   return last;
 }
 

@@ -12,7 +12,7 @@ export interface ConfiguratorForm extends SectionsOptions {
   /** Settings that are asked for anew each time. */
   dontSave?: boolean;
   /** Last word over the merged values, before the form opens. */
-  modifyValue?: (value: DekurzJSON) => DekurzJSON;
+  modifyValue?: (value: DekurzJSON) => DekurzJSON | Promise<DekurzJSON>;
 }
 
 interface Stored {
@@ -81,7 +81,7 @@ export class PrintConfigurator {
     const { dontSave, modifyValue, ...form } = this.editorDef();
     await this.loadValue();
     let value = dontSave ? (form.value ?? {}) : mergeValues(form.value ?? {}, this.configJson);
-    if (modifyValue) value = modifyValue(value);
+    if (modifyValue) value = await modifyValue(value);
     const data = this.printerProfile ?? { profileId: "", x: null, y: null };
     const result = await SectionsEditor.open({
       ...form,

@@ -3,26 +3,36 @@ import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import { FieldDateTime, FieldR, FieldSwitchLogical } from "../../../lib/qzeditors/fields/index.ts";
 import { Section } from "../../../lib/qzeditors/sections/index.ts";
 import { isTempPatientId } from "../../../shared/clever-data.ts";
+import { hrStates, hrTypes } from "../../../shared/cs.ts";
 import { asNumber, isOn } from "../../../shared/scalar.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { CardOptions, PrintData, PrintRecord } from "../../../shared/types/print.ts";
 import { Store } from "../features/store-adaptor.ts";
-import { uiPrompt } from "../libs/prompt.ts";
-import { selCurrentPatientInfo } from "../reducers/patient.ts";
+import { prompt } from "../libs/prompt.ts";
+import { UiError } from "../libs/ui-error.ts";
+import { selCurrentPatient, selCurrentPatientId, selCurrentPatientInfo } from "../reducers/patient.ts";
+import { hasErr } from "../sagas/apis/api-helpers.ts";
+import { hxFetchPatientInfo } from "../sagas/apis/hx-patient.ts";
 import { needsRecord } from "./availability.ts";
 import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
 import { optionsForm } from "./options-form.ts";
 import type { ConfiguratorForm } from "./print-configurator.ts";
 import { savedSettings } from "./saved-settings.ts";
 
-/** How far the patient's card is written, as the server keeps it for each doctor. */
+/** How far the patient's card is written, as the server keeps it for each doctor. Nothing for a card that is new. */
 interface Remembered {
   posTop?: number;
   lastFromTime?: string;
 }
-function remembered(): Remembered {
-  const info = selCurrentPatientInfo(Store.instance.getState());
-  const prints = info?.["print"] as { "zaznam-vysetrenia"?: Remembered } | undefined;
+async function remembered(): Promise<Remembered> {
+  const state = Store.instance.getState();
+  const code = selCurrentPatient(state)?.code;
+  if (!code || isTempPatientId(selCurrentPatientId(state))) return {};
+  // The store may not have it yet, or still have that of the doctor before. Taken for new, a card is printed over.
+  const answer = await hxFetchPatientInfo(code);
+  const info = hasErr(answer) ? selCurrentPatientInfo(state) : answer;
+  if (!info) throw new UiError("Server neodpovedal, pokiaľ je karta popísaná. Skúste tlač o chvíľu znova.");
+  const prints = info["print"] as { "zaznam-vysetrenia"?: Remembered } | undefined;
   return prints?.["zaznam-vysetrenia"] ?? {};
 }
 
@@ -44,25 +54,27 @@ const fields = () => [
 /** Goes on where the last print ended. */
 const form = (title: string): ConfiguratorForm => ({
   ...optionsForm(title, [new Section("print", "Tlač do zdravotnej karty", "", fields())]),
-  modifyValue(value) {
-    const { posTop, lastFromTime } = remembered();
+  async modifyValue(value) {
+    const { posTop, lastFromTime } = await remembered();
     const field = value["print"]?.[0]?.value;
     if (!field) return value;
     const top = asNumber(posTop);
     field["posTop"] = { value: String(top).replace(".", ","), props: { propValue: top } };
     field["to"] = { value: "", props: { propValue: null } };
-    if (lastFromTime) {
-      const from = new Date(toDate(lastFromTime).getTime() + 1000);
-      field["from"] = {
-        value: formatDateTime(from, "DD.MM.YYYY HH:mm"),
-        props: { propValue: from.toISOString() },
-      };
-    }
+    // What was saved is the time of the patient before.
+    const from = lastFromTime && new Date(toDate(lastFromTime).getTime() + 1000);
+    field["from"] = {
+      value: from ? formatDateTime(from, "DD.MM.YYYY HH:mm") : "",
+      props: { propValue: from ? from.toISOString() : null },
+    };
     return value;
   },
 });
 
 const timeOf = ({ time }: PrintRecord): number => toDate(time).getTime();
+/** Receipts and invoices are kept as records, too. */
+const isVisit = ({ state, type }: PrintRecord): boolean =>
+  state !== hrStates.canceled && type !== hrTypes.accountingDocument;
 const hasContent = ({ data }: PrintRecord): boolean =>
   Object.entries(data ?? {}).some(([code, sections]) => code !== "_" && sections?.length);
 
@@ -71,12 +83,14 @@ async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOpt
   const from = (settings.date("from", "print") ?? new Date(0)).getTime();
   const to = settings.date("to", "print");
   const addSuhlas = settings.chosen("addSuhlas", 0);
-  const all = data.sessions ?? [];
+  const all = (data.sessions ?? []).filter(isVisit);
   const kept = all
     .filter((record) => timeOf(record) >= from && (!to || timeOf(record) <= to.getTime()))
     .sort((a, b) => timeOf(a) - timeOf(b));
   if (!kept.some(hasContent) && !isOn(addSuhlas)) {
-    await uiPrompt("Na kartu nie je čo vytlačiť: od posledného záznamu na nej nepribudol žiadny ďalší.");
+    const { lastFromTime } = await remembered();
+    const since = lastFromTime ? ": od posledného záznamu na nej nepribudol žiadny ďalší" : "";
+    await prompt({ body: `Na kartu nie je čo vytlačiť${since}.`, hasCancel: false });
     return false;
   }
   // Returned, the shorter list would be laid over the longer one.
