@@ -2,6 +2,7 @@
 import exceljs from "exceljs";
 import type { BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { hrStates } from "../../shared/cs.ts";
 import type { ListedVisit, VisitOptions } from "../../shared/types/print-lists.ts";
 import { hr, patient, pl, type SectionDraft, section, vd, vv } from "../../test/builders.ts";
 import { openPrinter, openReport, toPdf, wordsOf } from "../../test/report-window.ts";
@@ -54,12 +55,12 @@ const od = section("od", { od: "a".repeat(41) });
 it("the visit book goes by local days, and its rows lead back to patient and record", async () => {
   const hrs = [
     visit("late", "2026-03-12T00:30", [vd("I10"), vv("62"), od]),
-    visit("early", "2026-03-11T08:05", [vd("J00")]),
+    visit("early", "2026-03-11T08:05", [vd("J00")], { state: hrStates.canceled }),
   ];
   // As the form saves a switch that is off.
   const page = await open("ambulantna-kniha", { hrs, _options: { ...options, asPdf: "0" } });
   const text = await textOf(page);
-  expect(text).toMatch(/11\.3\.2026 Pacient: <b>Ján<\/b> Novák 760216\/1237 VšZP 8:05/);
+  expect(text).toMatch(/11\.3\.2026 Pacient: <b>Ján<\/b> Novák 760216\/1237 VšZP 8:05 stornovaný/);
   expect(text).toMatch(/12\.3\.2026 .* 0:30 Kontakt: Lipová 4; dvor; 0900 Dg: I10 Výkony: 62/);
   expect(text).toContain(`OD:${"a".repeat(40)}...`);
   await page.getByText("0:30").click();
@@ -77,7 +78,12 @@ it("the visit book goes by local days, and its rows lead back to patient and rec
 });
 
 it("a file holds the columns that were asked for, whatever stands in them, and Excel reads its accents", async () => {
-  const hrs = [visit("a", "2026-03-11T08:05", [vd("I10"), od], { _ownerName: 'MUDr. "Ľ"' })];
+  const hrs = [
+    visit("a", "2026-03-11T08:05", [vd("I10"), od], {
+      _ownerName: 'MUDr. "Ľ"',
+      state: hrStates.canceled,
+    }),
+  ];
   const saved = async (own: Partial<VisitOptions>) => {
     const page = await open("ambulantna-kniha", { hrs, _options: { ...options, ...own }, export: true });
     await expect.poll(() => asked.at(-1)).toEqual(["close"]);
@@ -91,7 +97,7 @@ it("a file holds the columns that were asked for, whatever stands in them, and E
   };
   expect(await saved({})).toEqual([
     "\ufeffDátum;Čas;IČP;Meno;Priezvisko;Adresa;ZP;Kód lekára;Meno lekára;VD;VV;OBJ;Detaily",
-    `11.3.2026;8:05;760216/1237;<b>Ján</b>;Novák;"Lipová 4; dvor; 0900";VšZP;P12345020@P98765;"MUDr. ""Ľ""";I10;;;OD: ${"a".repeat(41)}`,
+    `11.3.2026;8:05;760216/1237;<b>Ján</b>;Novák;"Lipová 4; dvor; 0900";VšZP;P12345020@P98765;"MUDr. ""Ľ""";I10;;stornovaný;OD: ${"a".repeat(41)}`,
     "",
   ]);
   expect((await saved({ show: [], filterSections: [] }))?.[0]).toBe(
@@ -109,7 +115,7 @@ it("the care overview has a table for each doctor and insurer, with prices and w
   const hrs = [
     visit("a", "2026-03-11T20:15", [priced("62", 5, 2), vd("I10"), priced("1", 0.1)], { state: 1 }),
     visit("b", "2026-03-11T09:00", [vd("I10"), priced("62", 5), section("b-pd"), pl("X", "S")], {
-      state: 1,
+      state: hrStates.canceled,
       billTo: "24",
       owner: "Z",
     }),
@@ -124,6 +130,7 @@ it("the care overview has a table for each doctor and insurer, with prices and w
   ]);
   const text = await textOf(page);
   expect(text).toContain("11.3.2026 20:15 760216/1237 I10 2x10€ (62)+1x0.1€ (1) 10.10");
+  expect(text).toContain("11.3.2026 9:00 stornovaný 760216/1237");
   for (const fault of [
     "dekurz nie je uzatvorený",
     "neočakávaný počet výkonov pre vykon '62', počet: 2",

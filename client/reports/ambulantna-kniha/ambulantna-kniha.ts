@@ -9,7 +9,7 @@ import { defineList, patientLink, recordLink, slowly } from "../runtime/list.ts"
 import { host, uiAsPdf, uiDispatchUiMessage } from "../runtime/main-window.ts";
 import { recordBody, recordStyles } from "../runtime/record-print.ts";
 import { DekurzSummary } from "../runtime/record-summary.ts";
-import { byTime, groupBy } from "../runtime/visits.ts";
+import { byTime, cancelled, groupBy } from "../runtime/visits.ts";
 import css from "./ambulantna-kniha.css?inline";
 
 const summary = new DekurzSummary();
@@ -43,7 +43,7 @@ const visit = (row: Row): Markup =>
         <b>${patientLink(row._icp, `${row._patient.firstName ?? ""} ${row._patient.lastName ?? ""}`)}</b>
       </div>
       <div>${row._icp}</div>
-      <div class="when"><small>${row.zp}</small> ${recordLink(row._id, row._time)}</div>
+      <div class="when"><small>${row.zp}</small> ${recordLink(row._id, row._time)} <b class="cancelled">${cancelled(row)}</b></div>
     </div>
     ${row._kontakty && html`<div><span class="caption">Kontakt:</span> ${row._kontakty}</div>`}
     ${
@@ -90,7 +90,7 @@ void defineList<VisitList>({
         ["Meno lekára", (row) => row._ownerName],
         show.includes("vd") && ["VD", (row) => row._vd],
         show.includes("vv") && ["VV", (row) => row._vv],
-        ["OBJ", () => ""],
+        ["OBJ", cancelled],
         filterSections.length > 0 && ["Detaily", (row) => row._detail],
       ],
       await rowsOf(data),

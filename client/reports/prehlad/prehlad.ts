@@ -9,7 +9,7 @@ import { buildIcp } from "../runtime/format.ts";
 import { cleanMarkup, html, type Markup } from "../runtime/html.ts";
 import { defineList, recordLink, slowly } from "../runtime/list.ts";
 import { DekurzSummary } from "../runtime/record-summary.ts";
-import { byTime, groupBy } from "../runtime/visits.ts";
+import { byTime, cancelled, groupBy } from "../runtime/visits.ts";
 import css from "./prehlad.css?inline";
 import { faultsOf } from "./rules.ts";
 
@@ -34,7 +34,7 @@ async function toRow(record: ListedVisit, { filterSections, check }: VisitOption
   const faults = isOn(check) ? await faultsOf(record) : [];
   return html`<tr>
     <td></td>
-    <td>${recordLink(record._id, dateTimeSlovak(record.time))}<br><small>${buildIcp(record._patient)}</small></td>
+    <td>${recordLink(record._id, dateTimeSlovak(record.time))} <b class="cancelled">${cancelled(record)}</b><br><small>${buildIcp(record._patient)}</small></td>
     <td>${summary.renderListVD()}</td>
     <td>${reported.map(({ text }) => text).join("+")}</td>
     <td>${amountText(sumAmounts(reported.map(({ amount }) => amount)))}</td>

@@ -1,3 +1,4 @@
+import { hrStates } from "../../../shared/cs.ts";
 import type { ListedVisit } from "../../../shared/types/print-lists.ts";
 
 const byText = (a: string, b: string): number => (a < b ? -1 : Number(a > b));
@@ -5,6 +6,10 @@ const byText = (a: string, b: string): number => (a < b ? -1 : Number(a > b));
 /** Earliest first. */
 export const byTime = (records: readonly ListedVisit[]): ListedVisit[] =>
   [...records].sort((a, b) => byText(a.time, b.time));
+
+/** Beside the time of a visit that doesn't count. */
+export const cancelled = ({ state }: ListedVisit): string =>
+  state === hrStates.canceled ? "stornovaný" : "";
 
 /** In the order in which each key first comes. */
 export function groupBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item[]> {

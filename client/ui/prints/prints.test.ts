@@ -13,6 +13,7 @@ import { chosenPatient } from "./list-options.ts";
 import { takeOffsets } from "./print-configurator.ts";
 import { resolvePrinterProfile } from "./run/profile.ts";
 import { copiesCount, SavedSettings } from "./saved-settings.ts";
+import { printAmbulantnaKniha } from "./visit-list.ts";
 
 const pages = listOfPrints.flatMap(({ payloadSlim }) => payloadSlim?.src ?? []);
 
@@ -220,6 +221,25 @@ it("reads saved options, with a fallback for those that were never saved", () =>
   expect([settings.shown("x"), settings.chosen("x"), settings.chosen("igaz", 0)]).toEqual(["x", 1, 0]);
   expect(copiesCount(settings)).toBe(3);
   expect(copiesCount(new SavedSettings(null))).toBe(1);
+});
+
+it.each([
+  ["0", ["open"]],
+  [1, ["open", "cancelled"]],
+  [null, ["open", "cancelled"]],
+])("lists of the answered visits those of the state %j", async (hrState, listed) => {
+  const server = new FakeDataServer();
+  configureEndpoint({ server: await server.start() });
+  // Asked for open ones, the server answers all that are not closed.
+  server.answers.set("GET hrs/query", [
+    { _id: "open", state: 0 },
+    { _id: "cancelled", state: 2 },
+  ]);
+  const days = { examinedFrom: "2026-03-11", examinedUntil: "2026-03-12" };
+  const options = { ...days, billTo: null, patientId: null, hrState, filterSections: [], show: [] };
+  const list = await printAmbulantnaKniha(options);
+  expect(list && list.hrs.map(({ _id }) => _id)).toEqual(listed);
+  await server.stop();
 });
 
 it("finds the patient of a list however his code is typed", async () => {

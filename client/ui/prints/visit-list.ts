@@ -1,3 +1,4 @@
+import { hrStates } from "../../../shared/cs.ts";
 import { isOn } from "../../../shared/scalar.ts";
 import type { ListedVisit, VisitList, VisitOptions } from "../../../shared/types/print-lists.ts";
 import { Busy } from "../commands/busy.ts";
@@ -13,13 +14,18 @@ function neededSections({ filterSections, show, check }: VisitOptions): string[]
   return [...new Set([...filterSections, "vd", "vv", ...(isOn(check) ? CHECKED : [])])];
 }
 
+/** With the open ones the server answers the cancelled ones, too. */
+const isAsked = ({ state }: ListedVisit, hrState: VisitOptions["hrState"]): boolean =>
+  String(hrState) !== String(hrStates.open) || state !== hrStates.canceled;
+
 /** The visits of some days. False: they did not come, and the user knows. */
 export async function printAmbulantnaKniha(options: VisitOptions): Promise<VisitList | false> {
   Busy.instance.on();
   try {
     const answer = await fetchAmbulantnaKniha({ ...options, filterSections: neededSections(options) });
     if (!answer) return false;
-    let hrs = (answer.hrs ?? []) as readonly ListedVisit[];
+    const answered = (answer.hrs ?? []) as readonly ListedVisit[];
+    let hrs = answered.filter((record) => isAsked(record, options.hrState));
     if (options.show.includes("dekurz")) {
       const contents = await renderRecords(hrs);
       hrs = hrs.map((record, index) => ({ ...record, _content: contents[index] ?? "" }));
