@@ -32,6 +32,9 @@ export type Row = Place<
   | "doctor"
 >;
 
+/** Two lines, down to the next row. */
+const twoLines = (width: number): string => `${area(width, 4)}; line-height: 11px`;
+
 /** Printed with the paper itself. */
 export const fullPaper: readonly Row[] = [
   ["patient", 43, 10],
@@ -41,8 +44,8 @@ export const fullPaper: readonly Row[] = [
   ["arrival", 58, 22],
   ["diagnosis", 23, 27],
   ["escortReason", 50, 31],
-  ["from", 20, 35],
-  ["to", 71, 35],
+  ["from", 20, 35, twoLines(45)],
+  ["to", 71, 35, twoLines(48)],
   ["kind", 48, 44],
   ["reason", 6, 52, area(113, 6)],
   ["date", 18, 64],
@@ -66,8 +69,8 @@ export const igazPaper: readonly Row[] = [
   ["arrival", 62, 23],
   ["diagnosis", 36, 28],
   ["escortReason", 54, 34],
-  ["from", 27, 41],
-  ["to", 82, 41],
+  ["from", 27, 41, twoLines(50)],
+  ["to", 82, 41, twoLines(62)],
   ["kind", 69, 53],
   ["reason", 12, 59, area(134, 6)],
   ["date", 22, 70],
@@ -91,8 +94,8 @@ export const standardPaper: readonly Row[] = [
   ["arrival", 62, 21],
   ["diagnosis", 30, 26.5],
   ["escortReason", 54, 32],
-  ["from", 24, 42],
-  ["to", 79, 42],
+  ["from", 24, 42, twoLines(50)],
+  ["to", 79, 42, twoLines(65)],
   ["reason", 10, 56, area(136, 5)],
   ["date", 17, 61],
   ["walking", 73, 27],

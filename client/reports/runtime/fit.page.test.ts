@@ -1,11 +1,15 @@
 import type { BrowserContext } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { hr, patient, section, vd } from "../../../test/builders.ts";
+import { hr, patient, type SectionDraft, section, vd } from "../../../test/builders.ts";
 import { openPrinter, openReport, placesOf, toPdf, type Word, wordsOf } from "../../../test/report-window.ts";
 
 let context: BrowserContext;
 beforeAll(async () => {
   context = await openPrinter();
+  await context.addInitScript(() => {
+    const told: string[] = [];
+    Object.assign(window, { told, alert: (text: string) => told.push(text) });
+  });
 });
 afterAll(() => context?.browser()?.close());
 
@@ -54,6 +58,69 @@ it("makes an area smaller that would run over the lines below, and ends it in ti
     expect(area.some(({ text }) => text === "koniec")).toBe(isWhole);
     expect(area.some(({ text }) => text.endsWith("…"))).toBe(!isWhole);
   }
+});
+
+/** What is cut on the paper, and whether the doctor is told. */
+async function cutOn(src: string, sections: SectionDraft[], options: object = {}) {
+  const u = { identity: { code: "A90001020", pzs: { code: "P90001020101" } } };
+  const report = await openReport(context, {
+    src,
+    data: { u, p: patient(), s: hr(...sections), ...options },
+  });
+  const told = await report.evaluate(async () => {
+    // By now the page complains, when it does so at all.
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    return (window as unknown as { told?: string[] }).told ?? [];
+  });
+  const { words } = wordsOf(await toPdf(report));
+  await report.close();
+  return { words, told, text: words.map((word) => word.text).join(" ") };
+}
+const tooLong = ["Text sa nezmestí na tlačivo."];
+
+it.each([{ background: 1 }, { igaz: 1 }, {}])(
+  "writes the long addresses of a transport in two lines, and tells of one that is still cut: %j",
+  async (options) => {
+    const from = "Nemocnica Cvičná, oddelenie úrazovej chirurgie, Lesná 1245/112 koniec";
+    const order = (doprava_do: string) =>
+      cutOn(
+        "prikaz-na-prepravu",
+        [vd("I10"), section("t-prikaz-na-prepravu", { doprava_z: from, doprava_do })],
+        { ...options, horizontal: 1 },
+      );
+    const whole = await order(from.replace("koniec", "ciel"));
+    expect(whole.text).not.toContain("…");
+    expect(whole.told).toEqual([]);
+    // The next row stands 4 mm further down.
+    const [first] = placesOf(whole.words, "Nemocnica");
+    const end = whole.words.find(({ text }) => text === "koniec");
+    expect((end?.bottom ?? 0) - (first?.top ?? 0)).toBeLessThan(4.5);
+    expect((await order(from.repeat(2))).told).toEqual(tooLong);
+  },
+);
+
+it("cuts the findings of a voucher without a word, but not what the specialist is asked for", async () => {
+  const long = "Pohyblivosť v pravom kolene obmedzená, opuch. ".repeat(25);
+  const voucher = (text: string, more: object = {}) =>
+    cutOn("vymenny-poukaz", [
+      section("o", { o: long }),
+      section("th", { th: long }),
+      section("vl", { text, presne: "", ...more }),
+    ]);
+  const asked = `Prosím o ortopedické vyšetrenie ${"a posúdenie operácie ".repeat(6)}koniec`;
+  const { text, told } = await voucher(asked);
+  expect(text).toContain("koniec");
+  expect(text.match(/…/g)).toHaveLength(2);
+  expect(told).toEqual([]);
+  expect((await voucher(long)).told).toEqual(tooLong);
+  expect((await voucher(long.repeat(3), { presne: "x" })).told).toEqual(tooLong);
+});
+
+it("tells of a text that is cut on the report of a death", async () => {
+  const report = (anamneza_a_okolnosti: string) =>
+    cutOn("umrtna-sprava", [section("u-umrtie", { anamneza_a_okolnosti }), section("b-rd")]);
+  expect((await report("Krátko")).told).toEqual([]);
+  expect((await report("Podľa manželky mu bolo zle od rána. ".repeat(40))).told).toEqual(tooLong);
 });
 
 it("has room on a prescription for the longest name and address", async () => {

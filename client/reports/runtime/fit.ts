@@ -3,6 +3,8 @@
  * or line of a drawn paper, or the edge. Below two thirds of its size nobody could read it: then it ends in "…".
  */
 
+import { sum } from "./format.ts";
+
 const SMALLEST = 2 / 3;
 const STEP = 0.97;
 /** Between a value and what stands behind it, in pixels. */
@@ -42,48 +44,59 @@ function setType(element: HTMLElement, { size, gap, line }: Type, scale: number,
   element.style.lineHeight = `${line * lineScale}px`;
 }
 
-function fitLine(element: HTMLElement, own: Box, end: number): boolean {
+function fitLine(element: HTMLElement, own: Box, end: number): HTMLElement[] {
   const type = typeOf(element);
   const room = end - own.left - GAP;
   // The gap behind the last letter may pass the end.
   const width = own.right - own.left - type.gap;
-  if (width <= room) return true;
+  if (width <= room) return [];
   const scale = Math.max(SMALLEST, room / width);
   // The letters keep their distance from the line on which they stand.
   setType(element, { ...type, line: own.bottom - own.top }, scale, 1);
-  const fits = width * scale <= room + 1;
-  if (!fits) element.style.width = `${room}px`;
-  return fits;
+  if (width * scale <= room + 1) return [];
+  element.style.width = `${room}px`;
+  return [element];
 }
 
-function fitArea(element: HTMLElement, own: Box, end: number): boolean {
+function fitArea(element: HTMLElement, own: Box, end: number): HTMLElement[] {
   const type = typeOf(element);
   const room = end - own.top;
-  if (own.bottom <= end) return true;
+  if (own.bottom <= end) return [];
   let scale = 1;
   while (element.offsetHeight > room && scale * STEP >= SMALLEST) {
     scale *= STEP;
     setType(element, type, scale);
   }
-  if (element.offsetHeight <= room) return true;
-  shortenTexts(element, room, type.line * scale);
-  return false;
+  if (element.offsetHeight <= room) return [];
+  return shortenTexts(element, room, type.line * scale);
 }
 
-/** Texts share the room, and a short one leaves the others what it doesn't need. A barcode beside them stays whole. */
-function shortenTexts(element: HTMLElement, room: number, line: number): void {
+/**
+ * Texts share the room, and a short one leaves the others what it doesn't need. One that is `needed` takes its room
+ * first, and leaves each of the others a line. A barcode beside them stays whole.
+ */
+function shortenTexts(element: HTMLElement, room: number, line: number): HTMLElement[] {
   const marked = [...element.querySelectorAll<HTMLElement>(".text")];
   const texts = (marked.length ? marked : [element])
-    .map((text) => ({ text, height: text.offsetHeight }))
-    .sort((a, b) => a.height - b.height);
-  let left = room - element.offsetHeight + texts.reduce((sum, { height }) => sum + height, 0);
-  for (const [index, { text, height }] of texts.entries()) {
-    const share = left / (texts.length - index);
+    .map((text) => ({
+      text,
+      height: text.offsetHeight,
+      least: Math.max(line, Number.parseFloat(getComputedStyle(text).minHeight) || 0),
+      isNeeded: text.classList.contains("needed"),
+    }))
+    .sort((a, b) => Number(b.isNeeded) - Number(a.isNeeded) || a.height - b.height);
+  let left = room - element.offsetHeight + sum(texts.map(({ height }) => height));
+  const cut: HTMLElement[] = [];
+  for (const [index, { text, height, isNeeded }] of texts.entries()) {
+    const others = texts.slice(index + 1);
+    const share = isNeeded ? left - sum(others.map(({ least }) => least)) : left / (others.length + 1);
     left -= Math.min(height, share);
     if (height <= share) continue;
     text.classList.add("clamped");
     text.style.setProperty("-webkit-line-clamp", String(Math.max(1, Math.floor(share / line))));
+    cut.push(text);
   }
+  return cut;
 }
 
 const PX_PER_MM = 96 / 25.4;
@@ -97,12 +110,9 @@ const ownEnd = (element: HTMLElement, own: Box): number => {
 const sidesOf = ({ left, top, right, bottom }: Box): Box[] =>
   [left, right].map((side) => ({ left: side, top, right: side, bottom }));
 
-/**
- * Call it when the page stands as it will be printed, with its barcodes and typefaces. False when a text is still too
- * long.
- */
-export function fit(): boolean {
-  let fits = true;
+/** Call it when the page stands as it will be printed, with its barcodes and typefaces. Gives the texts that are cut. */
+export function fit(): HTMLElement[] {
+  const cut: HTMLElement[] = [];
   // What is printed sideways is measured upright.
   document.documentElement.classList.add("measured");
   for (const sheet of document.querySelectorAll(".sheet")) {
@@ -127,13 +137,13 @@ export function fit(): boolean {
     )) {
       if (getComputedStyle(value).whiteSpace === "nowrap") {
         const behind = all.filter((other) => isBehind(other, own)).map(({ left }) => left);
-        fits = fitLine(value, own, Math.min(edge.right, ...behind)) && fits;
+        cut.push(...fitLine(value, own, Math.min(edge.right, ...behind)));
       } else {
         const below = texts.filter((other) => isBelow(other, own)).map(({ top }) => top);
-        fits = fitArea(value, own, Math.min(edge.bottom, ownEnd(value, own), ...below)) && fits;
+        cut.push(...fitArea(value, own, Math.min(edge.bottom, ownEnd(value, own), ...below)));
       }
     }
   }
   document.documentElement.classList.remove("measured");
-  return fits;
+  return cut;
 }

@@ -31,7 +31,10 @@ export interface Form<Options extends object = FormOptions> extends Page {
   ownAutoprint?: true;
   /** Stays in its place, whatever the printer profile says. */
   ignoresOffset?: true;
-  /** A text that ends in "…" is one more thing to mend: nobody may do without it. */
+  /**
+   * A text that ends in "…" is one more thing to mend: nobody may do without it. Without it, that is said of a text of
+   * the class `needed` alone.
+   */
   complete?: true;
   /** What is printed, in its order. The same job always gives the same sheets. */
   sheets(job: PageJob<Options>, rec: RecordReader): readonly (Markup | Separator | Problem)[];
@@ -61,14 +64,15 @@ export function defineForm<Options extends object = FormOptions>(form: Form<Opti
   const copies = (form.copies && Number(copiesCount)) || 1;
   const asked = form.ownAutoprint ? autoprint : job.autoPrint;
   const profile = job.printerProfile ?? false;
-  const fits = showPage(
+  const cut = showPage(
     {
       ...job,
       printerProfile: profile && form.ignoresOffset ? { printerId: profile.printerId ?? null } : profile,
     },
     html`${Array.from({ length: copies }, () => sheets)}`,
   );
-  if (form.complete && !fits) problems.add("Text sa nezmestí na tlačivo.");
+  if (cut.some((text) => form.complete || text.classList.contains("needed")))
+    problems.add("Text sa nezmestí na tlačivo.");
   void handleAutoPrint({ ...job, autoPrint: asked && !problems.size && !rec.isIncomplete });
   // Behind the question the doctor sees the form that it is about, once that is painted.
   if (problems.size) requestAnimationFrame(() => setTimeout(() => alert([...problems].join("\n"))));

@@ -87,8 +87,8 @@ function breakTallRows(): void {
   }
 }
 
-/** Replaces the window's loading indicator, too. False when a text is too long for its place. */
-export function showPage(job: PageJob<object>, body: Markup): boolean {
+/** Replaces the window's loading indicator, too. Gives the texts that are too long for their places, and cut. */
+export function showPage(job: PageJob<object>, body: Markup): HTMLElement[] {
   document.body.innerHTML = body.markup;
   adjustFontSize();
   handlePrintOffset(job);

@@ -71,8 +71,8 @@ const onPaper = (voucher: Voucher, isIgaz: boolean): Markup =>
     ...voucher,
     therapyAndRequest:
       !voucher.isOnlyRequest &&
-      html`<div class="text therapy">${voucher.therapy}</div><div class="text asked">${voucher.request}</div>`,
-    onlyRequest: voucher.isOnlyRequest && voucher.request,
+      html`<div class="text therapy">${voucher.therapy}</div><div class="text needed asked">${voucher.request}</div>`,
+    onlyRequest: voucher.isOnlyRequest && html`<div class="text needed">${voucher.request}</div>`,
     numberLine: html`eZdravie ID:<br>${voucher.number}`,
   });
 
