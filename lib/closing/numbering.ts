@@ -5,7 +5,7 @@ import {
   sequenceResolvePattern,
 } from "../../shared/clever-sequence.ts";
 import { makeHxError } from "../utils.ts";
-import { numbersOfDocuments, shownNumber, type TakenNumbers } from "./taken-numbers.ts";
+import { shownNumber, type TakenNumbers } from "./taken-numbers.ts";
 import type { MasterState, SequenceEntry } from "./types.ts";
 
 /** Invoice numbers. Two invoices with one number are trouble with the tax office, and so is one without any. */
@@ -32,7 +32,7 @@ const refuse = (number: string, by: string) =>
 export async function numbersFrom(
   first: number | undefined,
   { company, sequenceRegister: register }: MasterState,
-  months: TakenNumbers,
+  taken: TakenNumbers,
 ): Promise<string[]> {
   const [main] = register.list;
   if (first === undefined || !main || main.bezFaktury || register.list.some(hasNumber)) return [];
@@ -43,7 +43,6 @@ export async function numbersFrom(
   const { pattern } = parseSequenceParts(definition);
   const write = (n: number, date: string) => sequenceResolvePattern(pattern, n, date, vars);
 
-  const taken: TakenNumbers = new Map([...(await numbersOfDocuments(company)), ...months]);
   const numbers = register.list
     .filter(({ needsFa }) => needsFa)
     .map(({ d }, index) => write(first + index, d));

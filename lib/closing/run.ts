@@ -12,7 +12,7 @@ import { type NextNumber, numberInvoices, numbersFrom, previewNumber } from "./n
 import { resolveContextId } from "./plan.ts";
 import { readShown, renderCopy, renderFolder, type Shown } from "./render.ts";
 import { type FaOpts, readFaOpts, readMonth } from "./request.ts";
-import { numbersOfMonths } from "./taken-numbers.ts";
+import { numbersOfDocuments, numbersOfMonths } from "./taken-numbers.ts";
 import type { ClosingOptions } from "./types.ts";
 
 export interface ClosingRequest {
@@ -97,15 +97,16 @@ async function run(
     const title = `Export ${contextId} pre IČO ${ico} za ${monthId}`;
     await buildMonth(masterState, index, context, title, options);
   }
-  const taken = await numbersOfMonths(index);
+  const months = await numbersOfMonths(index);
   if (close) {
     await checkBuild(masterState, index, faOpts);
+    const taken = new Map([...(await numbersOfDocuments(company)), ...months]);
     const given = await numbersFrom(options.setSequence, masterState, taken);
     if (isNew) await noteClosing(masterState);
     await numberInvoices(masterState, taken, given, () =>
       index.writeSequenceIndex(monthId, masterState.sequenceRegister),
     );
-  } else await numberInvoices(masterState, taken);
+  } else await numberInvoices(masterState, months);
   const copy = await renderCopy(masterState, index);
   if (serveBundle) return serve(company.app, copy, masterState.bundleName, req);
   const _final = await index.isFinalized(monthId);
@@ -116,7 +117,7 @@ async function run(
     ...(await readShown(masterState, index, copy)),
     ...(_final
       ? { _nextSequence: false }
-      : await previewNumber(masterState, pattern, options.datumOdoslania, taken)),
+      : await previewNumber(masterState, pattern, options.datumOdoslania, months)),
   };
 }
 

@@ -246,7 +246,9 @@ it("a typed number gives no invoice the number of another one", async () => {
     _nextSequence: "2026-006",
     _nextSequenceInfo: { nPart: "006" },
   });
-  expect(numbersIn(await close({ refDate: "2026/04" }))).toEqual(["", "2026006", "2026009"]);
+  // Since the preview a document got the number.
+  await store(numbered("2026-006", { propName: "fa0" }));
+  expect(numbersIn(await close({ refDate: "2026/04" }))).toEqual(["", "2026009", "2026010"]);
   // Each year may begin anew.
   expect(numbersIn(await from("1", "2026/12", "05.01.2027"))).toEqual(["", "2027001", "2027002"]);
   const next = await simulate({ refDate: "2027/01", config: { faOpts: { datumOdoslania: "05.02.2027" } } });
