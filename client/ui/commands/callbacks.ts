@@ -169,12 +169,15 @@ export const createCbAddPatientToStackById =
     else createCbAddPatientFromStoreToStack(patient, past, resetCurrent, unshift, lazy)();
   };
 
-/** A stored appointment is saved, with what differs from `before`; a new one may bring a record along. */
+/**
+ * A stored appointment is saved, with what differs from `before`; a new one may bring a record along. One that
+ * `isTyped` comes back to its form when it can't be saved.
+ */
 export const createCbUpsertAppo =
   (
     appointment: Appointment,
     source?: string,
-    { createHr, before }: { createHr?: number; before?: Appointment } = {},
+    { createHr, before, isTyped }: { createHr?: number; before?: Appointment; isTyped?: boolean } = {},
   ) =>
   (): void => {
     const withRecord = !appointment.id && (createHr === 1 || createHr === 2) && source !== "session";
@@ -185,6 +188,7 @@ export const createCbUpsertAppo =
           data: appointment,
           ...(source ? { source } : {}),
           ...(before ? { before } : {}),
+          ...(isTyped ? { isTyped } : {}),
         }),
       );
   };

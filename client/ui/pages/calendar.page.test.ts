@@ -190,6 +190,45 @@ describe("an appointment is booked", () => {
   });
 });
 
+it("that can't be saved comes back with all that was typed", async () => {
+  const returned = async () => {
+    await doctor.page.getByText("Termín sa neuložil, skúste to znova.").waitFor();
+    await form(doctor);
+  };
+  const note = "Nalačno, výsledky z Brna & zoznam liekov. ".repeat(3).trim();
+  const description = note.replaceAll("&", "&amp;");
+  await doctor.open(practice.patients[3]!.id);
+  await showCalendar(doctor);
+  await doubleClick(doctor, "10:00");
+  await form(doctor);
+  await field(doctor, "text");
+  await doctor.type(note);
+  practice.line.cut();
+  await doctor.press("Shift+Enter");
+  await returned();
+  // Through the open record.
+  await doctor.press("Control+Shift+Enter");
+  await returned();
+  practice.line.mend();
+  await doctor.page.locator(".topBarNormal").waitFor();
+  await field(doctor, "duration");
+  await doctor.type("25").press("Shift+Enter");
+  await isCalendar(doctor);
+  await expect.poll(stored).toMatchObject([{ description, end: localIso(at(10 * 60 + 25)) }]);
+
+  await choose(doctor, "10:00", "Upraviť");
+  await form(doctor);
+  const [{ id }] = await stored();
+  await practice.call("DELETE", `/appointments/${id}`);
+  await field(doctor, "duration");
+  await doctor.type("30").press("Control+Enter");
+  await returned();
+  expect(await keys(doctor)).toContain("Objednať");
+  await doctor.press("Shift+Enter");
+  await isCalendar(doctor);
+  await expect.poll(stored).toMatchObject([{ description, end: localIso(at(10 * 60 + 30)) }]);
+});
+
 it("is booked for a new patient, who got his code a moment ago, by his own id", async () => {
   await doctor.dispatch("sagaCreatePatient", { query: "Nový Peter" });
   await expect.poll(() => doctor.page.locator("input[name=lastName]").inputValue()).toBe("Nový");

@@ -65,6 +65,7 @@ type AppointmentsShape = {
   types: readonly AppointmentType[];
   cals: ChosenCals;
   appointmentToMove: Appointment | false;
+  unsaved: readonly UnsavedAppointment[];
   patientSearch: string | false;
   /** "YYYY-M-D". */
   holidays: readonly string[];
@@ -90,6 +91,11 @@ export const redSetAppointments = createAction<{
 export const redReplaceAppointment = createAction<Appointment>("RED_REPLACE_APPOINTMENT");
 export const redSetHolidays = createAction<readonly string[]>("RED_SET_HOLIDAYS");
 
+/** What was typed and could not be saved, until its form is open again. */
+export type UnsavedAppointment = Pick<SaveAppointment, "data" | "before">;
+export const redKeepUnsavedAppointment = createAction<UnsavedAppointment>("RED_KEEP_UNSAVED_APPOINTMENT");
+export const redTakeUnsavedAppointment = createAction<UnsavedAppointment>("RED_TAKE_UNSAVED_APPOINTMENT");
+
 /** Without a range, what is shown is loaded again. */
 export const sagaFetchAppointments = createAction<AppointmentsRequest | undefined>("SAGA_FETCH_APPOINTMENTS");
 
@@ -98,6 +104,8 @@ export interface SaveAppointment {
   /** The appointment as the user saw it when he began to change it: what differs from it is his change. */
   before?: Appointment;
   source?: string;
+  /** It comes from a form, which opens again when the appointment can't be saved. */
+  isTyped?: boolean;
 }
 export const sagaSaveAppointment = createAction<SaveAppointment>("SAGA_SAVE_APPOINTMENT");
 export const sagaDeleteAppointment = createAction<{ data: Appointment; source?: string }>(
@@ -115,6 +123,7 @@ const initial: AppointmentsState = ImmutableMap<AppointmentsShape>({
   types: appoTypes as readonly AppointmentType[],
   cals: { week: [], month: null },
   appointmentToMove: false,
+  unsaved: [],
   patientSearch: false,
   holidays: [],
 });
@@ -147,6 +156,10 @@ export const appointments = createReducer<AppointmentsState>(initial, (on) => {
       events.map((event) => (event.id === appointment.id ? appointment : event)),
     ),
   );
+  on(redKeepUnsavedAppointment, (state, one) => state.update("unsaved", (list) => [...list, one]));
+  on(redTakeUnsavedAppointment, (state, taken) =>
+    state.update("unsaved", (list) => list.filter((one) => one !== taken)),
+  );
   on(sagaCleanAppointments, (state) => assign(state, { events: [], request: null }));
   on(redSetHolidays, (state, holidays) => state.set("holidays", holidays));
 });
@@ -158,6 +171,7 @@ export const selAppointmentsMode = (state: RootState) => slice(state).get("mode"
 export const selForPatient = (state: RootState) => slice(state).get("forPatient");
 export const selAppointmentTypes = (state: RootState) => slice(state).get("types");
 export const selAppointmentToMove = (state: RootState) => slice(state).get("appointmentToMove");
+export const selUnsavedAppointments = (state: RootState) => slice(state).get("unsaved");
 export const selAppointmentPatientSearch = (state: RootState) => slice(state).get("patientSearch");
 export const selCalendarDateRange = (state: RootState) => slice(state).get("calendarDateRange");
 export const selAppointmentsRequest = (state: RootState): AppointmentsRequest | null => {

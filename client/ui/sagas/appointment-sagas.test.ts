@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { Workflows } from "../../../test/workflows.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { environment } from "../libs/environment.ts";
-import type { Appointment } from "../reducers/appointments.ts";
+import { type Appointment, selUnsavedAppointments } from "../reducers/appointments.ts";
 import { workSagaSaveAppointment } from "./appointment-sagas.ts";
 
 environment.debug = false;
@@ -12,8 +12,8 @@ const ui = new Workflows();
 beforeAll(() => ui.start());
 afterAll(() => ui.stop());
 
-const save = (before: Appointment, change: Partial<Appointment>) => {
-  const payload = { data: { ...before, ...change }, before };
+const save = (before: Appointment, change: Partial<Appointment>, isTyped = false) => {
+  const payload = { data: { ...before, ...change }, ...(before.id && { before }), isTyped };
   const io = { dispatch: ui.dispatch as never, getState: () => Store.instance.getState() };
   return runSaga(io, workSagaSaveAppointment as never, ...([{ payload }] as never)).toPromise();
 };
@@ -75,4 +75,39 @@ it("a new one that is booked again after its answer got lost stays one, and anot
   await book("o4");
   const create = "POST appointments/calendar";
   expect(writes().slice(earlier)).toEqual([create, create, "PUT appointments/calendar/7", create]);
+});
+
+it("what was typed comes back to its form, and stands once when it is saved at another time", async () => {
+  const unsaved = () => selUnsavedAppointments(Store.instance.getState());
+  const ref = { source: "calendar", objId: "o5", patientId: "p1" };
+  const typed = {
+    title: "A",
+    start: "2026-03-02T11:00",
+    end: "2026-03-02T11:10",
+    ref,
+    description: "nalačno",
+  };
+  ui.server.writes = "cut after storing";
+  await save({}, typed, true);
+  expect(unsaved()).toEqual([{ data: typed, before: undefined }]);
+  ui.server.writes = "cut";
+  ui.server.areReadsCut = true;
+  const later = { ...typed, start: "2026-03-02T12:00", end: "2026-03-02T12:10" };
+  await save({}, later, true);
+  ui.server.writes = "normal";
+  ui.server.areReadsCut = false;
+  ui.server.answers.set("GET appointments", [{ ...typed, id: "8" }]);
+  await save({}, later, true);
+  expect(ui.server.writesTo("appointments/calendar").at(-1)).toMatchObject({
+    path: "appointments/calendar/8",
+    body: later,
+  });
+
+  const stored = { ...typed, id: "9" };
+  ui.server.answers.set("GET appointments/9", stored);
+  ui.server.writes = "cut";
+  await save(stored, { description: "s mamou" }, true);
+  await save(stored, { start: "2026-03-02T13:00" });
+  ui.server.writes = "normal";
+  expect(unsaved().slice(2)).toEqual([{ data: { ...stored, description: "s mamou" }, before: stored }]);
 });

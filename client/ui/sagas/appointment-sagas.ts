@@ -6,6 +6,7 @@ import { createError, normalizeError } from "../libs/ui-error.ts";
 import {
   type Appointment,
   redChangeDefaultPatient,
+  redKeepUnsavedAppointment,
   redReplaceAppointment,
   redSetAppointments,
   redSetAppointmentTypes,
@@ -91,23 +92,30 @@ function* watchFetch() {
   }
 }
 
-/** Who books the same person for the same time again, after an error, means the same appointment. */
-const bookingKey = ({ start, patient, ref }: Appointment): string =>
-  `appointment_${start}_${ref?.patientId ?? patient}`;
+/**
+ * Who books the same person for the same time again, after an error, means the same appointment. So does who corrects
+ * it in the form that has come back: that one keeps its `objId`.
+ */
+const bookingKeys = ({ start, patient, ref }: Appointment): string[] =>
+  [`${start}_${ref?.patientId ?? patient}`, ref?.objId ?? []].flat().map((key) => `appointment_${key}`);
 
 /** A new one takes the id under which the server has stored it, when only the answer was lost. */
 const withLostId = (data: Appointment) =>
   orErr(async () => {
-    const stored = await findCreated(bookingKey(data), "appointment", "appointments");
-    return { ...data, ...(stored && { id: stored.id }) };
+    for (const key of bookingKeys(data)) {
+      const stored = await findCreated(key, "appointment", "appointments");
+      if (stored) return { ...data, id: stored.id };
+    }
+    return { ...data };
   });
 
 function* send(appointment: Appointment, source: string) {
-  const key = bookingKey(appointment);
-  if (source === "calendar" && !appointment.id) noteCreate(key, { ...appointment });
+  const keys = bookingKeys(appointment);
+  const body = { ...appointment };
+  if (source === "calendar" && !appointment.id) for (const key of keys) noteCreate(key, body);
   const answer = yield* call(hxUpsertAppointment, appointment, source);
   const error = hasErr(answer) && (yield* call(normalizeError, answer.err));
-  if (!error || !isUnanswered(error)) noteAnswer(key);
+  if (!error || !isUnanswered(error)) keys.forEach(noteAnswer);
   return answer;
 }
 
@@ -124,12 +132,14 @@ const longestSave = 60_000;
 /** A change is laid over the appointment as the last one has left it. One without an answer holds back no other. */
 const inTurn = (worker: Worker): Worker =>
   wait(function* save(...args: unknown[]) {
-    const { late } = yield* race({ done: call(worker, ...args), late: delay(longestSave) });
-    if (!late) return;
+    const { done, late } = yield* race({ done: call(worker, ...args), late: delay(longestSave) });
+    if (!late) return done;
     const error = createError("Server neodpovedá. Pozrite si, či sa zmena objednania uložila.");
     yield* call(handleErrorFromSaga, "watchSaveAppointment", error);
+    return undefined;
   });
 
+/** Gives what has become of it; nothing when that failed. */
 const saveInTurn = inTurn(function* save(payload: SaveAppointment) {
   const { data, before, source = "calendar" } = payload;
   const appointment = source === "calendar" ? yield* withStored(payload) : { ...data };
@@ -139,12 +149,17 @@ const saveInTurn = inTurn(function* save(payload: SaveAppointment) {
   if (error && before) yield* put(redReplaceAppointment(before));
   yield* call(handleErrorFromSaga, "watchSaveAppointment", error);
   if (!hasErr(answer)) yield* put(sagaFetchAppointments());
+  return error ? error === gone && "gone" : "saved";
 });
 
 export function* workSagaSaveAppointment({ payload }: { payload: SaveAppointment }) {
+  const { data, before, isTyped } = payload;
   // The calendar shows it where it was dropped, until the server says otherwise.
-  if (payload.before) yield* put(redReplaceAppointment(payload.data));
-  yield* call(saveInTurn, payload);
+  if (before) yield* put(redReplaceAppointment(data));
+  const outcome = yield* call(saveInTurn, payload);
+  if (!isTyped || outcome === "saved") return;
+  const asNew = { ...data, id: undefined, ref: { patientId: data.ref?.patientId } };
+  yield* put(redKeepUnsavedAppointment(outcome === "gone" ? { data: asNew } : { data, before }));
 }
 
 export function* workSagaDeleteAppointment({

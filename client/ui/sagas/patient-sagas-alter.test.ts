@@ -3,6 +3,7 @@ import type { DekurzJSON, Hr } from "../../../shared/types/record.ts";
 import { textSection, Workflows } from "../../../test/workflows.ts";
 import { environment } from "../libs/environment.ts";
 import { sessionDataModel } from "../models/index.ts";
+import { selUnsavedAppointments } from "../reducers/appointments.ts";
 import * as patient from "../reducers/patient.ts";
 import { sagaStoreForceProcessing } from "../reducers/redux-store-changes.ts";
 
@@ -120,6 +121,7 @@ it("books an appointment with a visit of its own, which it closes", async () => 
   ui.dispatch(patient.sagaHrAppendObj({ appoData, source: "session", createHr: 2 }));
   await ui.ready();
   expect(ui.sent("SAGA_SAVE_APPOINTMENT")).toHaveLength(1);
+  expect(selUnsavedAppointments(ui.state)).toEqual([{ data: appoData }]);
   ui.server.writes = "normal";
   await saved();
   expect(stored()).toHaveLength(2);
@@ -127,6 +129,28 @@ it("books an appointment with a visit of its own, which it closes", async () => 
   const ofAnother = { ...appoData, ref: { patientId: "p2" } };
   ui.dispatch(patient.sagaHrAppendObj({ appoData: ofAnother, source: "session", createHr: 1 }));
   await ui.until(() => ui.sent("SAGA_SAVE_APPOINTMENT").length === 2);
-  expect(ui.sent("SAGA_SAVE_APPOINTMENT")[1]?.payload).toEqual({ data: ofAnother, source: "calendar" });
+  expect(ui.sent("SAGA_SAVE_APPOINTMENT")[1]?.payload).toMatchObject({ data: ofAnother, source: "calendar" });
   expect(stored()).toHaveLength(2);
+});
+
+it("an appointment that no record can take comes back to its form, and stands once when it is booked again", async () => {
+  await open(record());
+  const appoData = { type: "K", start: now, end: now, ref: { patientId: "p1" }, description: "nalačno" };
+  const book = async (createHr: number) => {
+    ui.dispatch(patient.sagaHrAppendObj({ appoData, source: "session", createHr }));
+    await ui.ready();
+  };
+  ui.server.writes = "cut after storing";
+  await book(1);
+  await book(2);
+  expect(selUnsavedAppointments(ui.state)).toEqual([{ data: appoData }, { data: appoData }]);
+  expect(ui.sent("SAGA_SAVE_APPOINTMENT")).toEqual([]);
+  ui.server.writes = "normal";
+  await book(1);
+  await book(2);
+  await ui.until(() => stored().some(({ state }) => state === 1));
+  expect(stored().map(({ type, data }) => [type, data?.["obj"]?.length])).toEqual([
+    ["examination", 1],
+    ["appointment", 1],
+  ]);
 });

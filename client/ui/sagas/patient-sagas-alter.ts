@@ -21,7 +21,11 @@ import { isRecordLocked } from "../libs/record-locks.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
 import { sessionDataModel } from "../models/index.ts";
 import { noteFirstChange } from "../models/last-saved.ts";
-import { type Appointment, selAppointmentTypes } from "../reducers/appointments.ts";
+import {
+  type Appointment,
+  redKeepUnsavedAppointment,
+  selAppointmentTypes,
+} from "../reducers/appointments.ts";
 import type { RootState } from "../reducers/index.ts";
 import {
   cTargetHrTactics,
@@ -29,6 +33,7 @@ import {
   redSessionPartialUpdate,
   selCurrentPatientId,
   selCurrentPatientMode,
+  selCurrentPatientSessionsCollection,
   selSession,
   selTargetSession,
 } from "../reducers/patient.ts";
@@ -44,6 +49,8 @@ import {
   workSagaSwitchCurrentSession,
 } from "./patient-switching.ts";
 import { handlePostToHxErrorResponse, logSaga } from "./saga-helpers.ts";
+import { sectionCodes } from "./saving/posted-content.ts";
+import { mayBeStored } from "./saving/write-document.ts";
 
 const state = function* () {
   return (yield* select()) as RootState;
@@ -74,9 +81,19 @@ function* alterContent(
 
 type Tactics = (typeof cTargetHrTactics)[keyof typeof cTargetHrTactics];
 
+/** The new record of an earlier try, which the server may have stored without an answer. */
+function findBegun(now: RootState, patientId: string, title: string): string | undefined {
+  const { items, storeKeys } = selCurrentPatientSessionsCollection(now);
+  return storeKeys.find((key) => {
+    const record = items[key];
+    const isUntouched = record?.summary === title && sectionCodes(record.data).length === 0;
+    return isUntouched && mayBeStored(buildRefKey("session", patientId, key));
+  });
+}
+
 /**
  * `taskCb` changes the record in the store, `afterCb` runs when it is saved, or waits for the server in the queue.
- * With `mustExist` nothing happens unless the server has taken a new record.
+ * With `mustExist` nothing happens unless the server takes the record as it is. Gives whether it was changed.
  */
 export function* workAlterHrInStore(
   title: string,
@@ -85,31 +102,34 @@ export function* workAlterHrInStore(
   tactics: Tactics = cTargetHrTactics.currentSessionOrNew,
   mustExist = false,
 ) {
-  if (!selCurrentPatientId(yield* state())) return;
+  if (!selCurrentPatientId(yield* state())) return false;
+  let isChanged = false;
   Busy.instance.on();
   try {
     yield* call(workSagaSafeFlushModels);
     const now = yield* state();
     // He may have got his id only now.
     const patientId = selCurrentPatientId(now);
-    if (!patientId) return;
-    const found = selTargetSession(now, tactics)?.storeKey;
+    if (!patientId) return false;
+    const begun = mustExist ? findBegun(now, patientId, title) : undefined;
+    const found = selTargetSession(now, tactics)?.storeKey ?? begun;
     const isUsable = found && !isRecordLocked(buildRefKey("session", patientId, found));
     const target = isUsable ? found : yield* call(workSagaPrepareNewHr, { defaultSessionTitle: title });
     if (!target) throw createError("workAlterHrInStore: missing targetHr");
-    const created = !isUsable;
+    const created = !isUsable || found === begun;
     let key = target;
     const save = function* () {
       const saved = yield* call(workPushSessionFromStoreToHx, patientId, key);
       key = saved || key;
       return saved !== false;
     };
-    if (created && mustExist && !(yield* call(save))) {
-      yield* put(redStoreDismissChange({ id: buildRefKey("session", patientId, key) }));
-      return;
+    if (mustExist && !(yield* call(save))) {
+      if (created) yield* put(redStoreDismissChange({ id: buildRefKey("session", patientId, key) }));
+      return false;
     }
     yield* logSaga("workAlterHrInStore: call taskCb", { title, patientId, key, created });
     yield* call(taskCb, patientId, key, created);
+    isChanged = true;
     yield* call(save);
     yield* logSaga("workAlterHrInStore: after alter+save", { key });
     if (afterCb) yield* call(afterCb, patientId, key, created);
@@ -118,6 +138,7 @@ export function* workAlterHrInStore(
   } finally {
     Busy.instance.off();
   }
+  return isChanged;
 }
 
 function* openInEditor(patientId: string, sessionId: string) {
@@ -227,7 +248,7 @@ export function* workSagaHrAppendObj({ appoData, createHr }: Booking) {
   // Another patient may have come while the form closed: his records have no part in it.
   const bookedId = appoData.ref?.patientId;
   if (bookedId && bookedId !== selCurrentPatientId(yield* state())) {
-    createCbUpsertAppo(appoData, "calendar")();
+    createCbUpsertAppo(appoData, "calendar", { isTyped: true })();
     return;
   }
   const { currentSessionOrNew, alwaysCreateANewHr } = cTargetHrTactics;
@@ -245,5 +266,7 @@ export function* workSagaHrAppendObj({ appoData, createHr }: Booking) {
     yield* call(workSagaSessionClose, { silent: true, force: true });
   };
   const tactics = isWithVisit ? currentSessionOrNew : alwaysCreateANewHr;
-  yield* call(workAlterHrInStore, title, workSagaHrAppendSectionObjTask(appoData), book, tactics, true);
+  const append = workSagaHrAppendSectionObjTask(appoData);
+  const isBooked = yield* call(workAlterHrInStore, title, append, book, tactics, true);
+  if (!isBooked) yield* put(redKeepUnsavedAppointment({ data: appoData }));
 }

@@ -4,15 +4,17 @@ import { formatDateTime } from "../../../../lib/qzeditors/date-time.ts";
 import { localIso } from "../../../../shared/time-helper.ts";
 import { createCbDeleteAppo, createCbGotoPatient, createCbUpsertAppo } from "../../commands/callbacks.ts";
 import { router } from "../../commands/router.ts";
-import { SectionsEditor } from "../../commands/sections-editor.ts";
+import { pendingForm, SectionsEditor } from "../../commands/sections-editor.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import {
   type Appointment,
   redSetAppointmentToMove,
+  redTakeUnsavedAppointment,
   selAppointmentSelectedCals,
   selAppointmentsMode,
   selAppointmentTypes,
   selForPatient,
+  selUnsavedAppointments,
 } from "../../reducers/appointments.ts";
 import { sagaShowPatientInfo } from "../../reducers/patient.ts";
 import { endCharacter, sagaSearchEmit } from "../../reducers/search.ts";
@@ -30,8 +32,8 @@ const state = () => Store.instance.getState();
 const endMove = (): void => dispatch(redSetAppointmentToMove());
 
 /** Saves a stored appointment with what differs from `before`. */
-export function change(appointment: Appointment, before: Appointment): void {
-  createCbUpsertAppo(appointment, "calendar", { before })();
+export function change(appointment: Appointment, before: Appointment, isTyped = false): void {
+  createCbUpsertAppo(appointment, "calendar", { before, isTyped })();
   endMove();
 }
 
@@ -82,19 +84,33 @@ function draftOf(time: Date | null, { id: _id, ...item }: Appointment & { durati
   return { ref: { patientId: id }, ...Object.fromEntries(known), ...item, ...start };
 }
 
-export async function createAppointment(time: Date | null, item: Appointment = {}): Promise<void> {
-  const { booking, wasNavigatedAway } = await openNewAppointment(draftOf(time, item));
+async function book(draft: Draft, title?: string): Promise<void> {
+  const { booking, wasNavigatedAway } = await openNewAppointment(draft, title);
   if (!wasNavigatedAway) await backToCalendar();
   if (!booking) return;
-  createCbUpsertAppo(booking.appointment, "calendar", { createHr: booking.createHr ?? DONT_CREATE_HR })();
+  const { appointment, createHr = DONT_CREATE_HR } = booking;
+  createCbUpsertAppo(appointment, "calendar", { createHr, isTyped: true })();
   endMove();
 }
+export const createAppointment = (time: Date | null, item: Appointment = {}): Promise<void> =>
+  book(draftOf(time, item));
 
-export async function editAppointment(appointment: Appointment): Promise<void> {
-  const { booking, isDeleted, wasNavigatedAway } = await openStoredAppointment(appointment);
+async function edit(appointment: Appointment, before: Appointment, title?: string): Promise<void> {
+  const { booking, isDeleted, wasNavigatedAway } = await openStoredAppointment(appointment, title);
   if (!wasNavigatedAway) await backToCalendar();
-  if (isDeleted) remove(appointment);
-  else if (booking) change(booking.appointment, appointment);
+  if (isDeleted) remove(before);
+  else if (booking) change(booking.appointment, before, true);
+}
+export const editAppointment = (appointment: Appointment): Promise<void> => edit(appointment, appointment);
+
+/** The form opens again with what could not be saved. One that is open by now comes first. */
+export function openUnsaved(): void {
+  const [unsaved] = selUnsavedAppointments(state());
+  if (!unsaved || pendingForm.value) return;
+  dispatch(redTakeUnsavedAppointment(unsaved));
+  const { data, before } = unsaved;
+  const title = "Termín sa neuložil, skúste to znova.";
+  void (before ? edit(data, before, title) : book(data, title));
 }
 
 /** The search bar lists the free times of the day. */

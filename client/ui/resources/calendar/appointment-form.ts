@@ -40,19 +40,22 @@ class SectionAppointment extends SectionObjednanie {
 
 /** What the form begins with. */
 export interface Draft extends Appointment {
-  /** Its length. */
+  /** Its length, when that isn't the time until its end. */
   minutes?: number;
 }
 
+const lengthOf = ({ start, end }: Draft): number | undefined =>
+  end ? Math.round((toDate(end).getTime() - toDate(start).getTime()) / 60_000) : undefined;
+
 function fill(section: SectionAppointment, draft: Draft): void {
-  const { type, typeText, cal, start, minutes, description, display, style, patient, ref } = draft;
+  const { type, typeText, cal, start, description, display, style, patient, ref } = draft;
   const isKnown = selAppointmentTypes(state()).some(({ id }) => id === type);
   const contact = ref?.patientId ? { forPatient: { id: ref.patientId, patient } } : textToValue(patient);
   const values: { [field: string]: FieldInput | Date } = {
     type: isKnown ? type : { value: typeText || textToValue(type), props: { value: type } },
     cal,
     time: start && toDate(start),
-    duration: minutes,
+    duration: draft.minutes ?? lengthOf(draft),
     text: textToValue(htmlToText(description)),
     display,
     style,
@@ -62,8 +65,8 @@ function fill(section: SectionAppointment, draft: Draft): void {
     if (value !== undefined && value !== null && value !== "")
       section.byName(name).setValue(value as FieldInput);
   }
-  // The first calendar is the default of new ones only.
-  if (draft.id && !cal) section.byName("cal").setValue(null);
+  // The first calendar is the default of new ones only, not of those that were in the form before.
+  if ((draft.id || ref?.objId) && !cal) section.byName("cal").setValue(null);
   if (ref?.objId) section.setProp("objId", ref.objId);
 }
 
@@ -76,6 +79,7 @@ type Answer = { booking?: Booking; isDeleted?: boolean; wasNavigatedAway: boolea
 
 async function open(
   draft: Draft,
+  title: string | undefined,
   actionsOf: (section: SectionAppointment) => SectionsAction[],
 ): Promise<Answer> {
   const section = new SectionAppointment();
@@ -87,6 +91,7 @@ async function open(
   section.setContext({ appData });
   fill(section, draft);
   const result = await SectionsEditor.open({
+    ...(title && { title }),
     sections: [section],
     value: sectionsToJSON([section]),
     injected: { appData },
@@ -118,8 +123,8 @@ const book =
     });
   };
 
-export function openNewAppointment(draft: Draft): Promise<Answer> {
-  return open(draft, (section) => {
+export function openNewAppointment(draft: Draft, title?: string): Promise<Answer> {
+  return open(draft, title, (section) => {
     // The contact that stands there when the key is pressed counts.
     const isForCurrent = (): boolean => {
       const patientId = patientIdIn(section.current());
@@ -166,10 +171,8 @@ export async function confirmDeletion(): Promise<boolean> {
   return !wasCancelled;
 }
 
-export const openStoredAppointment = (stored: Appointment): Promise<Answer> => {
-  const { start, end } = stored;
-  const minutes = Math.round((toDate(end).getTime() - toDate(start).getTime()) / 60_000);
-  return open({ ...stored, minutes }, () => [
+export const openStoredAppointment = (stored: Appointment, title?: string): Promise<Answer> =>
+  open(stored, title, () => [
     {
       label: "Potvrdiť",
       icon: "done",
@@ -186,4 +189,3 @@ export const openStoredAppointment = (stored: Appointment): Promise<Answer> => {
       },
     },
   ]);
-};
