@@ -15,5 +15,5 @@ it("checks the callers' passwords by turns, however many one of them sends", asy
   const order: string[] = [];
   const check = (caller: string) => verifyPassword("x", undefined, caller).then(() => order.push(caller));
   await Promise.all(["flood", "flood", "flood", "flood", "doctor", "nurse"].map(check));
-  expect(order).toEqual(["flood", "flood", "doctor", "nurse", "flood", "flood"]);
+  expect(order).toEqual(["flood", "doctor", "nurse", "flood", "flood", "flood"]);
 });

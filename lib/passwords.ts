@@ -37,8 +37,11 @@ async function workOff(): Promise<void> {
   for (let [next] = waiting; next; [next] = waiting) {
     const [caller, [job, ...others]] = next;
     waiting.delete(caller);
-    if (others.length > 0) waiting.set(caller, others);
     await job?.();
+    // Behind all who have come meanwhile.
+    const later = [...others, ...(waiting.get(caller) ?? [])];
+    waiting.delete(caller);
+    if (later.length > 0) waiting.set(caller, later);
   }
   isWorking = false;
 }
