@@ -56,7 +56,7 @@ export const UNDER_WAY = ".sent";
 /** Behind the name of a file that is not whole yet. */
 export const UNFINISHED = ".new";
 
-export function writeRecord(file: string, record: ZpRecoveryRecord): void {
+export function writeRecord(file: string, record: object): void {
   writeFileSync(file + UNFINISHED, JSON.stringify(record), { mode: 0o600, flush: true });
   renameSync(file + UNFINISHED, file);
 }

@@ -2,8 +2,8 @@
  * What doctors have to know of prescriptions that their insurer has not taken: one message for each doctor lists all of
  * them, until the insurer has them or the doctor has deleted it.
  */
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { dirname } from "node:path";
 import { OneAfterAnother } from "../../lib/one-after-another.ts";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 import { type DeliveryMode, deliverTo } from "../../lib/utils.ts";
@@ -15,7 +15,7 @@ import { asText, sameText } from "../../shared/scalar.ts";
 import { toDate } from "../../shared/time-helper.ts";
 import type { Patient, SectionEntry } from "../../shared/types/record.ts";
 import type { UiMessagePayload } from "../../shared/types/ui-message.ts";
-import { identityKeyOf, type PrescriptionRef, UNFINISHED } from "./kept-requests.ts";
+import { identityKeyOf, type PrescriptionRef, writeRecord } from "./kept-requests.ts";
 import type { ZpWs } from "./zp-ws.ts";
 
 /** What became of a prescription, an aid or a cancellation that its insurer has not taken. */
@@ -201,8 +201,9 @@ export class Notices {
     if (section) notice.item = itemOf(new SectionHelper<string>(sectionCode, section));
   }
 
+  /** Beside the requests that wait: a backup takes both. */
   get #file(): string {
-    return join(this.#ws.settings.olvaPath(`${this.#ws.key}-notices`), "open.json");
+    return this.#ws.settings.olvaPath(`${this.#ws.key}-recovery-notices`, "open.json");
   }
 
   get #all(): Map<string, OpenNotice> {
@@ -220,9 +221,7 @@ export class Notices {
   #write(): void {
     try {
       mkdirSync(dirname(this.#file), { recursive: true, mode: 0o700 });
-      const text = JSON.stringify([...this.#all.values()]);
-      writeFileSync(this.#file + UNFINISHED, text, { mode: 0o600, flush: true });
-      renameSync(this.#file + UNFINISHED, this.#file);
+      writeRecord(this.#file, [...this.#all.values()]);
     } catch (error) {
       // A record closes also when the disk is full.
       this.#ws.log.error({ err: error }, `${this.#file} can't be written`);

@@ -220,7 +220,7 @@ it("tells all windows what the insurer refuses later", async () => {
   await practice.startInsurers();
   await expect
     .poll(() => shown(colleague, 0).at(-1))
-    .toMatch(/Poisťovňa odmietla: Chýba diagnóza, .*Znova sa neodošle.*Dubový Jozef, PERINDOPRIL/);
+    .toMatch(/odmietla: Chýba diagnóza, .*znova neodošlú.*Dubový Jozef 1955, PERINDOPRIL/);
   expect(answers(await doctor.call("GET", `/hrs/${record.id}`))).toEqual([[-1, null]]);
   expect(waiting()).toEqual([]);
 });
