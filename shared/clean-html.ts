@@ -11,6 +11,14 @@ const TAGS =
   "nav ol p pre q rp rt ruby s samp section small span strike strong sub summary sup table tbody td tfoot th " +
   "thead time tr tt u ul var wbr";
 
+const NO_TAG = new RegExp(
+  String.raw`<(?!/?(?:${TAGS.replaceAll(" ", "|")})(?:\s(?:"[^"]*"|'[^']*'|[^'"<>])*)?/?>)`,
+  "gi",
+);
+
+/** Text with formatting in it, where a "<" may be one that somebody has typed: "ALT <ULN". */
+export const textWithTags = (text: string): string => text.replace(NO_TAG, "&lt;");
+
 /** What stands inside these is no text for a reader. */
 const DROPPED_WITH_CONTENT =
   "applet canvas embed frameset iframe math noembed noframes noscript object option plaintext script select " +

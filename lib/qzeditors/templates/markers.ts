@@ -1,4 +1,5 @@
 /** The markers in a template's markup: `{{ expression }}`, where the first signs say what the expression is for. */
+import { textWithTags } from "../../../shared/clean-html.ts";
 import { escapeHtml, htmlToText } from "../../../shared/html-text.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { sectionEntries } from "../data/index.ts";
@@ -59,10 +60,12 @@ export function splitAtMarkers(html: string): (string | FoundMarker)[] {
 export const markersIn = (html: string): FoundMarker[] =>
   splitAtMarkers(html).filter((piece) => typeof piece !== "string");
 
-/** `valueFor` gets each marker as it is written and gives markup, which inside of an attribute is text. */
+/** `valueFor` gets each marker as it is written and gives text with formatting, which inside of an attribute has none. */
 export function replaceMarkers(html: string, valueFor: (source: string) => string): string {
   return html.replace(TAG_OR_MARKER, (found) =>
-    found.startsWith("<") ? found.replace(MARKER, (source) => escapeHtml(valueFor(source))) : valueFor(found),
+    found.startsWith("<")
+      ? found.replace(MARKER, (source) => escapeHtml(valueFor(source)))
+      : textWithTags(valueFor(found)),
   );
 }
 

@@ -1,4 +1,5 @@
 /** Expands the templates of visits: what was written once becomes the record of this patient. */
+import { textWithTags } from "../../../shared/clean-html.ts";
 import type { LabConfig } from "../../../shared/dekurz-to-text.ts";
 import { expressions } from "../../../shared/expression.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
@@ -13,7 +14,7 @@ import { SectionText } from "../sections/index.ts";
 import { chooseTexts, keepSections } from "./conditions.ts";
 import type { HistoryEntry, TemplateContext } from "./context.ts";
 import { selectHistory } from "./history.ts";
-import { markersIn, unescapeHtml } from "./markers.ts";
+import { markerAlone, markersIn, unescapeHtml } from "./markers.ts";
 import { readPath } from "./read-path.ts";
 import { addTemplateTransforms } from "./transforms.ts";
 import { fillIn, sectionsToHtml } from "./values.ts";
@@ -124,12 +125,25 @@ class Expansion {
     });
   }
 
+  /** Of the branches of a condition only one stays: what was inserted into another may come again. */
   async #insertTemplates(sections: readonly string[]): Promise<string[]> {
     const result: string[] = [];
+    const inserted = this.#inserted;
+    const ofOtherBranches: Template[] = [];
+    let start = inserted.length;
+    let hasCondition = false;
     for (const section of sections) {
-      if (codeOf(section) === "vlozit") result.push(...(await this.#insert(section)));
-      else result.push(section);
+      if (codeOf(section) === "vlozit") {
+        result.push(...(await this.#insert(section)));
+        continue;
+      }
+      result.push(section);
+      const marker = markerAlone(section);
+      if (marker?.sign === ":" && hasCondition) ofOtherBranches.push(...inserted.splice(start));
+      if (marker?.sign === "?") start = inserted.push(...ofOtherBranches.splice(0));
+      if (marker?.sign === "?" || marker?.sign === ":") hasCondition = marker.expression !== "";
     }
+    inserted.push(...ofOtherBranches);
     return result;
   }
 
@@ -169,7 +183,9 @@ class Expansion {
       const isFound = Array.isArray(value) ? value.length > 0 : Boolean(value);
       // What a marker before this one found stands for this, too.
       if (isFound && isShown) {
-        result.push(...(Array.isArray(value) ? await this.#render(value) : [textSection(asText(value))]));
+        result.push(
+          ...(Array.isArray(value) ? await this.#render(value) : [textSection(textWithTags(asText(value)))]),
+        );
       }
       isShown = !isFound;
     }

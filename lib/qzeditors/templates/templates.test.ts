@@ -153,6 +153,22 @@ const cases: [name: string, sections: SectionDraft[], result: string[]][] = [
     ["t a &amp; b 3š"],
   ],
   [
+    "a sign that begins no formatting as text",
+    [
+      variable("x", "text", "ALT &lt;ULN, kontrola"),
+      variable("y", "text", "&lt;b12, AST &lt;i 3, pH &lt;7"),
+      t("A {{ var.x }} B"),
+      t(`{{ '&lt;b>ALT&lt;/b>&lt;br>' + var.y + '&lt;u class="x">C&lt;/u>' }} D`),
+      t("{{&lt;? var.x }}"),
+      t("{{&lt;?}}"),
+    ],
+    [
+      "t A ALT &lt;ULN, kontrola B",
+      't <b>ALT</b><br>&lt;b12, AST &lt;i 3, pH &lt;7<u class="x">C</u> D',
+      "t ALT &lt;ULN, kontrola",
+    ],
+  ],
+  [
     "structured variables",
     [
       variable("j", "json", '{<br>&nbsp;&nbsp;"a": [1, 2]}'),
@@ -174,6 +190,11 @@ const cases: [name: string, sections: SectionDraft[], result: string[]][] = [
     "past sections behind a text",
     [t("Výkony: {{&lt; sessions|getSections('vv')|where('d.isLast') }}")],
     ["t Výkony:", "vv [160]"],
+  ],
+  [
+    "the same past sections once behind a section",
+    [t("{{&lt; sessions|getSections('vv') }}A{{&lt; sessions|getSections('vv') }}")],
+    ["t A", "vv [160]", "vv [63]"],
   ],
   ["a block of results with its values", [t("{{&lt; sessions|getSections('b-lv') }}")], ["b-lv", "lv [GLU]"]],
   [
@@ -256,6 +277,25 @@ it("gives each template variables of its own, also around and behind an insert",
   expect(second).toBe(first);
   expect(messages).toHaveLength(4);
   expect(messages).toContain("Nemôžete vložiť vzor 'Skúška' viac ako raz");
+});
+
+it("inserts a template once, or once in each branch of a condition, of which one stays", async () => {
+  const inner = template("Vnútri", t("A"));
+  const around = template("Okolo", insert("Vnútri"));
+  const marker = (text: string) => t(`{{${text}}}`);
+  const expanded = async (...sections: SectionDraft[]) => {
+    const { expand, messages } = start({ templates: [inner, around] });
+    return [inShort(await expand(template("Skúška", ...sections))).join(), messages.length];
+  };
+  const [a, b] = [insert("Vnútri"), insert("Okolo")];
+  const inBranches = (...[first, second, third]: SectionDraft[][]) =>
+    expanded(...first!, marker("? zp == 25"), ...second!, marker(": 1"), ...third!, marker("?"), t("B"));
+  expect(await inBranches([], [a], [a])).toEqual(["t A,t B", 0]);
+  expect(await expanded(marker("? 0"), a, marker(": 0"), b, marker(":"), a, marker("?"))).toEqual(["t A", 0]);
+  expect(await inBranches([], [a, b], [])).toEqual(["t A,t B", 1]);
+  expect(await inBranches([a], [t("C")], [a])).toEqual(["t A,t C,t B", 1]);
+  expect(await expanded(marker("? 1"), a, marker(":"), t("C"), marker("?"), a)).toEqual(["t A", 1]);
+  expect(await expanded(marker("? 0"), marker(":"), a, marker(":"), a)).toEqual(["t A", 1]);
 });
 
 it("writes the values of attributes as text, and has bound fields worked out by the editor", async () => {

@@ -1,4 +1,5 @@
 /** What stands in the sections that a template keeps: values in their markers, and past sections behind them. */
+import { textWithTags } from "../../../shared/clean-html.ts";
 import { asText } from "../../../shared/scalar.ts";
 import type { SectionEntry } from "../../../shared/types/record.ts";
 import { JSONSectionToHtml } from "../data/index.ts";
@@ -27,7 +28,7 @@ async function bindFields(html: string, evaluate: Evaluate): Promise<string> {
     const value = await evaluate(marker.expression);
     if (value) {
       field.setAttribute("data-bound-var", "");
-      field.setAttribute("data-expr", `=${value}`);
+      field.setAttribute("data-expr", `=${textWithTags(String(value))}`);
     } else {
       field.removeAttribute("data-expr");
     }
@@ -43,8 +44,9 @@ export async function fillIn(html: string, evaluate: Evaluate, render: Render): 
   for (const { source, sign, expression } of markersIn(bound)) {
     if (values.has(source) || (sign !== "" && sign !== "<")) continue;
     const value = (await evaluate(expression)) || "";
-    if (sign === "<" && Array.isArray(value)) added.push(...(await render(value)));
-    else values.set(source, asText(value));
+    const isHistory = sign === "<" && Array.isArray(value);
+    if (isHistory) added.push(...(await render(value)));
+    values.set(source, isHistory ? "" : asText(value));
   }
   return [replaceMarkers(bound, (source) => values.get(source) ?? ""), ...added];
 }
