@@ -60,6 +60,18 @@ it("makes an area smaller that would run over the lines below, and ends it in ti
   }
 });
 
+it("ends a text where printers still print, and the codes of a laboratory's boxes at the edge", async () => {
+  const employer =
+    "Spoločnosť pre výrobu a predaj stavebných materiálov, závod Banská Bystrica, s. r. o., koniec";
+  const pn = { for: employer, adresa_pocas_PN: `${employer} ${employer}` };
+  const words = await print("pn", hr(section("pn", pn)));
+  expect(rightOf(words, "koniec")).toBeLessThan(205.1);
+  expect(words.find(({ text }) => text.endsWith("…"))?.right).toBeLessThan(205.1);
+  const request = await print("ziadanka-medirex", hr(section("z-lab")));
+  expect(placesOf(request, "P90001020101")).toHaveLength(1);
+  expect(Math.max(...request.map(({ right }) => right))).toBeGreaterThan(205);
+});
+
 /** What is cut on the paper, and whether the doctor is told. */
 async function cutOn(src: string, sections: SectionDraft[], options: object = {}) {
   const u = { identity: { code: "A90001020", pzs: { code: "P90001020101" } } };

@@ -106,6 +106,17 @@ const ownEnd = (element: HTMLElement, own: Box): number => {
   return height ? own.top + height * PX_PER_MM : Number.POSITIVE_INFINITY;
 };
 
+/** Where the last texts end: a smaller paper ends before the sheet does, and printers leave a rim (`--rim`) empty. */
+function endsOf(sheet: Element): Pick<Box, "right" | "bottom"> {
+  const rim = Number(getComputedStyle(sheet).getPropertyValue("--rim")) * PX_PER_MM;
+  const { right, bottom } = sheet.getBoundingClientRect();
+  const blank = sheet.querySelector(".blank")?.getBoundingClientRect();
+  return {
+    right: Math.min(right - rim, blank?.right ?? right),
+    bottom: Math.min(bottom - rim, blank?.bottom ?? bottom),
+  };
+}
+
 /** The upright sides of a paper's boxes and lines. */
 const sidesOf = ({ left, top, right, bottom }: Box): Box[] =>
   [left, right].map((side) => ({ left: side, top, right: side, bottom }));
@@ -123,8 +134,7 @@ export function fit(): HTMLElement[] {
         const { left, top, right, bottom } = box;
         return { left, top, right, bottom: Math.min(bottom, ownEnd(element, box)) };
       });
-    // A smaller paper ends before the sheet does.
-    const edge = (sheet.querySelector(".blank") ?? sheet).getBoundingClientRect();
+    const edge = endsOf(sheet);
     const values = sheet.querySelectorAll<HTMLElement>(".place");
     const texts = boxesOf(".place, .paper text").filter(
       ({ left, top, right, bottom }) => right > left && bottom > top,
