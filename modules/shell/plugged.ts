@@ -4,10 +4,12 @@ import { basename, dirname, join, resolve, sep } from "node:path";
 
 /** Below these, systems show disks that come and go. */
 const places = ["/media", "/run/media", "/mnt", "/Volumes"];
-/** A Mac keeps its own part apart from the one with the users and with `/Volumes`. */
-const systemDisk = process.platform === "darwin" ? "/Volumes" : "/";
 
 export const diskOf = async (path: string): Promise<number> => (await stat(path)).dev;
+
+/** A Mac keeps its own part apart from `/Volumes` and the users. Some Linuxes show disks below `/run`, which is memory. */
+export const systemDisks = (): Promise<(number | undefined)[]> =>
+  Promise.all(["/", "/run", "/Volumes"].map((path) => diskOf(path).catch(() => undefined)));
 
 /** Where a path leads, also when nothing is there. */
 async function destinationOf(path: string): Promise<string> {
@@ -35,5 +37,5 @@ export async function isUnplugged(path: string): Promise<boolean> {
   const nearest = await nearestFolder(wanted);
   if (nearest === undefined) return true;
   if (nearest === wanted || !places.some((place) => wanted.startsWith(place + sep))) return false;
-  return (await diskOf(nearest)) === (await diskOf(systemDisk));
+  return (await systemDisks()).includes(await diskOf(nearest));
 }

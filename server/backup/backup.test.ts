@@ -37,6 +37,8 @@ beforeAll(async () => {
     "binstore-files/nález č. 1.bin": new Uint8Array(randomBytes(30_000_000)),
     "uzavierka/90001020/_sequences.json": "{}",
     "ez-recovery/a.json": "{}",
+    // One that can't be read stays until somebody mends it.
+    "config-pzs/patch.json": "{",
     [`${laboratory}/lipa/čaká.xml`]: "<dasta/>",
     [`${laboratory}/_transfer/lipa/fetched.sqlite`]: "damaged",
     [`${laboratory}/_archive/lipa/2026/2026-01-05/a.xml`]: "<dasta/>",
@@ -119,7 +121,7 @@ it.each<[string, StorageKind]>([
     Date.now() - 60_000,
   );
   expect(readdirSync(backup).sort().join(" ")).toBe(
-    "_export_ _quick-done.json binstore-files ez-recovery lab-results olva-hx.config uzavierka",
+    "_export_ _quick-done.json binstore-files config-pzs ez-recovery lab-results olva-hx.config uzavierka",
   );
 
   const restored = join(folder, `restored-${adapter}`);

@@ -2,7 +2,7 @@
 import { readdir, readFile, rm, rmdir, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { replaceFile } from "../../lib/flush.ts";
-import { diskOf, isUnplugged, nearestFolder } from "../../modules/shell/plugged.ts";
+import { diskOf, isUnplugged, nearestFolder, systemDisks } from "../../modules/shell/plugged.ts";
 import { timeOf, unfinishedName } from "./folders.ts";
 
 export class DiskAwayError extends Error {
@@ -20,7 +20,7 @@ const noteIn = (root: string): string => join(root, "backup-disk.json");
 
 /** Neither with the system nor with the data. */
 async function isOnOwnDisk(folder: string, root: string): Promise<boolean> {
-  const others = await Promise.all(["/", root].map((path) => diskOf(path).catch(() => undefined)));
+  const others = [...(await systemDisks()), await diskOf(root).catch(() => undefined)];
   return !others.includes(await diskOf(folder));
 }
 
@@ -32,7 +32,9 @@ export async function noteDisk(target: string, root: string): Promise<void> {
 
 /** Fails when the disk isn't there. Many practices have none on purpose: for them nothing is missing. */
 export async function expectDisk(target: string, root: string): Promise<void> {
-  const note: Partial<DiskNote> = await readFile(noteIn(root), "utf8").then(JSON.parse, () => ({}));
+  const note: Partial<DiskNote> = await readFile(noteIn(root), "utf8")
+    .then(JSON.parse)
+    .catch(() => ({}));
   const wasOnOwnDisk = note.target === target && note.isOnOwnDisk;
   const nearest = await nearestFolder(target);
   if ((await isUnplugged(target)) || !nearest || (wasOnOwnDisk && !(await isOnOwnDisk(nearest, root))))
@@ -58,20 +60,22 @@ export class DiskWatch {
     return (await diskOf(this.#folder).catch(() => undefined)) === this.#disk;
   }
 
-  /** A pulled disk may look as if it were there for a moment, but takes nothing any more. */
+  /** A pulled disk may look as if it were there, if only to be read, but takes nothing any more. */
   async isWritable(): Promise<boolean> {
     const probe = join(this.#folder, unfinishedName("skuska"));
     try {
       await writeFile(probe, "", { flush: true });
       await rm(probe);
     } catch (error) {
-      return !["EIO", "ENODEV", "ENXIO"].includes((error as NodeJS.ErrnoException).code ?? "");
+      return !["EIO", "ENODEV", "ENXIO", "EROFS"].includes((error as NodeJS.ErrnoException).code ?? "");
     }
     return true;
   }
 
   /** Removes what was made in the folder's place since its disk is gone: backups of this run, and the folder itself. */
-  async removeStrays(): Promise<void> {
+  async removeStrays(root: string): Promise<void> {
+    // Plugged in again already: what lies there is on the right disk.
+    if (await isOnOwnDisk(this.#folder, root).catch(() => false)) return;
     const isStray = (name: string) =>
       name.startsWith(unfinishedName("")) || Number(timeOf(name)) >= this.#since - 1000;
     for (const name of await readdir(this.#folder).catch(() => []))

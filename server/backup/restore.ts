@@ -80,10 +80,9 @@ async function leavePatches(folder: string): Promise<void> {
   const file = join(folder, "patch.json");
   await mkdir(folder, { recursive: true });
   // Others may have been waiting for a start when the backup was made.
-  const waiting: typeof patches = await readFile(file, "utf8").then(
-    (text) => JSON.parse(text).patches,
-    () => [],
-  );
+  const waiting: typeof patches = await readFile(file, "utf8")
+    .then((text) => JSON.parse(text).patches ?? [])
+    .catch(() => []);
   const others = waiting.filter(({ cmd }) => !patches.some((own) => own.cmd === cmd));
   await writeFile(file, JSON.stringify({ patches: [...others, ...patches] }));
 }

@@ -114,7 +114,7 @@ export function runBackup(options: BackupOptions): Promise<number> {
       await backUp(options);
     } catch (error) {
       const isThere = await disk.isThere();
-      if (!isThere) await disk.removeStrays();
+      if (!isThere) await disk.removeStrays(options.source);
       throw isThere && (await disk.isWritable()) ? error : new DiskAwayError(target);
     } finally {
       instance.release();
