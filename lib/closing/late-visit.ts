@@ -8,12 +8,15 @@ import type { Instance } from "../rest/index.ts";
 import { dateToMonthId } from "../utils.ts";
 import { companyOf } from "./company.ts";
 import { UzavierkyIndex } from "./month-index.ts";
+import { closingEnds } from "./run.ts";
 
 /** The month that was closed without a visit that is finished only now: no later closing claims it. */
 export async function closedWithout(app: ServerApp, hr: Instance<Hr>): Promise<string | undefined> {
   const month = dateToMonthId(hr.time);
   const isPaid = hr.data?.["vv"]?.length && billto2ZP(hr.billTo) && app.get("qzUnifyDekurzType")(hr);
   if (!month || !isPaid) return undefined;
+  // One that is under way has read the visits already.
+  await closingEnds();
   const index = new UzavierkyIndex(companyOf(app, hr.ownerId));
   if (!(await index.isFinalized(month)) || (await isClaimed(index, month, hr.id))) return undefined;
   return month;

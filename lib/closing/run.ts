@@ -47,7 +47,10 @@ export interface ClosingPreview extends Shown {
 const log = createLogger("uzavierka");
 
 /** A closing has all claims of a month in hand: there is one at a time. */
-let lockFinishContext = false;
+let underWay: Promise<unknown> | undefined;
+
+/** Until then nobody knows whether the month that is being closed becomes so. */
+export const closingEnds = async (): Promise<void> => void (await underWay?.catch(() => {}));
 
 /** Builds the claims of a month, or takes up those that an earlier run has built, and numbers their invoices. */
 export async function finishContext(
@@ -59,16 +62,17 @@ export async function finishContext(
   const identity = getIdentityFromReq(req);
   const options = { ...readFaOpts(asked.faOpts), close: asked.close, identity };
   const index = new UzavierkyIndex(companyOf(app, identity));
-  if (lockFinishContext) throw makeHxError("Uzatvorenie mesiaca už prebieha");
-  lockFinishContext = true;
+  if (underWay) throw makeHxError("Uzatvorenie mesiaca už prebieha");
+  const closing = run(index, monthId, asked, options, req);
+  underWay = closing;
   try {
-    return await run(index, monthId, asked, options, req);
+    return await closing;
   } catch (error) {
     log.error({ err: error }, "the closing of %s failed", monthId);
     throw error;
   } finally {
     await rm(join(index.pathMonth(monthId), renderFolder), { recursive: true, force: true }).catch(() => {});
-    lockFinishContext = false;
+    underWay = undefined;
   }
 }
 
@@ -99,8 +103,8 @@ async function run(
   }
   const months = await numbersOfMonths(index);
   if (close) {
-    await checkBuild(masterState, index, faOpts);
     const taken = new Map([...(await numbersOfDocuments(company)), ...months]);
+    await checkBuild(masterState, index, faOpts);
     const given = await numbersFrom(options.setSequence, masterState, taken);
     if (isNew) await noteClosing(masterState);
     await numberInvoices(masterState, taken, given, () =>

@@ -391,20 +391,35 @@ it("who finishes a visit after its month was closed hears that nobody will pay f
     summer(7, 14, {}, [vd("I10")]),
     summer(6, 15),
     summer(8, 16),
+    summer(7, 17),
   ]);
-  const faOpts = { ...asked.config.faOpts, datumOdoslania: "05.08.2026" };
-  const july = { ...asked, refDate: "2026/07", close: true, config: { faOpts } };
-  expect((await rest.post("/months/finishContext", july)).body._final).toBe(true);
-
   const frames: unknown[][] = [];
   rest.app.set("hxToUI", (...frame) => void frames.push(frame));
+  const told = () => frames.filter(([type]) => type === "SAGA_SESSION_UNCLAIMED");
+  const warning = (time: string) => {
+    const payload = { month: "2026/07", time, patient: "Breza Emil" };
+    return ["SAGA_SESSION_UNCLAIMED", payload, { identity: lipova }, 1];
+  };
+
+  const faOpts = { ...asked.config.faOpts, datumOdoslania: "05.08.2026" };
+  const july = { ...asked, refDate: "2026/07", close: true, config: { faOpts } };
+  // A colleague finishes one while the invoices get their numbers.
+  const { doklad } = rest.models;
+  const draw = doklad.getNextSequence;
+  const numbers = vi.spyOn(doklad, "getNextSequence").mockImplementationOnce(async (...args) => {
+    await rest.patch("/hrs", { id: "Breza17", state: 1 });
+    return draw(...args);
+  });
+  expect((await rest.post("/months/finishContext", july)).body._final).toBe(true);
+  numbers.mockRestore();
+  await expect.poll(told).toMatchObject([warning("2026-07-17T08:00:00Z")]);
+  frames.length = 0;
+
   // It was claimed, and only opened again.
   await rest.patch("/hrs", { id: "Breza10", state: 0, grantSave: 1 });
   for (const day of [10, 12, 13, 14, 15, 16, 11]) {
     const { body } = await rest.patch("/hrs", { id: `Breza${day}`, state: 1 });
     expect(body.state).toBe(1);
   }
-  const told = () => frames.filter(([type]) => type === "SAGA_SESSION_UNCLAIMED");
-  const payload = { month: "2026/07", time: "2026-07-11T08:00:00Z", patient: "Breza Emil" };
-  await expect.poll(told).toMatchObject([["SAGA_SESSION_UNCLAIMED", payload, { identity: lipova }, 1]]);
+  await expect.poll(told).toMatchObject([warning("2026-07-11T08:00:00Z")]);
 });
