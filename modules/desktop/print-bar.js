@@ -1,12 +1,15 @@
 /** The menu of a report window. It stands above the page, and never on the paper. */
 // biome-ignore lint/correctness/noUnusedVariables: the call stands behind this text in the page
-function installPrintBar({ isPrintable }) {
+function installPrintBar({ isPrintable, hasPrinter }) {
+  // The browser shows an invoice with a menu of its own.
+  if (document.contentType === "application/pdf") return;
+  olvaDesktop.printsWithDialog = !hasPrinter;
   const printWithDialog = window.print.bind(window);
-  const printNow = () => olvaDesktop.send("ui-print-now");
+  const printNow = hasPrinter ? () => olvaDesktop.send("ui-print-now") : printWithDialog;
   // What the page itself prints needs no question either.
-  window.print = printNow;
+  if (hasPrinter) window.print = printNow;
 
-  let hasDialog = false;
+  let hasDialog = !hasPrinter;
   const withDialog = () => {
     hasDialog = true;
     printWithDialog();
@@ -29,7 +32,7 @@ function installPrintBar({ isPrintable }) {
     ...(isPrintable
       ? [
           ["Tlač!", "Ctrl+P", () => press("p")],
-          ["Tlač s nastaveniami", "", withDialog],
+          ...(hasPrinter ? [["Tlač s nastaveniami", "", withDialog]] : []),
           ["Uložiť ako PDF", "Ctrl+S", () => press("s")],
         ]
       : []),

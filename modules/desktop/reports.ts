@@ -32,6 +32,13 @@ const soon = 5000;
 const mayPrintUntil = new WeakMap<DesktopWindow, number>();
 const printing = new WeakMap<DesktopWindow, Promise<unknown>>();
 
+/** While the browser's own dialog asks how to print, the page answers nothing. It may lie behind another window. */
+async function finishDialog(report: DesktopWindow): Promise<void> {
+  const timer = setTimeout(() => report.focus().catch(() => {}), 1000);
+  await report.run("0").catch(() => {});
+  clearTimeout(timer);
+}
+
 /** Who prints two papers right after each other gets both: nobody would learn that the first one never came out. */
 async function giveWay(report: DesktopWindow): Promise<void> {
   const left = (mayPrintUntil.get(report) ?? 0) - Date.now();
@@ -39,6 +46,7 @@ async function giveWay(report: DesktopWindow): Promise<void> {
   const work = printing.get(report);
   // The page of a card notes where the text ended: the next one begins there.
   if (work) await work.then(() => Promise.race([report.closed, pause(1000)]));
+  if (isOpen(report)) await finishDialog(report);
   if (isOpen(report)) await report.close();
   await report.closed;
 }
@@ -47,12 +55,13 @@ async function replaceReport({ page, data, opts }: PrintWindow, from: DesktopWin
   const { name, maximize = false, role, printerProfile, autoPrint } = opts;
   const former = windows.find(name);
   if (former) await giveWay(former);
+  const known = { isPrintable: role === "printable", hasPrinter: await printer.isThere() };
   const window = await windows.open(name, {
     url: from.url,
     page,
     globals: { qzprintData: data },
     isMaximized: maximize,
-    script: `{ ${bar}\ninstallPrintBar(${JSON.stringify({ isPrintable: role === "printable" })}); }`,
+    script: `{ ${bar}\ninstallPrintBar(${JSON.stringify(known)}); }`,
   });
   const { printerId } = printerProfile || {};
   if (printerId) printers.set(window, printerId);

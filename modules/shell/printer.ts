@@ -4,8 +4,6 @@ import { once } from "node:events";
 import { text } from "node:stream/consumers";
 
 async function run(program: string, options: string[], input?: Uint8Array): Promise<string> {
-  if (process.platform === "win32")
-    throw new Error("Tlač bez dialógu zatiaľ nie je na tomto systéme podporovaná.");
   // Its messages are for the user, and lists are read: neither may depend on how the system is set.
   const child = spawn(program, options, { env: { ...process.env, LC_ALL: "C.UTF-8" } });
   child.stdin.on("error", () => {});
@@ -32,6 +30,15 @@ function paperOf(pdf: Uint8Array): string {
 
 /** An object, so that a test can do without a printer. */
 export const printer = {
+  /** Whether the system has programs that print. Elsewhere the browser does it, with a dialog. */
+  async isThere(): Promise<boolean> {
+    const child = spawn("lp", ["--help"], { stdio: "ignore" });
+    return once(child, "spawn").then(
+      () => true,
+      () => false,
+    );
+  },
+
   async names(): Promise<string[]> {
     const list = await run("lpstat", ["-e"]).catch(() => "");
     return list.split("\n").filter(Boolean);

@@ -264,4 +264,6 @@ export interface DesktopBridge {
   ): () => void;
   /** Where a file lies that the user chose or dropped: the page itself knows only its name. */
   filePath(file: File): Promise<string>;
+  /** In report windows, where the system has no program that prints: the page does it as in a browser. */
+  printsWithDialog?: boolean;
 }

@@ -14,6 +14,8 @@ import type {
 import type { UiMessagePayload } from "../../../shared/types/ui-message.ts";
 
 export const host = (globalThis as { olvaDesktop?: DesktopBridge }).olvaDesktop;
+/** The host where it prints without a dialog; else its pages print as in a browser. */
+export const printingHost = host?.printsWithDialog ? undefined : host;
 
 const opener = (): (Window & Partial<MainWindow>) | null => window.opener;
 
@@ -104,8 +106,8 @@ export function uiPrintPdf(
   options: object,
   callback?: Answer<"ui-print-pdf">,
 ): void {
-  if (host) {
-    const answer = host.sendSync("ui-print-pdf", { pdf, options });
+  if (printingHost) {
+    const answer = printingHost.sendSync("ui-print-pdf", { pdf, options });
     callback?.(answer);
   } else location.href = URL.createObjectURL(new Blob([pdf], { type: "application/pdf" }));
 }

@@ -1,7 +1,7 @@
 /** How a report page gets onto paper by itself, and where on it. */
 import { callToEvent } from "../../../shared/main-window-calls.ts";
 import type { PrintJob, PrintOptions } from "../../../shared/types/print.ts";
-import { host, uiCloseWindow } from "./main-window.ts";
+import { printingHost, uiCloseWindow } from "./main-window.ts";
 
 /** A `div` of this class directly below the body parts the printout; its text asks for the next part. */
 export const SEPARATOR = "__print_wait";
@@ -52,11 +52,11 @@ function printPart(
   message: string | null,
   opts: PrintOptions,
 ): boolean | Promise<boolean> {
-  if (!host) {
+  if (!printingHost) {
     window.print();
     return message === null || window.confirm(message);
   }
-  const desktop = host;
+  const desktop = printingHost;
   return new Promise((resolve) => {
     const stop = desktop.on("ui-print-wait-next", ({ cancel }) => {
       stop();
@@ -144,7 +144,7 @@ export async function handleAutoPrint(job: PrintJob): Promise<void> {
   if (messages.length) {
     await printParts(messages, opts);
     uiCloseWindow();
-  } else if (host) host.send("qzPrintAll", opts);
+  } else if (printingHost) printingHost.send("qzPrintAll", opts);
   else {
     window.print();
     uiCloseWindow();

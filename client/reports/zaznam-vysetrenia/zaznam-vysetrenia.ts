@@ -4,7 +4,7 @@ import { dateTimeSlovak } from "../../../shared/time-helper.ts";
 import type { CardOptions, PrintData, PrintRecord } from "../../../shared/types/print.ts";
 import { buildAddress, diagnosisCodes, isOn, patientNumber } from "../runtime/format.ts";
 import { cleanMarkup, html, type Markup } from "../runtime/html.ts";
-import { host, uiAsPdf, uiCloseWindow, uiUpdateCurrentPatientInfo } from "../runtime/main-window.ts";
+import { printingHost, uiAsPdf, uiCloseWindow, uiUpdateCurrentPatientInfo } from "../runtime/main-window.ts";
 import { openPage, type PageJob, showPage } from "../runtime/page.ts";
 import { everythingLoaded } from "../runtime/printing.ts";
 import { RecordReader } from "../runtime/record.ts";
@@ -104,7 +104,7 @@ async function printCard(): Promise<void> {
   );
   await everythingLoaded();
   const end = endOfText(paper);
-  if (host) printOnHost(job, paper, end);
+  if (printingHost) printOnHost(job, paper, end);
   else printInBrowser(job, end);
 }
 
