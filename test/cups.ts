@@ -1,7 +1,7 @@
 /** A printer for tests: the print system with settings of its own, and a queue that ends here. */
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, copyFileSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -13,6 +13,8 @@ export interface TestPrinter {
   env: { CUPS_SERVER: string };
   /** The PDF files that have come, in order. */
   printed: Buffer[];
+  /** Says what the printer can do: without it a browser refuses to use it. */
+  describe(name: string): void;
   stop(): Promise<void>;
 }
 
@@ -64,6 +66,11 @@ export async function startPrinter(...names: string[]): Promise<TestPrinter> {
   return {
     env: { CUPS_SERVER: socket },
     printed,
+    describe(name) {
+      const folder = join(root, "etc/ppd");
+      mkdirSync(folder, { recursive: true });
+      copyFileSync("/usr/share/ppd/cupsfilters/Generic-PDF_Printer-PDF.ppd", join(folder, `${name}.ppd`));
+    },
     async stop() {
       daemon.kill();
       await ended;

@@ -9,9 +9,10 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { temporaryFolder } from "../modules/shell/temporary.ts";
@@ -66,17 +67,31 @@ async function until<Value>(what: string, look: () => Value | undefined | Promis
 /** Another start may go on with it. What earlier tests have left goes with the next one. */
 export const newHome = (): Promise<string> => temporaryFolder("olva-desktop");
 
+/** Links to all programs of this computer but some. */
+function linkPrograms(folder: string, missing: readonly string[]): void {
+  mkdirSync(folder, { recursive: true });
+  for (const place of (process.env["PATH"] ?? "").split(delimiter).filter(existsSync)) {
+    for (const name of readdirSync(place)) {
+      const link = join(folder, name);
+      if (!missing.includes(name) && !existsSync(link)) symlinkSync(join(place, name), link);
+    }
+  }
+}
+
 /** `home` may be that of an earlier run. Without a `server` it looks for the one that was used last. */
 export async function startDesktop({
   env: more = {},
   home: known,
   server,
   browserOptions = [],
+  missing = [],
 }: {
   env?: { [name: string]: string };
   home?: string;
   server?: string;
   browserOptions?: string[];
+  /** Programs that can't be started there, such as "zenity". */
+  missing?: string[];
 }): Promise<DesktopHost> {
   const home = known ?? (await newHome());
   const [bin, asked, data] = ["bin", "dialogs", ".config/olva"].map((folder) => join(home, folder)) as [
@@ -86,15 +101,18 @@ export async function startDesktop({
   ];
   for (const folder of [bin, asked, data]) mkdirSync(folder, { recursive: true });
   for (const [name, script] of Object.entries(programs)) {
+    if (missing.includes(name)) continue;
     writeFileSync(join(bin, name), `#!/bin/sh\n${script}\n`);
     chmodSync(join(bin, name), 0o755);
   }
+  const others = missing.length ? join(home, "programs") : process.env["PATH"];
+  if (others && missing.length) linkPrograms(others, missing);
   if (server) writeFileSync(join(data, "settings.json"), JSON.stringify({ server }));
   const portFile = join(data, "browser/DevToolsActivePort");
   rmSync(portFile, { force: true });
 
   const { XDG_CONFIG_HOME: _, ...inherited } = process.env;
-  const env = { ...inherited, HOME: home, ...more, PATH: `${bin}:${process.env["PATH"]}` };
+  const env = { ...inherited, HOME: home, ...more, PATH: `${bin}${delimiter}${others}` };
   const start = () =>
     spawn(process.execPath, [...serverFlags, entry, "--remote-debugging-port=0", ...browserOptions], {
       env,

@@ -1,27 +1,16 @@
 /** Files that a page wants to have on this computer. */
-import { access, mkdir, realpath, writeFile } from "node:fs/promises";
+import { mkdir, realpath, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
-import { basename, dirname, join, resolve, sep } from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
+import { dirname, join, resolve, sep } from "node:path";
 import type { HostMessages, HostQuestions } from "../../shared/types/desktop.ts";
 import { dialogs } from "../shell/dialogs.ts";
-import { download, replaceWhole } from "../shell/files.ts";
+import { download, fileName, isThere, replaceWhole } from "../shell/files.ts";
 import { messages } from "../shell/messages.ts";
 import { openFile, userFolder } from "../shell/system.ts";
 import type { DesktopWindow } from "../shell/window.ts";
 
 /** Folders that the user has chosen since the start. A page may write nowhere else. */
 const chosen = new Set<string>();
-
-/** A network drive that has gone keeps each look at it waiting. */
-const isThere = (path: string): Promise<boolean> =>
-  Promise.race([
-    access(path).then(
-      () => true,
-      () => false,
-    ),
-    pause(1000, false),
-  ]);
 
 export async function selectFolder(
   { defaultPath, title }: HostMessages["ui-folder-select"],
@@ -81,11 +70,6 @@ export async function saveAs(name: string, source: Uint8Array | { url: string })
 
 export const saveFile = (file: HostMessages["ui-dialog-save-file"]): Promise<boolean> =>
   "data" in file ? saveAs(file.defaultPath, file.data) : saveAs(file.fn, { url: file.fnUrl });
-
-/** Names that the system keeps for itself, or that would lead elsewhere, are mended. */
-const fileName = (name: string): string =>
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it is about
-  basename(name.replaceAll("\\", "/")).replace(/[<>:"|?*\u0000-\u001f]/g, "_") || "subor";
 
 /** Below the user's documents. A newer one of the same name takes its place. */
 export async function openDocument({ prefix, fn, content }: HostMessages["ui-open-document"]): Promise<void> {

@@ -127,7 +127,7 @@ export class Browser {
     child.on("error", () => {});
   }
 
-  private get isRunning(): boolean {
+  get isRunning(): boolean {
     const { pid, exitCode, signalCode } = this.child;
     return pid !== undefined && exitCode === null && signalCode === null;
   }

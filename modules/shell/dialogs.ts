@@ -1,66 +1,54 @@
-/** Questions and messages of the system, in front of every window. */
+/** Questions and messages in front of every window: of the system where it has a program for them, else our own. */
 import { spawn } from "node:child_process";
-import { sep } from "node:path";
+import { basename, dirname, sep } from "node:path";
+import { text as textOf } from "node:stream/consumers";
+import { choosePath } from "./choose-path.ts";
 import { messageBox } from "./message-box.ts";
 
-/** Nobody could try those of other systems yet. There, windows of our own ask and tell. */
-const hasProgram = process.platform === "linux";
-
-/** What the dialog answers; nothing when the user cancels it. */
-async function zenity(...options: string[]): Promise<string | undefined> {
+/** What the dialog answers, nothing when the user cancels it; `own` asks where the program can't be started. */
+async function zenity(
+  options: readonly string[],
+  own: () => Promise<string | undefined>,
+): Promise<string | undefined> {
   const child = spawn("zenity", options, { stdio: ["ignore", "pipe", "ignore"] });
-  let answer = "";
-  child.stdout.setEncoding("utf8");
-  child.stdout.on("data", (text: string) => {
-    answer += text;
-  });
-  const code = await new Promise<number | null>((resolve, reject) => {
-    child.once("error", reject);
+  const ended = new Promise<number | null | "missing">((resolve) => {
+    child.once("error", () => resolve("missing"));
     child.once("close", resolve);
   });
+  const [answer, code] = await Promise.all([textOf(child.stdout), ended]);
+  if (code === "missing") return own();
   if (code === 0) return answer.replace(/\n$/, "");
   if (code === 1) return undefined;
   throw new Error(`zenity sa ukončil s kódom ${code}`);
 }
 
-async function choose(title: string, ...options: string[]): Promise<string | undefined> {
-  if (hasProgram) return zenity("--file-selection", `--title=${title}`, ...options);
-  await messageBox(title, "Výber súborov a adresárov zatiaľ nie je na tomto systéme podporovaný.", ["Ok"]);
-  return undefined;
-}
-
 /** An object, so that a test can answer in the user's place. */
 export const dialogs = {
   folder: (title: string, start: string): Promise<string | undefined> =>
-    choose(title, "--directory", `--filename=${start}${sep}`),
+    zenity(["--file-selection", `--title=${title}`, "--directory", `--filename=${start}${sep}`], () =>
+      choosePath(title, start),
+    ),
 
   /** Where to save a file, whose proposed path or name is `start`. It asks before it answers with one that is there. */
   save: (title: string, start: string): Promise<string | undefined> =>
-    choose(title, "--save", "--confirm-overwrite", `--filename=${start}`),
+    zenity(
+      ["--file-selection", `--title=${title}`, "--save", "--confirm-overwrite", `--filename=${start}`],
+      () => choosePath(title, dirname(start), basename(start)),
+    ),
 
   async message(text: string, title = "Olva", kind: "info" | "warning" | "error" = "error"): Promise<void> {
-    if (!hasProgram) return void (await messageBox(title, text, ["Ok"]));
-    await zenity(
-      `--${kind}`,
-      "--no-markup",
-      "--ok-label=Ok",
-      "--width=400",
-      `--title=${title}`,
-      `--text=${text}`,
-    );
+    const options = [`--${kind}`, "--no-markup", "--ok-label=Ok", "--width=400"];
+    await zenity([...options, `--title=${title}`, `--text=${text}`], async () => {
+      await messageBox(title, text, ["Ok"]);
+      return undefined;
+    });
   },
 
   /** True for the first button alone: closing the box is the second one. */
   async ask(text: string, title: string, yes: string, no: string): Promise<boolean> {
-    if (!hasProgram) return (await messageBox(title, text, [yes, no])) === 0;
-    const buttons = [`--ok-label=${yes}`, `--cancel-label=${no}`];
-    const answer = await zenity(
-      "--question",
-      "--no-markup",
-      "--width=400",
-      `--title=${title}`,
-      `--text=${text}`,
-      ...buttons,
+    const options = ["--question", "--no-markup", "--width=400", `--ok-label=${yes}`, `--cancel-label=${no}`];
+    const answer = await zenity([...options, `--title=${title}`, `--text=${text}`], async () =>
+      (await messageBox(title, text, [yes, no])) === 0 ? "" : undefined,
     );
     return answer !== undefined;
   },

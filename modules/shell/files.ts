@@ -1,9 +1,29 @@
 import { randomUUID } from "node:crypto";
 import { createWriteStream } from "node:fs";
-import { link, lstat, mkdir, open, rename, rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { access, link, lstat, mkdir, open, rename, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { setTimeout as pause } from "node:timers/promises";
+
+/** A network drive that has gone keeps each look at it waiting. */
+export const isThere = (path: string): Promise<boolean> =>
+  Promise.race([
+    access(path).then(
+      () => true,
+      () => false,
+    ),
+    pause(1000, false),
+  ]);
+
+/** Names that a system keeps for itself, or that would lead elsewhere, are mended. */
+export const fileName = (name: string): string =>
+  basename(name.replaceAll("\\", "/"))
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it is about
+    .replace(/[<>:"|?*\u0000-\u001f]|[. ]+$/g, "_")
+    .replace(/^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i, "$&_") || "subor";
+
+export const isFileName = (name: string): boolean => fileName(name) === name;
 
 /** What is still being written. */
 export const isUnfinished = (name: string): boolean => /^\.olva-[-0-9a-f]{36}\.part$/.test(name);

@@ -1,25 +1,16 @@
-/** A small window of our own that asks something, where the system has no program for it. */
+/** A message or a question with buttons, where the system has no program for it. */
 import { join } from "node:path";
 import { readOwnPage } from "./own-page.ts";
-import { windows } from "./windows.ts";
+import { openQuestion } from "./question.ts";
 
 const page = readOwnPage(join(import.meta.dirname, "message-box.html"));
-let last = 0;
 
 /** The place of the pressed button; nothing when the window was closed. The first one has the keyboard. */
-export async function messageBox(
+export const messageBox = (
   title: string,
   text: string,
   buttons: readonly string[],
-): Promise<number | undefined> {
-  const box = await windows.open(`message-${++last}`, {
-    page,
-    globals: { box: { title, text, buttons } },
-    size: [460, 260],
-    parent: "main",
-  });
-  const pressed = box.run<number>("new Promise((resolve) => { globalThis.press = resolve; })");
-  const place = await Promise.race([pressed.catch(() => undefined), box.closed.then(() => undefined)]);
-  if (place !== undefined) await box.close();
-  return place;
-}
+): Promise<number | undefined> =>
+  openQuestion({ page, globals: { box: { title, text, buttons } }, size: [460, 260] }, (say) =>
+    say<number>("pressed"),
+  );

@@ -1,5 +1,5 @@
 /** Real windows of a browser that this process drives: who reaches whom, and what stays in front. */
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type Screen, startScreen } from "../../test/screen.ts";
 import { Browser } from "./browser.ts";
+import { choosePath } from "./choose-path.ts";
 import { messageBox } from "./message-box.ts";
 import { messages } from "./messages.ts";
 import * as system from "./system.ts";
@@ -55,6 +56,39 @@ it("keeps a question in front of its window until it is answered", async () => {
   await expect.poll(activeWindow).toBe("Druhá");
   screen.run("xdotool", "key", "Escape");
   expect(await closed).toBeUndefined();
+});
+
+it("asks for the name of a file by keys alone, and before it replaces one", async () => {
+  const root = join(profile, "disk");
+  mkdirSync(join(root, "Faktury"), { recursive: true });
+  writeFileSync(join(root, "Faktury/fa-1.pdf"), "");
+  const answer = choosePath("Uložiť", join(root, "missing/too"), "fa-1.pdf");
+  await expect.poll(activeWindow).toBe("Uložiť");
+  const [page] = windows.all().slice(-1) as [DesktopWindow];
+  const seen = () => page.run(`[opened.path, file.value, document.activeElement.name, replace.open]`);
+  const press = (...keys: string[]) => screen.run("xdotool", "key", ...keys);
+  await expect.poll(seen).toEqual([root, "fa-1.pdf", "file", false]);
+  press("shift+Tab", "Down", "Return");
+  const folder = join(root, "Faktury");
+  await expect.poll(seen).toEqual([folder, "fa-1.pdf", "folders", false]);
+  press("Return");
+  await expect.poll(seen).toEqual([folder, "fa-1.pdf", "", true]);
+  // The button that replaces nothing has the keyboard.
+  press("Return");
+  await expect.poll(seen).toEqual([folder, "fa-1.pdf", "file", false]);
+  press("Home", "slash", "Return");
+  await expect
+    .poll(() => page.run(`document.querySelector("[role=alert]").textContent`))
+    .toContain("bez znakov");
+  press("Home", "Delete", "Return");
+  await expect.poll(seen).toEqual([folder, "fa-1.pdf", "", true]);
+  press("shift+Tab", "Return");
+  expect(await answer).toBe(join(folder, "fa-1.pdf"));
+
+  const cancelled = choosePath("Adresár", root);
+  await expect.poll(activeWindow).toBe("Adresár");
+  press("Escape");
+  expect(await cancelled).toBeUndefined();
 });
 
 it("closes a window that has only just opened, and keeps nobody waiting for it", async () => {
@@ -111,4 +145,12 @@ it("lets a portal's script speak on its channels alone, and the portal's own pag
   await portal.run(`document.querySelector("a").click()`);
   await expect.poll(() => open.mock.calls).toEqual([["https://example.invalid/"]]);
   expect(await portal.address()).toBe(address);
+});
+
+it("still says what went wrong behind the last window", async () => {
+  await browser.close();
+  const told = messageBox("Neskoro", "Nepodarilo sa.", ["Ok"]);
+  await expect.poll(activeWindow).toBe("Neskoro");
+  screen.run("xdotool", "key", "Return");
+  expect(await told).toBe(0);
 });

@@ -121,6 +121,9 @@ export const windows = {
   /** Takes over a browser that has no windows yet. Give the keys first (`onKey`). */
   async start(owner: Browser): Promise<void> {
     browser = owner;
+    // Those of a browser that has ended are gone with it.
+    opened.clear();
+    current = undefined;
     owner.onBrowser((method, params) => {
       if (method === "Target.attachedToTarget")
         attach(params as unknown as Attached, owner).catch((error) => log.warn("%s", error));
@@ -139,6 +142,9 @@ export const windows = {
       flatten: true,
     });
   },
+
+  /** Without a browser no window opens. */
+  hasBrowser: (): boolean => browser?.isRunning === true,
 
   /** Opens a window, or brings the one of that name to the front as it is. */
   async open(name: string, options: WindowOptions = {}): Promise<DesktopWindow> {
