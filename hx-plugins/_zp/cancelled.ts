@@ -2,37 +2,70 @@ import { appendFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { Logger } from "../../lib/logger.ts";
 
+/** What stands before a barcode in the file; nothing when it is cancelled for certain. The last line of it counts. */
+const ASKED = "?";
+const NOT_DONE = "-";
+
 /**
- * Barcodes that are cancelled for certain, a line each in a file. A record that is closed again cancels them again; the
+ * Barcodes whose cancellation has left, a line each in a file. A record that is closed again cancels them again; the
  * insurer then refuses what is done already.
  */
 export class CancelledBarcodes {
   readonly #file: string;
   readonly #log: Logger;
-  #known: Set<string> | undefined;
+  #known: Map<string, string> | undefined;
 
   constructor(file: string, log: Logger) {
     this.#file = file;
     this.#log = log;
   }
 
-  #read(): Set<string> {
-    this.#known ??= new Set(existsSync(this.#file) ? readFileSync(this.#file, "utf8").split("\n") : []);
+  get #marks(): Map<string, string> {
+    const lines = this.#known || !existsSync(this.#file) ? [] : readFileSync(this.#file, "utf8").split("\n");
+    this.#known ??= new Map(
+      lines.map((line) => {
+        const [, mark = "", barcode = ""] = /^([?-]?)(.*)$/.exec(line) ?? [];
+        return [barcode, mark];
+      }),
+    );
     return this.#known;
   }
 
   has(barcode: string): boolean {
-    return this.#read().has(barcode);
+    return this.#marks.get(barcode) === "";
+  }
+
+  /** A cancellation has left, and nobody knows what the insurer did. */
+  mayBeDone(barcode: string): boolean {
+    return this.#marks.get(barcode) === ASKED;
   }
 
   add(barcode: string): void {
-    if (this.has(barcode)) return;
-    this.#read().add(barcode);
+    this.#mark(barcode, "");
+  }
+
+  /** Before a cancellation leaves: the server may be stopped before the answer comes. */
+  ask(barcode: string): void {
+    this.#mark(barcode, ASKED);
+  }
+
+  /** The insurer has refused it, or it never reached him. */
+  refuse(barcode: string): void {
+    if (this.mayBeDone(barcode)) this.#mark(barcode, NOT_DONE);
+  }
+
+  #mark(barcode: string, mark: string): void {
+    if (this.has(barcode) || this.#marks.get(barcode) === mark) return;
+    this.#marks.set(barcode, mark);
     try {
       mkdirSync(dirname(this.#file), { recursive: true });
-      appendFileSync(this.#file, `${barcode}\n`, { flush: true });
+      appendFileSync(this.#file, `${mark}${barcode}\n`, { flush: true });
     } catch (error) {
-      this.#log.error({ err: error }, "after a restart nobody knows that %s is cancelled", barcode);
+      this.#log.error(
+        { err: error },
+        "after a restart nobody knows what became of the cancellation of %s",
+        barcode,
+      );
     }
   }
 }

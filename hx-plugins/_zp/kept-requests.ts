@@ -1,6 +1,6 @@
 /** Requests that never reached an insurer wait as files, one each, until the recovery sends them. */
 import { createHash, randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 import type { PredpisResult } from "../../shared/types/plugin.ts";
@@ -24,13 +24,11 @@ export interface ZpRecoveryRecord {
   prescription?: PrescriptionRef;
   /** What the insurer said to a request that has left. */
   answer?: PredpisResult["result"];
-  /** A cancellation that was sent before, and got no answer: what he did then, the insurer refuses to do again. */
-  mayBeDone?: boolean;
   /** Why it still waits or was refused, as the doctor was told: markup. */
   reason?: string;
 }
 
-export interface KeptCall extends Pick<ZpRecoveryRecord, "action" | "data" | "ttl" | "mayBeDone"> {
+export interface KeptCall extends Pick<ZpRecoveryRecord, "action" | "data" | "ttl"> {
   identity: SafeIdentity;
   prescription?: PrescriptionRef | undefined;
   reason?: string | undefined;
@@ -62,7 +60,7 @@ export function writeRecord(file: string, record: object): void {
 }
 
 function recordOf(call: KeptCall): ZpRecoveryRecord {
-  const { identity, action, data, ttl, prescription, mayBeDone, reason } = call;
+  const { identity, action, data, ttl, prescription, reason } = call;
   return {
     identityKey: identityKeyOf(identity),
     action,
@@ -70,7 +68,6 @@ function recordOf(call: KeptCall): ZpRecoveryRecord {
     expire: new Date(Date.now() + ttl * 60_000).toISOString(),
     ttl,
     ...(prescription && { prescription }),
-    ...(mayBeDone && { mayBeDone }),
     ...(reason && { reason }),
   };
 }
@@ -79,6 +76,12 @@ function recordOf(call: KeptCall): ZpRecoveryRecord {
 export function keepRequest(folder: string, call: KeptCall): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeRecord(fileOf(folder, call), recordOf(call));
+}
+
+/** Puts what waits for a prescription at the end of the queue. */
+export function postpone(folder: string, action: string, prescription: PrescriptionRef): void {
+  const file = fileOf(folder, { action, prescription });
+  if (existsSync(file)) utimesSync(file, new Date(), new Date());
 }
 
 /** The note about a prescription whose request leaves: by it the next run of the server knows of it. */

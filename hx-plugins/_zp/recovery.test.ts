@@ -173,6 +173,7 @@ it("sends no prescription twice, and none that its record no longer has", async 
     closing: record(0),
     underWay: record(2),
     later: record(2),
+    corrected: record(2),
   };
   for (const [id, { data }] of Object.entries(records))
     for (const section of data?.["r"] ?? []) section.id = id;
@@ -181,10 +182,12 @@ it("sends no prescription twice, and none that its record no longer has", async 
   keep("underWay", 30, ref("underWay"), "underWay.sent");
   keep("underWay", 2, ref("underWay"));
   keep("later", 1, ref("later"));
+  // Somebody is typing.
+  keep("corrected", -1, ref("corrected"));
   insurer.endings = { silent: { isUnanswered: true } };
   start();
   // The silence ends the run; the next one has the rest.
-  await expect.poll(left).toEqual(["closing"]);
+  await expect.poll(left).toEqual(["closing", "corrected"]);
   expect(names()).toEqual(["waits", "silent", "later"]);
 });
 
@@ -223,16 +226,18 @@ it("stores the answer to what was corrected, removed or cancelled meanwhile, and
 it("tells of a cancellation once both of the insurer's lists have refused it, and of one that may be done", async () => {
   const told = vi.spyOn(insurer.notices, "tell");
   const lists = ["StornujPreskripcnyZaznam", "ZneplatniPreskripcnyZaznam"];
-  const keepBoth = (name: string, more = {}) => {
+  const keepBoth = (name: string) => {
     for (const [place, action] of lists.entries()) {
       const prescription = { recordId: name, sectionCode: "xr", sectionId: "s0" };
       const data = { name: `${name}${place}`, Vstup: { CiarovyKod: name } };
-      keep("", 9 - place, { action, data, prescription, ...more }, `${action}-${name}`);
+      keep("", 9 - place, { action, data, prescription }, `${action}-${name}`);
     }
   };
   keepBoth("taken");
   keepBoth("refused");
-  keepBoth("silent", { mayBeDone: true });
+  keepBoth("silent");
+  // Its first answer was lost.
+  insurer.cancelled.ask("silent");
   const fault = (text: string) => ({ fault: text });
   insurer.endings = {
     taken0: fault("iná operácia"),

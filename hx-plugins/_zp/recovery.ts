@@ -19,7 +19,7 @@ import type { PrescriptionNotice } from "./notices.ts";
 import { getPredpisErrorMessage, type Output, reasonToWait } from "./predpis/answers.ts";
 import { barcodeIn, cancellations } from "./predpis/cancellation.ts";
 import { conclude, deliver } from "./predpis/delivery.ts";
-import { currentRequest, sectionIn } from "./predpis/request.ts";
+import { currentRequest, REGISTRATION, sectionIn } from "./predpis/request.ts";
 import type { SoapError } from "./soap/soap-error.ts";
 import { insurerEvents, type ServiceKey, type ZpWs } from "./zp-ws.ts";
 
@@ -40,7 +40,6 @@ const services: { [action: string]: ServiceKey } = {
 type OldRecord = ZpRecoveryRecord & { identity?: SafeIdentity };
 
 /** What the doctor's card signs, where an e-health gateway runs. */
-const REGISTRATION = "UlozPreskripcnyZaznam";
 const signed = [REGISTRATION, "StornujPreskripcnyZaznam"];
 
 /** Milliseconds for the question whose card is in the reader. */
@@ -68,7 +67,11 @@ class Recovery {
     this.#next ??= setTimeout(() => {
       this.#next = undefined;
       void this.recover();
-    }, this.#ws.settings.recoveryPause ?? PAUSE).unref();
+    }, this.#pause).unref();
+  }
+
+  get #pause(): number {
+    return this.#ws.settings.recoveryPause ?? PAUSE;
   }
 
   async recover(): Promise<void> {
@@ -138,39 +141,43 @@ class Recovery {
     }
     if (action === REGISTRATION) return this.#register(file, record, identity);
     const barcode = barcodeIn(record.data);
+    const wasAsked = barcode !== undefined && cancelled.mayBeDone(barcode);
+    const passage = { hasLeft: false, onLeave: () => barcode && cancelled.ask(barcode) };
     try {
       let refusal: string | undefined;
       if (!barcode || !cancelled.has(barcode)) {
-        const output = await this.#ws.send<Output>(service, action, identity, record.data);
+        const output = await this.#ws.send<Output>(service, action, identity, record.data, passage);
         refusal = getPredpisErrorMessage(undefined, output);
         log.info({ action, prescription, refusal }, "recovery record sent");
         if (barcode && !refusal) cancelled.add(barcode);
+        else if (barcode && !wasAsked) cancelled.refuse(barcode);
       }
       if (barcode && !refusal) await this.#ws.notices.settleCancelled(barcode);
       if (refusal && !otherWay(file, action))
-        await this.#tell({ ...record, reason: refusal }, record.mayBeDone ? "uncertain" : "refused");
+        await this.#tell({ ...record, reason: refusal }, wasAsked ? "uncertain" : "refused");
       else if (prescription && !refusal) await this.#ws.notices.settle(prescription);
       return "done";
     } catch (error) {
-      return this.#fail(file, record, error as SoapError);
+      const failure = error as SoapError;
+      const isDoneNowhere = failure.isUnreachable || failure.isHeldBack || failure.fault;
+      if (barcode && !wasAsked && isDoneNowhere) cancelled.refuse(barcode);
+      return this.#fail(file, record, failure, wasAsked);
     }
   }
 
   /** The insurer is asked again until the request expires. The doctor hears each new reason. */
-  async #fail(file: string, record: OldRecord, failure: SoapError): Promise<Outcome> {
+  async #fail(file: string, record: OldRecord, failure: SoapError, mayBeDone = false): Promise<Outcome> {
     this.#ws.log.error(`${record.action} failed again: ${failure.message}`);
     const refusal = getPredpisErrorMessage(failure, null);
     const other = otherWay(file, record.action);
-    if (refusal && record.mayBeDone) {
+    if (refusal && mayBeDone) {
       if (!other) await this.#tell({ ...record, reason: refusal }, "uncertain");
       return "done";
     }
     const isCancellation = cancellations.includes(record.action);
-    const mayBeDone = isCancellation && failure.isUnanswered;
     const reason = refusal ?? reasonToWait(failure) ?? record.reason;
     const isNews = reason !== record.reason;
-    if (isNews || mayBeDone)
-      writeRecord(file, { ...record, ...(reason && { reason }), ...(mayBeDone && { mayBeDone }) });
+    if (isNews) writeRecord(file, { ...record, ...(reason && { reason }) });
     if (isNews && (!other || other.reason)) {
       const reasons = [other?.reason, reason].filter(Boolean).join("<br>");
       await this.#tell({ ...record, reason: reasons }, isCancellation ? "notCancelled" : "waits");
@@ -227,11 +234,14 @@ class Recovery {
     file: string,
   ): Promise<"waiting" | Outcome> {
     const section = sectionIn(record, prescription);
+    const age = Date.now() - (await stat(file)).mtimeMs;
     if (section && record?.state !== hrStates.canceled) {
       const isWaiting = asNumber(section.print("status")) === receptStatuses.zpError.val;
-      if (isWaiting && record?.state !== hrStates.open) return "waiting";
+      // A closed record is saved every few seconds while somebody corrects it: half a dose is no prescription.
+      const rest = this.#pause / 5;
+      if (isWaiting && record?.state !== hrStates.open) return age < rest ? "later" : "waiting";
       // Opened again, the record may be changed until its next close.
-      if (isWaiting || Date.now() - (await stat(file)).mtimeMs < CLOSING) return "later";
+      if (isWaiting || age < CLOSING) return "later";
     }
     this.#ws.log.warn(prescription, "prescription dropped: its record no longer waits for it");
     await this.#ws.notices.settle(prescription);

@@ -48,17 +48,24 @@ export async function cancel(
     const data = ws.request("erecept", identity, operations[action](barcode));
     return { action, data, ttl: KEPT_FOR, identity, prescription: refOf(context, section) };
   });
+  // By a former close whose answer was lost: what he did then, the insurer refuses to do again.
+  const wasAsked = ws.cancelled.mayBeDone(barcode);
   const outcomes = await Promise.all(calls.map((call) => send(ws, call, barcode, signal)));
   const done = outcomes.findLast(({ output }) => output);
   if (done?.output) return { answer: { result: done.output } };
   if (ws.cancelled.has(barcode)) return { answer: { result: false } };
+  if (!wasAsked && !outcomes.some((one) => one.mayBeDone)) ws.cancelled.refuse(barcode);
   // One of two ways is always refused.
   const refusals = outcomes.flatMap(({ refusal }) => refusal ?? []);
-  if (refusals.length === calls.length) return { outcome: "refused", reason: refusals.join("<br>") };
-  const mayBeDone = outcomes.some((one) => one.mayBeDone);
+  if (refusals.length === calls.length) {
+    const reason = refusals.join("<br>");
+    return wasAsked
+      ? { answer: { result: false }, outcome: "uncertain", reason }
+      : { outcome: "refused", reason };
+  }
   for (const [place, call] of calls.entries()) {
     const { refusal, reason } = outcomes[place] ?? {};
-    if (!refusal) keepRequest(ws.recoveryFolder, { ...call, reason, mayBeDone });
+    if (!refusal) keepRequest(ws.recoveryFolder, { ...call, reason });
   }
   const reason = outcomes.find((one) => one.reason)?.reason;
   return { answer: { result: false }, outcome: "notCancelled", reason };
@@ -78,7 +85,7 @@ async function send(
   barcode: string,
   signal: AbortSignal,
 ): Promise<Answer> {
-  const passage: Passage = { signal, hasLeft: false };
+  const passage: Passage = { signal, hasLeft: false, onLeave: () => ws.cancelled.ask(barcode) };
   const answer = ws.send<Output>("erecept", action, identity, data, passage).then(
     (output): Answer => {
       const refusal = getPredpisErrorMessage(undefined, output);

@@ -10,12 +10,12 @@ import { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
 import { barcodeOf, cancelledBarcodes, registeredCodes } from "../../../shared/registered-prescriptions.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { patientKeyOf } from "../codes.ts";
-import { identityKeyOf } from "../kept-requests.ts";
+import { identityKeyOf, postpone } from "../kept-requests.ts";
 import { itemOf, type PrescriptionNotice, patientText } from "../notices.ts";
 import type { ZpWs } from "../zp-ws.ts";
 import { refOf } from "./outcomes.ts";
 import { buildPrescription, type PrescriptionContext } from "./prescription.ts";
-import { kindOf } from "./request.ts";
+import { kindOf, REGISTRATION } from "./request.ts";
 
 /** What is told here, and taken back when the change is undone. */
 const afterwards: PrescriptionNotice["outcome"][] = ["changed", "removed", "unsent", "unsentCancellation"];
@@ -102,6 +102,10 @@ export async function tellChanges(
   const patientKey = patientKeyOf(patient);
   if (!identity || !patientKey) return;
   const context: PrescriptionContext = { session, patient, identity, patientKey };
+  // It follows its correction, which may still be typed.
+  for (const section of sectionsOf(session, registeredCodes))
+    postpone(ws.recoveryFolder, REGISTRATION, refOf(context, section));
+
   const told = ws.notices.about(String(session.id)).filter(({ outcome }) => afterwards.includes(outcome));
   const noticeOf = ({ prescription, barcode }: Found) =>
     told.find((one) =>

@@ -248,10 +248,15 @@ it("closes in time when the insurer says nothing, takes a late answer, and sends
 });
 
 it("registers once what the insurer took before a power cut, and asks before it sends the rest again", async () => {
-  const { stored: earlier } = await practice.close(doctor, await write("Dubový", vd("I10"), drug()));
-  const [[, barcode] = []] = answers(earlier) ?? [];
-  const cancellation = section("xr", { barcode: [String(barcode), { propOpakovany: false }] });
-  const { stored: cancelled } = await practice.close(doctor, await write("Dubový", cancellation));
+  const { stored: earlier } = await practice.close(doctor, await write("Dubový", vd("I10"), drug(), drug()));
+  const [first, second] = (answers(earlier) ?? []).map(([, barcode]) =>
+    section("xr", { barcode: [String(barcode), { propOpakovany: false }] }),
+  ) as [SectionDraft, SectionDraft];
+  const { stored: cancelled } = await practice.close(doctor, await write("Dubový", first));
+  const cancelling = await write("Dubový", second);
+  const countCancelled = async () =>
+    (await practice.insurers.deeds.registered("vszp")).filter(({ isCancelled }) => isCancelled).length;
+  const before = await countCancelled();
   const answered = await write("Dubový", vd("I10"), drug());
   const unanswered = await write("Dubový", vd("I10"), drug());
   const isRegistered = (record: Hr) => expect.poll(async () => (await registered(record)).length).toBe(1);
@@ -261,10 +266,11 @@ it("registers once what the insurer took before a power cut, and asks before it 
   const closings = [breakOff(answered, { summary: stalled })];
   await expect.poll(noted).toEqual([expect.stringContaining('"status":1')]);
   await practice.insurers.deeds.behave("vszp", { delay: 5000 });
-  closings.push(breakOff(unanswered));
+  closings.push(breakOff(unanswered), breakOff(cancelling));
   await isRegistered(unanswered);
+  await expect.poll(countCancelled).toBe(before + 1);
   await practice.server.kill();
-  expect(await Promise.all(closings)).toEqual(Array(2).fill("broken off"));
+  expect(await Promise.all(closings)).toEqual(Array(3).fill("broken off"));
   await practice.insurers.deeds.behave("vszp");
 
   await practice.startServer();
@@ -274,8 +280,8 @@ it("registers once what the insurer took before a power cut, and asks before it 
     // At his login the doctor has read what other insurers' silence left.
     return [stored.state, answers(stored), messages.filter((text) => !text.startsWith("10 "))];
   };
-  const [{ barcode: first } = {}] = await registered(answered);
-  expect(await closeAsBefore(answered)).toEqual([1, [[1, first]], []]);
+  const [{ barcode } = {}] = await registered(answered);
+  expect(await closeAsBefore(answered)).toEqual([1, [[1, barcode]], []]);
   expect(await registered(answered)).toHaveLength(1);
 
   expect(await closeAsBefore(unanswered)).toEqual([
@@ -286,8 +292,9 @@ it("registers once what the insurer took before a power cut, and asks before it 
   expect(await registered(unanswered)).toHaveLength(1);
   expect(await closeAsBefore(unanswered)).toEqual([1, [[1, expect.any(String)]], []]);
   await expect.poll(waiting).toEqual([]);
-  // The insurer refuses to cancel it twice.
-  expect((await closeAsBefore(await reopen(cancelled)))[0]).toBe(1);
+  // The insurer refuses to cancel anything twice.
+  for (const record of [await reopen(cancelled), cancelling])
+    expect(await closeAsBefore(record)).toEqual([1, undefined, []]);
 });
 
 it("writes no password into any log", () => {

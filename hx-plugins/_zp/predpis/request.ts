@@ -13,6 +13,8 @@ import { buildPrescription, type PrescriptionContext } from "./prescription.ts";
 /** Minutes for which a request waits for its insurer: a week. */
 export const KEPT_FOR = 10_080;
 
+export const REGISTRATION = "UlozPreskripcnyZaznam";
+
 const kinds: { [sectionCode: string]: PrescriptionKind } = {
   r: "liek",
   "r-o": "liek",
@@ -39,7 +41,7 @@ export function requestOf(
 ): PrescriptionCall {
   const { identity } = context;
   return {
-    action: "UlozPreskripcnyZaznam",
+    action: REGISTRATION,
     data: ws.request("erecept", identity, { PreskripcnyZaznam: buildPrescription(context, section, kind) }),
     ttl: KEPT_FOR,
     identity,
