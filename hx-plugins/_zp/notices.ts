@@ -48,7 +48,7 @@ export interface PrescriptionNotice {
   item?: string;
 }
 
-interface OpenNotice extends PrescriptionNotice {
+export interface OpenNotice extends PrescriptionNotice {
   /** Milliseconds; each has its own. */
   told: number;
   /** The doctor has deleted the message, and the prescription still waits. */
@@ -126,7 +126,7 @@ export class Notices {
   }
 
   /** What is told of a record, also what the doctor has deleted. */
-  about(recordId: string): PrescriptionNotice[] {
+  about(recordId: string): OpenNotice[] {
     return [...this.#all.values()].filter(({ prescription }) => prescription.recordId === recordId);
   }
 

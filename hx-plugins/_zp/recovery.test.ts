@@ -170,6 +170,7 @@ it("sends no prescription twice, and none that its record no longer has", async 
     removed: record(2, { data: {} }),
     // Its close was never stored: the next one sends the prescription.
     open: record(0, { state: 0 }),
+    replaced: record(0),
     closing: record(0),
     underWay: record(2),
     later: record(2),
@@ -177,7 +178,7 @@ it("sends no prescription twice, and none that its record no longer has", async 
   };
   for (const [id, { data }] of Object.entries(records))
     for (const section of data?.["r"] ?? []) section.id = id;
-  for (const [place, name] of Object.keys(records).slice(0, 5).entries()) keep(name, 20 - place, ref(name));
+  for (const [place, name] of Object.keys(records).slice(0, 6).entries()) keep(name, 20 - place, ref(name));
   keep("closing", 0, ref("closing"));
   keep("underWay", 30, ref("underWay"), "underWay.sent");
   keep("underWay", 2, ref("underWay"));
@@ -185,10 +186,13 @@ it("sends no prescription twice, and none that its record no longer has", async 
   // Somebody is typing.
   keep("corrected", -1, ref("corrected"));
   insurer.endings = { silent: { isUnanswered: true } };
+  // A new section got the id of one that was removed.
+  await insurer.notices.tell({ ...ref("replaced"), identityKey: "A1@P1", outcome: "unsent" });
   start();
   // The silence ends the run; the next one has the rest.
   await expect.poll(left).toEqual(["closing", "corrected"]);
   expect(names()).toEqual(["waits", "silent", "later"]);
+  expect(insurer.notices.about("replaced")).toHaveLength(1);
 });
 
 it("stores the answer to what was corrected, removed or cancelled meanwhile, and says so", async () => {

@@ -2,6 +2,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { readdir, readFile, rm, stat, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 import type { PluginHandler } from "../../server/hxplugins/types.ts";
 import { hrStates, receptStatuses } from "../../shared/cs.ts";
@@ -244,7 +245,12 @@ class Recovery {
       if (isWaiting || age < CLOSING) return "later";
     }
     this.#ws.log.warn(prescription, "prescription dropped: its record no longer waits for it");
-    await this.#ws.notices.settle(prescription);
+    const told = this.#ws.notices.about(prescription.recordId);
+    // Another one stands in its place, which nobody sends.
+    const isReplaced = told.some(
+      (one) => one.outcome === "unsent" && isDeepStrictEqual(one.prescription, prescription),
+    );
+    if (!isReplaced) await this.#ws.notices.settle(prescription);
     return "done";
   }
 }

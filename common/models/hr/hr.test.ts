@@ -217,13 +217,19 @@ describe("closing a record", () => {
   });
 
   it("keeps barcodes when a window saves the prescriptions as it knew them before", async () => {
-    const hr = await openRecord();
-    await put(own, hr, { state: 1 });
-    const [first, second] = hr.data!.r;
-    const corrected = { ...first!, value: r("Paralen", "3-3-3").fields };
-    const data = { ...hr.data, r: [corrected, { ...second!, value: r("Aspirin").fields }] };
-    await put(other, hr, { state: 1, data: data as unknown as Hr["data"] });
-    expect(field(await stored(hr), "barcode")).toEqual(["Bs1", undefined]);
+    const rewritten = async () => {
+      const hr = await openRecord();
+      await put(own, hr, { state: 1 });
+      const [first, second] = hr.data!.r;
+      const corrected = { ...first!, value: r("Paralen", "3-3-3").fields };
+      const data = { ...hr.data, r: [corrected, { ...second!, value: r("Aspirin").fields }] };
+      await put(other, hr, { state: 1, data: data as unknown as Hr["data"] });
+      return stored(hr);
+    };
+    expect(field(await rewritten(), "barcode")).toEqual(["Bs1", undefined]);
+    // What waits for the insurer goes to him as it stands there then.
+    insurer.answer = () => ({ status: 2 });
+    expect(field(await rewritten(), "status")).toEqual([2, 2]);
   });
 
   it("keeps a log while closing is being examined", async () => {

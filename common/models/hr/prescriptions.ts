@@ -1,3 +1,4 @@
+import { receptStatuses } from "../../../shared/cs.ts";
 import { asNumber, asText, sameText } from "../../../shared/scalar.ts";
 import type { PredpisResult } from "../../../shared/types/plugin.ts";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
@@ -28,14 +29,16 @@ export function writeResults(data: DekurzJSON, results: PredpisResult[]): boolea
 
 /**
  * Puts known answers back into content from a window that has not heard of them: without them the insurers would
- * get the prescriptions once more. Another drug in the place of the former one is another prescription.
+ * get the prescriptions once more. Another drug in the place of the former one is another prescription, unless that
+ * still waits: then the other one is sent.
  */
 export function keepAnswers(data: DekurzJSON | undefined, known: DekurzJSON | undefined): void {
   if (!data || !known || data === known) return;
   for (const code of withAnswers) {
     for (const section of data[code] ?? []) {
       const old = known[code]?.find(({ id }) => sameText(id, section.id));
-      if (!old || !isAnswered(old) || !(isAnswered(section) || isSameProduct(old, section))) continue;
+      if (!old || !isAnswered(old)) continue;
+      if (!isAnswered(section) && !isWaiting(old) && !isSameProduct(old, section)) continue;
       for (const name of answerFields) if (old.value[name]) section.value[name] = { ...old.value[name] };
     }
   }
@@ -43,6 +46,9 @@ export function keepAnswers(data: DekurzJSON | undefined, known: DekurzJSON | un
 
 const isAnswered = ({ value }: SectionEntry): boolean =>
   asNumber(value?.status?.value) !== 0 || Boolean(value?.barcode?.value);
+
+const isWaiting = ({ value }: SectionEntry): boolean =>
+  asNumber(value?.status?.value) === receptStatuses.zpError.val;
 
 const isSameProduct = (one: SectionEntry, other: SectionEntry): boolean =>
   ["id", "title"].every((name) => sameText(one.value?.[name]?.value, other.value?.[name]?.value));

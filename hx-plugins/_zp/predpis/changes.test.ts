@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { DekurzJSON, Hr, SectionEntry } from "../../../shared/types/record.ts";
 import { content, r, type SectionDraft, section, vd } from "../../../test/builders.ts";
-import { InsuredPractice } from "../../../test/insurers.ts";
+import { InsuredPractice, shown } from "../../../test/insurers.ts";
 import { startLimit } from "../../../test/server.ts";
 import type { UserWindow } from "../../../test/server-process.ts";
 
@@ -116,6 +116,9 @@ it("says nothing again of what was read, and nothing of what still waits", async
   doctor.send(onDelete.code, onDelete.payload, doctor.user.ci);
   await expect.poll(read).toEqual([]);
   await save(record, dose("9-9-9"));
+  const colleague = await practice.server.openWindow("internista");
+  await save(record, dose("8-8-8"), colleague);
+  await expect.poll(() => shown(colleague, 0)).toEqual(has("pôvodnú podobu"));
 
   await practice.insurers.stop();
   const waiting = await close(vd("I10"), drug("Cakin"));

@@ -20,6 +20,9 @@ import { kindOf, REGISTRATION } from "./request.ts";
 /** What is told here, and taken back when the change is undone. */
 const afterwards: PrescriptionNotice["outcome"][] = ["changed", "removed", "unsent", "unsentCancellation"];
 
+/** Milliseconds for which who deletes the message while he goes on typing doesn't get it again. */
+const SITTING = 600_000;
+
 type Found = Pick<PrescriptionNotice, "prescription" | "outcome" | "item" | "barcode" | "registered">;
 
 const sectionsOf = (record: Pick<Hr, "data">, codes: string[]): SectionHelper[] => {
@@ -50,10 +53,8 @@ function findRewritten(context: PrescriptionContext, registered: Iterable<Sectio
     const barcode = barcodeOf(old.data);
     const now = sections.find(({ data }) => barcodeOf(data) === barcode);
     if (now && !isRewritten(context, old, now)) return [];
-    // A new section may get the id of one that is gone.
-    const prescription = { ...refOf(context, old), sectionId: barcode };
     const outcome = now ? "changed" : "removed";
-    return [{ prescription, outcome, barcode, item: itemOf(old), registered: old.data }];
+    return [{ prescription: refOf(context, old), outcome, barcode, item: itemOf(old), registered: old.data }];
   });
 }
 
@@ -107,8 +108,8 @@ export async function tellChanges(
     postpone(ws.recoveryFolder, REGISTRATION, refOf(context, section));
 
   const told = ws.notices.about(String(session.id)).filter(({ outcome }) => afterwards.includes(outcome));
-  const noticeOf = ({ prescription, barcode }: Found) =>
-    told.find((one) =>
+  const noticesOf = ({ prescription, barcode }: Found) =>
+    told.filter((one) =>
       barcode ? one.barcode === barcode : isDeepStrictEqual(one.prescription, prescription),
     );
 
@@ -126,16 +127,29 @@ export async function tellChanges(
   const isClosed = [previous, session].every(({ state }) => state === hrStates.closed);
   const found = findRewritten(context, registered.values());
   if (isClosed && ws.isEnabled({ identity }, true))
-    found.push(...findAdded(context, previous, (one) => noticeOf(one) !== undefined));
+    found.push(...findAdded(context, previous, (one) => noticesOf(one).length > 0));
 
   const identityKey = response.params.uiInfo?.ci ?? identityKeyOf(identity);
+  const changedNow = findRewritten(context, sectionsOf(previous, registeredCodes)).map((one) => one.barcode);
   const open = new Set(told);
   for (const one of found) {
-    const notice = noticeOf(one);
-    if (notice) open.delete(notice);
-    if (notice?.outcome === one.outcome && notice.item === one.item) continue;
+    const notices = noticesOf(one);
+    for (const notice of notices) open.delete(notice);
+    // A colleague may have changed it before: that was told to him.
+    const notice = notices.find((known) => !one.barcode || known.identityKey === identityKey);
+    const isNews = notices.length === 0 || changedNow.includes(one.barcode);
+    if (!notice && !isNews) continue;
+    if (notice?.outcome === one.outcome && notice.item === one.item) {
+      if (!isNews || !notice.isRead || Date.now() - notice.told < SITTING) continue;
+      await ws.notices.settle(notice.prescription);
+    }
+    const prescription = one.barcode
+      ? // A new section may get the id of one that is gone.
+        { ...one.prescription, sectionId: `${one.barcode} ${identityKey}` }
+      : one.prescription;
     const known = notice && { prescription: notice.prescription, registered: notice.registered };
-    await ws.notices.tell({ ...one, ...known, identityKey, patient: patientText(patient) }, response);
+    const texts = { identityKey, patient: patientText(patient) };
+    await ws.notices.tell({ ...one, prescription, ...known, ...texts }, response);
   }
   for (const { prescription, barcode, registered: first } of open) {
     // Rewritten while its request was on the way: nobody can say here whether it is as it was sent.
