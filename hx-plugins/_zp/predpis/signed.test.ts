@@ -47,7 +47,7 @@ it("signs later what the card or the gateway was missing for, with the card of t
   const cancellation = section("xr", { barcode: [barcode, {}] });
   const { stored, messages } = await close("Dubový", vd("I10"), drug, cancellation);
   expect([stored.state, stored.data?.["r"]?.[0]?.value["status"]?.value]).toEqual([1, 2]);
-  expect(messages.at(-1)).toMatch(/Podpis zlyhal: V čítačke nie je karta\. .*Žltá/);
+  expect(messages.at(-1)).toMatch(/Podpis zlyhal: V čítačke nie je karta\..*Žltá/);
   expect((await doctor.next("SAGA_SESSION_R_WARNING")).payload).toBeTruthy();
   await practice.gateway?.stop();
   expect((await close("Dubový", vd("I10"), drug)).messages.at(-1)).toContain("brána eZdravie neodpovedá");
