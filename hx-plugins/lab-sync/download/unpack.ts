@@ -23,9 +23,12 @@ async function sevenZip(words: string[], password = ""): Promise<void> {
   if (code !== 0) throw new Error(`7-Zip: ${code} ${`${complaint}\n${said}`.trim()}`);
 }
 
-/** An archive says at its end what is in it. */
+/** These hold one file, and can be listed by their beginning. */
+const withoutList = ["gzip", "bzip2", "xz", "lzma", "Z"].map((kind) => `-stx${kind}`);
+
+/** Any other archive says at its end what is in it. */
 export const isWholeArchive = (path: string, password: string | undefined): Promise<boolean> =>
-  sevenZip(["l", "--", path], password).then(
+  sevenZip(["l", ...withoutList, "--", path], password).then(
     () => true,
     () => false,
   );

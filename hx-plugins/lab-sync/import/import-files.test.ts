@@ -1,6 +1,15 @@
 import { execFile, fork } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -230,14 +239,16 @@ it("records all that can be read, and names the files of the rest", async () => 
   lab.deliver("a.xml", report(patient, { value: "1" }), report({ code: "", lastName: "Nikto" }));
   writeFileSync(join(lab.folder, "half.xml"), messageOf([report(patient)]).subarray(0, -9));
   writeFileSync(join(lab.folder, "c.zip"), "zip");
+  symlinkSync("nowhere", join(lab.folder, "closed.xml"));
   await lab.import();
   expect(await resultsOf(patient)).toEqual([["[T0] Test 1"]]);
   expect(lab.failures.sort()).toEqual([
     ",,c.zip,nie je to XML",
+    expect.stringMatching(/^,,closed\.xml,./),
     expect.stringMatching(/^,,half\.xml,./),
     ",Nikto,a.xml,chyba RC pacienta",
   ]);
-  for (const name of ["a.xml", "half.xml", "c.zip"]) rmSync(join(lab.folder, name));
+  for (const name of ["a.xml", "half.xml", "c.zip", "closed.xml"]) rmSync(join(lab.folder, name));
   await lab.import();
   expect(lab.waiting).toEqual([]);
 });

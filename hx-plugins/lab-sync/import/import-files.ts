@@ -66,6 +66,8 @@ class FolderImport {
   readonly #taken: TakenRecords;
   /** What the files of this run are known by. */
   readonly #read = new Set<string>();
+  /** Another program may have a file open: what is recorded of it has to be known when it can be read again. */
+  #isOneClosed = false;
   readonly #failures: Failure[] = [];
   #fixes: Fixes = new Map();
 
@@ -92,7 +94,7 @@ class FolderImport {
       this.#fixes = await readFixes(join(this.#folder, ownFiles.fixes), this.#reader.log);
       await mkdir(this.#archive, { recursive: true });
       for (const path of inReportOrder(files)) await this.#importFile(path);
-      this.#taken.keep(this.#read);
+      if (!this.#isOneClosed) this.#taken.keep(this.#read);
     } finally {
       this.#values?.close();
     }
@@ -101,14 +103,16 @@ class FolderImport {
 
   /** The file stays until the results of every patient in it are recorded. */
   async #importFile(path: string): Promise<void> {
+    let file: string | undefined;
     let patients: LabData[];
     try {
+      file = this.#taken.keyOf(path);
+      this.#read.add(file);
       patients = this.#reader.readXmlFile(path);
     } catch (error) {
+      this.#isOneClosed ||= file === undefined;
       return this.#fail(undefined, path, error);
     }
-    const file = this.#taken.keyOf(path);
-    this.#read.add(file);
     const taken = this.#taken.of(file);
     const outcomes: Outcome[] = [];
     for (const [place, results] of patients.entries())

@@ -12,10 +12,13 @@ function reportedAt(path: string): number {
 
 /** Files by their reports, the newest last, and equal ones as they came: a doctor takes the last value for the valid one. */
 export function inReportOrder(paths: string[]): string[] {
-  const files = paths.map((path) => ({
-    path,
-    reported: reportedAt(path),
-    came: statSync(path).birthtimeMs,
-  }));
+  const files = paths.map((path) => {
+    try {
+      return { path, reported: reportedAt(path), came: statSync(path).birthtimeMs };
+    } catch {
+      // Whoever reads it will say why it can't be opened.
+      return { path, reported: 0, came: 0 };
+    }
+  });
   return files.sort((a, b) => a.reported - b.reported || a.came - b.came).map(({ path }) => path);
 }
