@@ -46,7 +46,8 @@ export async function prompt(model: PromptModel): Promise<DialogResult<PromptOut
 
 /** An important text that has to be noticed. */
 export async function uiPrompt(text: string): Promise<DialogResult> {
-  return openDialog(await notice(), { body: text });
+  // What it tells of goes on all the same.
+  return openDialog(await notice(), { body: text, hasCancel: false, actions: [{ title: "Potvrdiť" }] });
 }
 
 /** A document or page of a plugin, in a frame that can't reach this window. */

@@ -6,7 +6,7 @@ import { hrStates } from "../../../shared/cs.ts";
 import { daysBetween, formatDay } from "../../../shared/date-math.ts";
 import { localIso } from "../../../shared/time-helper.ts";
 import type { VisitList, VisitOptions } from "../../../shared/types/print-lists.ts";
-import { prompt } from "../libs/prompt.ts";
+import { uiPrompt } from "../libs/prompt.ts";
 import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
 import {
   billToField,
@@ -37,9 +37,9 @@ const form = (title: string): ConfiguratorForm =>
     new Section("dates", "Dátumy", "", examinedFields()),
     new Section("filter", "Filtrovať", "filter obsahu", [
       choiceField("hrState", "Stav dekurzu", [
-        { id: null, label: "všetky" },
-        { id: hrStates.closed, label: "uzavreté" },
-        { id: hrStates.open, label: "neuzatvorené" },
+        { id: null, label: "všetky", hint: "bez pohladu na stav" },
+        { id: hrStates.closed, label: "uzavreté", hint: "len uzavreté dekurzy" },
+        { id: hrStates.open, label: "neuzatvorené", hint: "len otvorené dekurzy" },
       ]).onNextLine(),
       billToField(),
       patientField(),
@@ -65,10 +65,9 @@ async function atMostAWeek(from: string, until: string): Promise<string> {
   const first = new Date(`${from}T00:00`);
   if (daysBetween(first, new Date(`${until}T00:00`)) <= MOST_DAYS) return until;
   const last = localIso(addDays(first, MOST_DAYS)).slice(0, 10);
-  await prompt({
-    body: `Ambulantná kniha môže naraz ukázať najviac 7 dní. Zobrazujeme záznamy od ${shortYear(from)} do ${shortYear(last)}`,
-    hasCancel: false,
-  });
+  await uiPrompt(
+    `Ambulantná kniha môže naraz ukázať najviac 7 dní. Zobrazujeme záznamy od ${shortYear(from)} do ${shortYear(last)}`,
+  );
   return last;
 }
 

@@ -72,9 +72,21 @@ const form = (title: string): ConfiguratorForm => ({
       new FieldN("pageSize", "o veľkosti").setDefault(15).readonly(),
       new FieldLabel("lsort", "triedenie:").onNextLine(),
       choiceField("sortField", "podľa", [
-        { id: "DatumVytvorenia", label: "dátumu a času odoslania" },
-        { id: "DatumVysetrenia", label: "dátumu a času vyšetrenia" },
-        { id: "TypVysetrenia", label: "typu vyšetrenia" },
+        {
+          id: "DatumVytvorenia",
+          label: "dátumu a času odoslania",
+          hint: "t.j. dátum a čas, kedy bol pacient odoslaný na vyšetrenie",
+        },
+        {
+          id: "DatumVysetrenia",
+          label: "dátumu a času vyšetrenia",
+          hint: "pre ekársku správu je to dátum prepustenia",
+        },
+        {
+          id: "TypVysetrenia",
+          label: "typu vyšetrenia",
+          hint: "Poradie: odborne vysetrenie, zobrazovacie vysetrenie, lekárska prepúšťacia správa",
+        },
       ]),
       choiceField(
         "sortType",

@@ -23,6 +23,7 @@ export const examinedFields = (): Field[] => [
 interface Choice {
   id: string | number | null;
   label: string;
+  hint?: string;
 }
 /** The first choice stands there until another is made, or the one of this id. */
 export function choiceField(

@@ -140,9 +140,22 @@ it("issues no number twice, and asks each time how many", async () => {
   await doctor.press("Alt+h").found().press("Enter").inForm();
   const form = doctor.page.locator(".editor-page");
   expect(await form.innerText()).toMatch(/Počet čísiel\s*1\s/);
+  const announced = (await form.innerText()).match(/Budúce číslo bude\s*(\d{8})/)?.[1];
   const [next] = [await reportAfter(() => doctor.press("Control+p"))];
-  expect((await textOf(next!)).match(/\d{8}/g)).toHaveLength(1);
+  expect((await textOf(next!)).match(/\d{8}/g)).toEqual([announced]);
   await look(next!, "cisla");
+
+  // The row of the other invoices
+  await doctor
+    .press("Alt+h")
+    .found()
+    .press("Enter")
+    .inForm()
+    .press("Control+Space")
+    .listed()
+    .press("ArrowDown", "Enter");
+  await form.getByText(/Budúce číslo bude S\d{8}/).waitFor();
+  await doctor.press("Escape");
 
   // What only an administrator may do.
   await find("hromadne upravy", nurse);

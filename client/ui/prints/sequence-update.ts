@@ -1,46 +1,98 @@
 /** Takes document numbers, for papers that are written by hand. */
-import { FieldDate, FieldLabel, FieldList, FieldN } from "../../../lib/qzeditors/fields/index.ts";
+import { elementsIn } from "../../../lib/qzeditors/dom.ts";
+import { type Field, FieldDate, FieldLabel, FieldList, FieldN } from "../../../lib/qzeditors/fields/index.ts";
 import { Section } from "../../../lib/qzeditors/sections/index.ts";
+import { textToValue } from "../../../shared/html-text.ts";
 import { asText } from "../../../shared/scalar.ts";
 import type { IssuedNumbers } from "../../../shared/types/print-lists.ts";
 import { Busy } from "../commands/busy.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { UiError } from "../libs/ui-error.ts";
 import { selCurrentPzsSequences } from "../reducers/current-user.ts";
-import { postSequence } from "../sagas/apis/hx-doklad.ts";
+import { fetchSequence, postSequence } from "../sagas/apis/hx-doklad.ts";
 import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
 import { chosenDay } from "./list-options.ts";
 import { askAnew, optionsForm } from "./options-form.ts";
 import type { ConfiguratorForm } from "./print-configurator.ts";
-import { getNoCopies, savedSettings } from "./saved-settings.ts";
+import { getNoCopies, SavedSettings, savedSettings } from "./saved-settings.ts";
+
+interface ChosenSequence {
+  pattern: string;
+  start: number;
+  date: string | null;
+}
+function chosenSequence(settings: SavedSettings): ChosenSequence {
+  const sequence = asText(settings.chosen("ciselnyRad")) || settings.shown("ciselnyRad", "");
+  const [pattern = "", start] = sequence.split(",");
+  return { pattern, start: Number(start) || 0, date: chosenDay(settings, "date", "print") };
+}
+
+/** It stays free. Nothing while nobody can tell. */
+async function nextNumber(settings: SavedSettings): Promise<string> {
+  try {
+    const { pattern, start, date } = chosenSequence(settings);
+    return pattern && date ? await fetchSequence("", pattern, date, start, true) : "";
+  } catch (error) {
+    console.debug(error);
+    return "";
+  }
+}
+
+const announced = (number: string): string => `Budúce číslo bude ${number}`;
 
 function form(title: string): ConfiguratorForm {
   const sequences = selCurrentPzsSequences(Store.instance.getState());
   const choices = sequences.map(({ label, pattern }) => ({ id: pattern, label: label ?? pattern }));
+  // A label, so that the keys begin with the first field that can be changed.
+  const next = new FieldLabel("last", announced(""));
+  let changes = 0;
+  const showNext = (_: unknown, { editor }: Field): void => {
+    if (!editor) return;
+    changes += 1;
+    const change = changes;
+    void nextNumber(new SavedSettings(editor.toJSON())).then((number) => {
+      const label = elementsIn(editor.elEdit, "label").find(
+        (one) => one.getAttribute("data-for") === next.name,
+      );
+      // The answer about another sequence may come later.
+      if (label && change === changes) label.textContent = announced(number);
+    });
+  };
   const fields = [
-    new FieldList("ciselnyRad", "Číselný rad", "", choices).allowUserOverride().setDefault(choices[0]?.id),
-    new FieldDate("date", "Dátum vystavenia").setDefault(true),
+    next,
+    new FieldLabel("line", "- - - - - - - - - - - - - -"),
+    new FieldList("ciselnyRad", "Číselný rad", "", choices)
+      .allowUserOverride()
+      .setDefault(choices[0]?.id)
+      .onSetValue(showNext),
+    new FieldDate("date", "Dátum vystavenia").setDefault(true).onSetValue(showNext),
     new FieldN("copies", "Počet čísiel").setDefault(1),
     new FieldLabel("negative", "* je možné použiť aj záporné číslo"),
   ];
   for (const field of fields) field.onNextLine();
   // After a step back the same form would issue numbers that are already on paper.
-  return askAnew(optionsForm(title, [new Section("print", "Tlač", "", fields)]), "date", "copies");
+  const anew = askAnew(optionsForm(title, [new Section("print", "Tlač", "", fields)]), "date", "copies");
+  return {
+    ...anew,
+    async modifyValue(saved) {
+      const value = (await anew.modifyValue?.(saved)) ?? saved;
+      next.title().text = textToValue(announced(await nextNumber(new SavedSettings(value))));
+      return value;
+    },
+  };
 }
 
 async function takeNumbers(item: PrintSearchItem): Promise<IssuedNumbers> {
   const settings = await savedSettings(item);
-  const date = chosenDay(settings, "date", "print");
+  const { pattern, start, date } = chosenSequence(settings);
   if (!date) throw new UiError("Neznámy dátum vystavenia.Tento údaj je povinný. Použite prosím nastavenia.");
-  const sequence = asText(settings.chosen("ciselnyRad")) || settings.shown("ciselnyRad", "");
-  const [pattern, start] = sequence.split(",");
   if (!pattern) throw new UiError("Neznámy číselný rad. Tento údaj je povinný. Použite prosím nastavenia.");
   const count = Number(getNoCopies(settings) || 1);
   // Sent as it is, it would take one number.
   if (!Number.isInteger(count)) throw new UiError(`"${getNoCopies(settings)}" nie je počet čísiel.`);
   Busy.instance.on();
   try {
-    return { sequences: await postSequence(pattern, date, Number(start) || 0, count, true) };
+    return { sequences: await postSequence(pattern, date, start, count, true) };
   } finally {
     Busy.instance.off();
   }

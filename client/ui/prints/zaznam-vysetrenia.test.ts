@@ -25,7 +25,7 @@ vi.mock("../sagas/apis/hx-patient.ts", async (original) => ({
   hxFetchPatientInfo: async (code: string) => server.infos[code],
 }));
 vi.mock("../libs/prompt.ts", () => ({
-  prompt: async ({ body }: { body: string }) => server.asked.push(body),
+  uiPrompt: async (text: string) => server.asked.push(text),
 }));
 Store.configure({ store: { dispatch: vi.fn(), getState: () => ({}) } as never });
 

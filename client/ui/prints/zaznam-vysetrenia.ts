@@ -8,7 +8,7 @@ import { asNumber, isOn } from "../../../shared/scalar.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { CardOptions, PrintData, PrintRecord } from "../../../shared/types/print.ts";
 import { Store } from "../features/store-adaptor.ts";
-import { prompt } from "../libs/prompt.ts";
+import { uiPrompt } from "../libs/prompt.ts";
 import { UiError } from "../libs/ui-error.ts";
 import { selCurrentPatient, selCurrentPatientId, selCurrentPatientInfo } from "../reducers/patient.ts";
 import { hasErr } from "../sagas/apis/api-helpers.ts";
@@ -90,7 +90,7 @@ async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOpt
   if (!kept.some(hasContent) && !isOn(addSuhlas)) {
     const { lastFromTime } = await remembered();
     const since = lastFromTime ? ": od posledného záznamu na nej nepribudol žiadny ďalší" : "";
-    await prompt({ body: `Na kartu nie je čo vytlačiť${since}.`, hasCancel: false });
+    await uiPrompt(`Na kartu nie je čo vytlačiť${since}.`);
     return false;
   }
   // Returned, the shorter list would be laid over the longer one.

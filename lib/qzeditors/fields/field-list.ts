@@ -14,6 +14,8 @@ export interface ListItem {
   id: string | number | null | { [member: string]: string };
   /** Plain text. */
   label: string;
+  /** Stands beside the label in the list, and is no part of the value. */
+  hint?: string;
   /** Opens when the item is chosen; its value is laid over the item's. */
   action?: FieldSearch;
 }
@@ -200,7 +202,8 @@ export class FieldList extends Field {
     const search = nested?.action ?? new FieldSearch("");
     const entries = this.values.map(async (entry): Promise<DropdownItem<Choice>[]> => {
       if (isListItem(entry)) {
-        return entry.label ? [{ key: escapeHtml(entry.label), value: entry, options: {} }] : [];
+        const hint = entry.hint ? `<span class="search-keywords">${escapeHtml(entry.hint)}</span>` : "";
+        return entry.label ? [{ key: escapeHtml(entry.label) + hint, value: entry, options: {} }] : [];
       }
       const values = await entry.getValues().catch((error) => {
         console.debug("No history", error);
