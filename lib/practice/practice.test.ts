@@ -85,6 +85,16 @@ describe("practices and identities", () => {
     });
   });
 
+  it("a doctor's changes of a price list go with the list of the practice", () => {
+    const own = { 24: { params: "a=1" }, 25: { params: "a=2" }, 27: { src: "own" } };
+    const practice = writePractice({
+      P1: { config: { cenniky: { 24: { src: "shared" } } } },
+      "P1-A00000020": { config: { cennikyVlastne: own } },
+    });
+    const { cenniky } = readPzsFiles(practice, defaultsFolder).entries["A00000020@P1"]!.config!;
+    expect(cenniky).toEqual({ 24: { src: "shared", params: "a=1" }, 27: { src: "own" } });
+  });
+
   it("no folder is an empty practice; an identity without its practice and a broken file end the start", () => {
     expect(readPzsFiles(join(folder, "none"), defaultsFolder)).toEqual({ entries: {}, accountMap: {} });
     const orphan = writePractice({ "P1-A00000020": {} });

@@ -87,8 +87,11 @@ export function readPzsFiles(
     const accounts = { ...practice.accounts, ...entry.accounts };
     const { cennikyVlastne, ...settings } = entry.config ?? {};
     const config = { ...practice.config, ...settings };
-    for (const [payer, changed] of Object.entries(cennikyVlastne ?? {}))
-      config.cenniky = { ...config.cenniky, [payer]: { ...config.cenniky?.[payer], ...changed } };
+    for (const [payer, changed] of Object.entries(cennikyVlastne ?? {})) {
+      const own = { ...config.cenniky?.[payer], ...changed };
+      // The practice has given up the list in which he had changed something.
+      if (config.cenniky?.[payer] || own.src) config.cenniky = { ...config.cenniky, [payer]: own };
+    }
     entries[key] = { ...entry, accounts, config, pzs, code: entry.code || doctor };
     for (const [username, roles] of Object.entries(accounts)) {
       accountMap[username] ??= {};

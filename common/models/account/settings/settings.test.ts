@@ -325,7 +325,7 @@ describe("identities", () => {
     const own = { config: { cenniky: { 27: { src: "vlastny27" } } } };
     await writeFile(join(folder, `${pzs}-A11111020.json`), JSON.stringify(own));
     await changeList("koef=3");
-    expect(inForce()).toEqual({ cenniky: { 24: { params: "koef=3" }, 27: { src: "vlastny27" } } });
+    expect(inForce()).toEqual({ cenniky: { 27: { src: "vlastny27" } } });
   });
 
   it("keep printer profiles of several prints", async () => {
