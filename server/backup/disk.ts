@@ -11,6 +11,21 @@ export class DiskAwayError extends Error {
   }
 }
 
+/** What systems say of a pulled disk, and of a share whose computer is off. */
+const ofMissing = [
+  "EIO",
+  "ENODEV",
+  "ENXIO",
+  "EROFS",
+  "EHOSTDOWN",
+  "EHOSTUNREACH",
+  "ENOTCONN",
+  "ESTALE",
+  "ETIMEDOUT",
+];
+export const isOfMissingDisk = (error: unknown): boolean =>
+  ofMissing.includes((error as NodeJS.ErrnoException).code ?? "");
+
 /** In the data root: where the last backup went. Systems number disks anew each time, so no more is kept of it. */
 interface DiskNote {
   target: string;
@@ -67,7 +82,7 @@ export class DiskWatch {
       await writeFile(probe, "", { flush: true });
       await rm(probe);
     } catch (error) {
-      return !["EIO", "ENODEV", "ENXIO", "EROFS"].includes((error as NodeJS.ErrnoException).code ?? "");
+      return !isOfMissingDisk(error);
     }
     return true;
   }

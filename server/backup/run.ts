@@ -7,7 +7,7 @@ import { createLogger } from "../../lib/logger.ts";
 import { takeSingleInstance } from "../../modules/shell/single-instance.ts";
 import { runScript } from "../run-script.ts";
 import { Backup } from "./backup.ts";
-import { DiskAwayError, DiskWatch, expectDisk, noteDisk } from "./disk.ts";
+import { DiskAwayError, DiskWatch, expectDisk, isOfMissingDisk, noteDisk } from "./disk.ts";
 import { BusyError, ExitError, isDiskFull } from "./exit-error.ts";
 import { removeUnfinished } from "./folders.ts";
 import { halfRestored, isHalfRestored, restoreLog } from "./half-restored.ts";
@@ -85,12 +85,13 @@ async function reporting(words: { ofWhat: string }, work: () => Promise<void>): 
 export function runBackup(options: BackupOptions): Promise<number> {
   return reporting({ ofWhat: "zálohovania" }, async () => {
     const { source, target, verbose, compression, encryption, runAfter, maintainOnly, gfs } = options;
-    await expectDisk(target, source).catch((error) => {
-      // Its own log would lie on the disk.
-      openLog(undefined, verbose);
-      throw error;
-    });
-    await mkdir(target, { recursive: true });
+    await expectDisk(target, source)
+      .then(() => mkdir(target, { recursive: true }))
+      .catch((error) => {
+        // Its own log would lie on the disk.
+        openLog(undefined, verbose);
+        throw isOfMissingDisk(error) ? new DiskAwayError(target) : error;
+      });
     openLog(join(target, "backup.log"), verbose);
     log.info("--- Olva Záloha ---");
     log.debug(
