@@ -55,6 +55,7 @@ const hearers: {
     searchServers(from);
   },
   "search-hx-stop": stopSearch,
+  "ui-paste": (_, from) => from.paste(),
   "ui-open-server": ({ url }, from) => openServer(url, from),
 
   "ui-folder-select": selectFolder,

@@ -461,6 +461,11 @@ export class DesktopWindow {
     return fromBase64(data);
   }
 
+  /** As the browser's own key does it. */
+  async paste(): Promise<void> {
+    await this.ask("Input.dispatchKeyEvent", { type: "keyDown", commands: ["paste"] });
+  }
+
   /** As it would be printed. */
   async pdf(): Promise<Uint8Array<ArrayBuffer>> {
     const { data } = await this.ask<{ data: string }>("Page.printToPDF", a4);

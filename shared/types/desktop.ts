@@ -131,6 +131,9 @@ export interface HostMessages extends ReportCalls {
   /** A line for the journal of what was sent. */
   "data-safenet": { action: string; data: unknown; id: string | null };
 
+  /** Into the field that has the focus, as the key does it. Pages that come over plain http can't read the clipboard. */
+  "ui-paste": undefined;
+
   /** Another data server's own page takes the place of this one. */
   "ui-open-server": { url: string };
 

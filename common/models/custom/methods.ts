@@ -1,3 +1,4 @@
+import { runOpenPgpBeside } from "../../../lib/open-pgp/index.ts";
 import type { ConfigHelper } from "../../../lib/practice/config-helper.ts";
 import type { ConfigEntry } from "../../../lib/practice/types.ts";
 import { arg, badRequest, method } from "../../../lib/rest/index.ts";
@@ -40,6 +41,22 @@ export const importData = method({
   handler: async ({ file: [file], type, params }, call) => {
     if (!file) throw badRequest("file is a required argument");
     return doImport(type, file, params, call);
+  },
+});
+
+/** For windows whose browsers can't do it themselves. */
+export const openPgp = method({
+  route: "POST /open-pgp",
+  accepts: {
+    encrypt: arg.string().optional(),
+    decrypt: arg.string().optional(),
+    password: arg.string(),
+  },
+  handler: async ({ encrypt, decrypt = "", password }) => {
+    const task = encrypt === undefined ? { decrypt, password } : { encrypt, password };
+    const text = await runOpenPgpBeside(task);
+    if (text === null) throw badRequest("the password is wrong, or the text is damaged");
+    return text;
   },
 });
 

@@ -1,3 +1,4 @@
+import { createHmac } from "node:crypto";
 import type { ServerApp } from "../../../lib/application.ts";
 import { createLogger } from "../../../lib/logger.ts";
 import { arg, defineModel, method } from "../../../lib/rest/index.ts";
@@ -42,5 +43,15 @@ const multi = method({
   handler: ({ queries, opts }, { app }) => searchLines(app, queries, opts),
 });
 
+/** The maker's knowledge base knows the installation by it. For windows whose browsers can't sign. */
+const signature = method({
+  route: "POST /signature",
+  accepts: { text: arg.string() },
+  handler: ({ text }, { app }) =>
+    createHmac("sha256", String(app.get("qz").installId ?? ""))
+      .update(text)
+      .digest("hex"),
+});
+
 /** Lines of the search bar: patients, appointments and code lists. */
-export const search = defineModel({ name: "search", plural: "search", methods: { one, multi } });
+export const search = defineModel({ name: "search", plural: "search", methods: { one, multi, signature } });

@@ -156,7 +156,8 @@ export class SectionClipboard {
         item?.types.includes(type) ? (await item.getType(type)).text() : undefined;
       this.#pasteContent(await textOf("text/plain"), await textOf("text/html"));
     };
-    read().catch((error) => console.error("The clipboard could not be read", error));
+    // Over plain http there is no clipboard for pages.
+    read().catch(() => this.#editor.host.request("paste"));
   }
 
   #pasteContent(text: string | undefined, ownHtml: string | undefined): void {

@@ -252,6 +252,16 @@ class EditorRequests {
   }
 }
 
+/** The desktop has its browser do what the key does. Elsewhere only the key itself can. */
+function pasteByBrowser(): void {
+  const host = desktop();
+  if (host) host.send("ui-paste");
+  else {
+    const text = "Prehliadač tu nedovolí čítať schránku. Stlačte Ctrl+V.";
+    qzDispatchUiMessage({ id: "paste", text, severity: 5, autoremove: 8000 });
+  }
+}
+
 /** Answers until the function that comes back is called. */
 export function answerRequests(editor: EditorMultiCtl, focus: () => void): () => void {
   const requests = new EditorRequests(editor);
@@ -279,6 +289,7 @@ export function answerRequests(editor: EditorMultiCtl, focus: () => void): () =>
       })(),
     "set-template-content-to-clipboard": (html: string | undefined) => requests.copyTemplate(html),
     "set-template-content-to-print": (html: string | undefined) => requests.printTemplate(html),
+    paste: pasteByBrowser,
     "execute-section-action": ({ action, data }: { action: { event?: string }; data: SectionData }) =>
       action.event === "update_recommendation" && changeRecommendation(data),
   };

@@ -1,3 +1,6 @@
+import type { OpenPgpTask } from "../../../../shared/open-pgp.ts";
+import { apiS } from "./endpoint.ts";
+
 /** The text in which patient and template data move between installations. */
 export interface ExchangeBundle {
   /** "pacient" or "vzor". */
@@ -28,10 +31,14 @@ const fromBase64 = (text: string): string =>
     Uint8Array.from(atob(text.replace(/\s/g, "")), (char) => char.charCodeAt(0)),
   );
 
-/** Encryption is large and rare: it is loaded when it is first needed, and works off the page's thread. */
-async function openPgp(task: { encrypt: string; password: string } | { decrypt: string; password: string }) {
+/**
+ * Encryption is large and rare: it is loaded when it is first needed, and works off the page's thread. Over plain http
+ * browsers withhold what it needs, and the data server does the same.
+ */
+async function openPgp(task: OpenPgpTask): Promise<string> {
+  if (!crypto.subtle) return apiS.post<string>(["customs", "open-pgp"], task);
   if (typeof Worker === "undefined") {
-    const { runOpenPgp } = await import("./openpgp-task.ts");
+    const { runOpenPgp } = await import("../../../../shared/open-pgp.ts");
     return runOpenPgp(task);
   }
   const worker = new Worker(new URL("./openpgp-worker.ts", import.meta.url), { type: "module" });

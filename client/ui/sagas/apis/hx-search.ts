@@ -18,6 +18,8 @@ export const searchOnHxMulti = (queries: readonly unknown[], opts?: Query): Prom
   apiS.get<SearchResult>(["search", "multi"], { queries, opts }).catch(failed);
 
 async function sign(text: string, key: string): Promise<string> {
+  // Over plain http browsers withhold what signing needs.
+  if (!crypto.subtle) return apiS.post<string>(["search", "signature"], { text });
   const encoder = new TextEncoder();
   const algorithm = { name: "HMAC", hash: "SHA-256" };
   const secret = await crypto.subtle.importKey("raw", encoder.encode(key), algorithm, false, ["sign"]);

@@ -1,4 +1,4 @@
-import { type OpenPgpTask, runOpenPgp } from "./openpgp-task.ts";
+import { type OpenPgpTask, runOpenPgp } from "../../../../shared/open-pgp.ts";
 
 self.onmessage = async ({ data }: MessageEvent<OpenPgpTask>) => {
   try {
