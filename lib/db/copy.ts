@@ -26,6 +26,18 @@ export async function unlessGone<T>(work: Promise<T>): Promise<T | undefined> {
   });
 }
 
+/** Copies a file unless it is gone. A folder to copy into that is gone, as with its disk, is a failure. */
+export async function copyUnlessGone(source: string, target: string): Promise<boolean> {
+  try {
+    await copyFile(source, target);
+    return true;
+  } catch (error) {
+    const isGone = (error as NodeJS.ErrnoException).code === "ENOENT" && !(await unlessGone(stat(source)));
+    if (!isGone) throw error;
+    return false;
+  }
+}
+
 /**
  * Copies the databases of a folder, and the files beside them. Every document that was confirmed before is in the
  * copy. With SQLite the process does nothing else meanwhile, so a server leaves this to a child.
@@ -45,7 +57,7 @@ export async function copyDatabases(
     const found = await unlessGone(stat(from));
     if (found?.isDirectory()) await copyLevel(from, to);
     else if (found && name.startsWith("db-")) await copySqlite(from, to);
-    else if (found) await unlessGone(copyFile(from, to));
+    else if (found) await copyUnlessGone(from, to);
   }
 }
 
@@ -95,8 +107,7 @@ async function copyLevel(source: string, target: string): Promise<void> {
     for (const name of names) {
       if (isTable(name) && copied.get(name) === found.get(name)) continue;
       const copy = join(target, name);
-      const size = await unlessGone(copyFile(join(source, name), copy).then(() => stat(copy)));
-      if (size) copied.set(name, size.size);
+      if (await copyUnlessGone(join(source, name), copy)) copied.set(name, (await stat(copy)).size);
       else {
         await rm(copy, { force: true });
         copied.delete(name);

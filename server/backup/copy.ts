@@ -3,9 +3,9 @@
  * Needs a data root. `_quick-done.json` marks it done, and only then the folder gets its name.
  */
 import { existsSync } from "node:fs";
-import { copyFile, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
+import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { copyDatabases, unlessGone } from "../../lib/db/copy.ts";
+import { copyDatabases, copyUnlessGone, unlessGone } from "../../lib/db/copy.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { DiskAwayError, DiskWatch } from "./disk.ts";
 import { ExitError } from "./exit-error.ts";
@@ -23,7 +23,7 @@ const isCopied = (name: string): boolean =>
 /** A file or a folder with all that lies in it. What the server removes meanwhile stays out. */
 export async function copyTree(source: string, target: string): Promise<void> {
   const found = await unlessGone(stat(source));
-  if (found?.isFile()) await unlessGone(copyFile(source, target));
+  if (found?.isFile()) await copyUnlessGone(source, target);
   if (!found?.isDirectory()) return;
   await mkdir(target, { recursive: true });
   for (const name of (await unlessGone(readdir(source))) ?? [])

@@ -1,7 +1,7 @@
-import { copyFile, mkdir } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
 import BetterSqlite from "better-sqlite3";
-import { unlessGone } from "../../lib/db/copy.ts";
+import { copyUnlessGone } from "../../lib/db/copy.ts";
 import { filesBelow } from "../../lib/files-below.ts";
 
 /**
@@ -33,7 +33,7 @@ export async function copyLaboratories(source: string, target: string): Promise<
   for (const file of files) {
     const [from, to] = [join(source, file), join(target, file)];
     await mkdir(dirname(to), { recursive: true });
-    const copy = () => unlessGone(copyFile(from, to));
+    const copy = () => copyUnlessGone(from, to);
     // A damaged one stays as it is: the laboratory's results wait until somebody mends it.
     await (file.endsWith(".sqlite") ? copySqlite(from, to).catch(copy) : copy());
   }
