@@ -43,9 +43,16 @@ export const uiMsgPrint2Ui = (action: string, payload?: unknown): void => {
   call("qzMsgPrint2Ui", action, payload);
 };
 
-/** What only this doctor knows of the patient who is open in the main window, or of the one named. */
-export const uiUpdateCurrentPatientInfo = (data: object, patientCode?: string): void =>
-  uiMsgPrint2Ui("SAGA_PATIENT_INFO_UPDATE", { data, ...(patientCode ? { patientCode } : {}) });
+/**
+ * What only one doctor knows of a patient: the one chosen in the main window of the patient who is open there, or those
+ * named.
+ */
+export const uiUpdateCurrentPatientInfo = (data: object, patientCode?: string, identity?: string): void =>
+  uiMsgPrint2Ui("SAGA_PATIENT_INFO_UPDATE", {
+    data,
+    ...(patientCode ? { patientCode } : {}),
+    ...(identity ? { identity } : {}),
+  });
 
 /** A text is searched for, the ids of a visit open that. */
 export const uiOpenPatient = (

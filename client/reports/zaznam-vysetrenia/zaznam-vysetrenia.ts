@@ -55,7 +55,7 @@ function remember({ data }: Job, posTop: number): void {
   if (toTime || !patientCode || !(posTop >= 0)) return;
   const rounded = Math.ceil(posTop * 10) / 10;
   const place = { posTop: rounded > LOWEST_START ? 0 : rounded, lastFromTime: lastTime };
-  uiUpdateCurrentPatientInfo({ print: { "zaznam-vysetrenia": place } }, patientCode);
+  uiUpdateCurrentPatientInfo({ print: { "zaznam-vysetrenia": place } }, patientCode, data.u.ci);
 }
 
 function printOnHost(job: Job, { left, top }: Paper, end: number): void {

@@ -10,6 +10,7 @@ import { zaznamVysetrenia } from "./zaznam-vysetrenia.ts";
 
 const server = vi.hoisted(() => ({
   open: "",
+  doctor: "A@P",
   /** By patient, as this doctor's cards are; an error while it is away. */
   infos: {} as { [code: string]: object },
   asked: [] as string[],
@@ -18,7 +19,12 @@ vi.mock("../reducers/patient.ts", async (original) => ({
   ...(await original<object>()),
   selCurrentPatientId: () => server.open,
   selCurrentPatient: () => ({ code: server.open }),
-  selCurrentPatientInfo: () => undefined,
+  // What the store holds is older than the last print.
+  selCurrentPatientInfo: () => ({ print: { "zaznam-vysetrenia": { posTop: 20 } } }),
+}));
+vi.mock("../reducers/current-user.ts", async (original) => ({
+  ...(await original<object>()),
+  selCurrentIdentity: () => server.doctor,
 }));
 vi.mock("../sagas/apis/hx-patient.ts", async (original) => ({
   ...(await original<object>()),
@@ -44,12 +50,12 @@ const visit = (time: string, more: Partial<PrintRecord> = {}): PrintRecord => ({
 });
 
 /** Opens the form and confirms it as it stands. */
-async function printCard(code: string, sessions: PrintRecord[]) {
+async function printCard(code: string, sessions: PrintRecord[], ci = server.doctor) {
   server.open = code;
   const form = zaznamVysetrenia.setup?.editorDef(title);
   saved = (await form?.modifyValue?.(mergeValues(form.value ?? {}, saved))) ?? null;
   const item = { _getConfigurator: () => ({ getConfigJson: async () => ({ value: saved }) }) };
-  const data = { p: { id: code, code }, sessions };
+  const data = { u: { ci }, p: { id: code, code }, sessions };
   const options = await zaznamVysetrenia.payloadSlim?.mergeDataOnExecFn?.(item as never, data as never);
   return options && { ...(options as CardOptions), times: data.sessions.map(({ time }) => time) };
 }
@@ -73,9 +79,11 @@ it("begins each card with the patient's oldest visit, and goes on behind the las
   ]);
 });
 
-it("takes no card for new while nobody knows whether it was begun", async () => {
-  server.infos = { begun: { err: new TypeError("Failed to fetch") } };
-  await expect(printCard("begun", [visit("2026-03-12T08:00:00.000Z")])).rejects.toThrow("Server neodpovedal");
+it("prints no card while nobody knows how far this doctor's is written", async () => {
+  const visits = [visit("2026-03-12T08:00:00.000Z")];
+  server.infos = { begun: { err: new TypeError("Failed to fetch") }, new: {} };
+  await expect(printCard("begun", visits)).rejects.toThrow("Server neodpovedal");
+  await expect(printCard("new", visits, "B@P")).rejects.toThrow("prepol lekár");
 });
 
 it("leaves out what was cancelled, and receipts", async () => {

@@ -10,7 +10,8 @@ import type { CardOptions, PrintData, PrintRecord } from "../../../shared/types/
 import { Store } from "../features/store-adaptor.ts";
 import { uiPrompt } from "../libs/prompt.ts";
 import { UiError } from "../libs/ui-error.ts";
-import { selCurrentPatient, selCurrentPatientId, selCurrentPatientInfo } from "../reducers/patient.ts";
+import { selCurrentIdentity } from "../reducers/current-user.ts";
+import { selCurrentPatient, selCurrentPatientId } from "../reducers/patient.ts";
 import { hasErr } from "../sagas/apis/api-helpers.ts";
 import { hxFetchPatientInfo } from "../sagas/apis/hx-patient.ts";
 import { needsRecord } from "./availability.ts";
@@ -28,10 +29,10 @@ async function remembered(): Promise<Remembered> {
   const state = Store.instance.getState();
   const code = selCurrentPatient(state)?.code;
   if (!code || isTempPatientId(selCurrentPatientId(state))) return {};
-  // The store may not have it yet, or still have that of the doctor before. Taken for new, a card is printed over.
-  const answer = await hxFetchPatientInfo(code);
-  const info = hasErr(answer) ? selCurrentPatientInfo(state) : answer;
-  if (!info) throw new UiError("Server neodpovedal, pokiaľ je karta popísaná. Skúste tlač o chvíľu znova.");
+  // The store may not have it yet, or still have that of the last print or doctor: the card would be printed over.
+  const info = await hxFetchPatientInfo(code);
+  if (hasErr(info) || !info)
+    throw new UiError("Server neodpovedal, pokiaľ je karta popísaná. Skúste tlač o chvíľu znova.");
   const prints = info["print"] as { "zaznam-vysetrenia"?: Remembered } | undefined;
   return prints?.["zaznam-vysetrenia"] ?? {};
 }
@@ -51,10 +52,14 @@ const fields = () => [
   new FieldR("fontSize", "veľkosťou fontu (pt)").setDefault(10).onNextLine(),
 ];
 
+/** Whose card the form is about. Opening a patient may choose another doctor's identity a moment later. */
+let doctor: string | undefined;
+
 /** Goes on where the last print ended. */
 const form = (title: string): ConfiguratorForm => ({
   ...optionsForm(title, [new Section("print", "Tlač do zdravotnej karty", "", fields())]),
   async modifyValue(value) {
+    doctor = selCurrentIdentity(Store.instance.getState());
     const { posTop, lastFromTime } = await remembered();
     const field = value["print"]?.[0]?.value;
     if (!field) return value;
@@ -79,6 +84,9 @@ const hasContent = ({ data }: PrintRecord): boolean =>
   Object.entries(data ?? {}).some(([code, sections]) => code !== "_" && sections?.length);
 
 async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOptions | false> {
+  // The settings open again, with the place on his card.
+  if (data.u?.ci !== doctor)
+    throw new UiError("Medzitým sa prepol lekár. Skontrolujte, odkiaľ sa má tlačiť jeho karta.");
   const settings = await savedSettings(item);
   const from = (settings.date("from", "print") ?? new Date(0)).getTime();
   const to = settings.date("to", "print");

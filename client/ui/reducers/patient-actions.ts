@@ -236,7 +236,7 @@ export const sagaHrIndex = createAction("SAGA_HR_INDEX");
 export const sagaPatientCheckKapitovany = createAction<{ isOpening?: boolean } | undefined>(
   "SAGA_PATIENT_CHECK_KAPITOVANY",
 );
-export const sagaPatientInfoUpdate = createAction<{ data: object; patientCode?: string | undefined }>(
+export const sagaPatientInfoUpdate = createAction<{ data: object; patientCode?: string; identity?: string }>(
   "SAGA_PATIENT_INFO_UPDATE",
 );
 export const sagaPatientInfoRefresh = createAction<{ force?: boolean } | undefined>(

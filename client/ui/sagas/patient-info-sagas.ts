@@ -1,9 +1,10 @@
 /** What is known of the current patient beside his records: his information, balance and capitation. */
-import { call, put, select } from "typed-redux-saga";
+import { call, delay, put, select } from "typed-redux-saga";
 import { isTempPatientId } from "../../../shared/clever-data.ts";
 import { calculatePatientBilance } from "../../../shared/patient-bilance.ts";
 import { Busy } from "../commands/busy.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
+import { isLostConnection } from "../libs/ui-error.ts";
 import { liveRecords } from "../models/index.ts";
 import { cuChangeIdentity, selCurrentIdentity, selCurrentUser } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
@@ -59,18 +60,34 @@ export function* workSagaPatientInfoRefresh({ force = false }: { force?: boolean
   }
 }
 
-/** Of the open patient, or of the one named: a print may end when the next one is open already. */
+/** Milliseconds between two tries to save what a print tells. */
+const updateInterval = 2000;
+
+/**
+ * Of the open patient, or of the one named: a print may end when the next one is open already, and with him another
+ * doctor's identity. Lost with the connection, the next print would lie over this one: it is sent until it is there.
+ */
 export function* workSagaPatientInfoUpdate({
   data,
   patientCode = undefined,
+  identity = undefined,
 }: {
   data?: object;
   patientCode?: string | undefined;
+  identity?: string | undefined;
 }) {
-  const code = patientCode ?? storedPatient(yield* state())?.code;
+  const now = yield* state();
+  const code = patientCode ?? storedPatient(now)?.code;
+  const owner = identity ?? selCurrentIdentity(now);
   if (!data || !code) return;
-  const answer = yield* call(hxUpdatePatientInfo, code, data);
-  if (hasErr(answer)) yield* call(handleErrorFromSaga, errorKey, answer.err);
+  const key = buildRefKey("patient-info", code);
+  while (true) {
+    const answer = yield* call(hxUpdatePatientInfo, code, data, owner);
+    // The message of an earlier try goes with the one that succeeds.
+    yield* call(handleErrorFromSaga, key, hasErr(answer) ? answer.err : undefined);
+    if (!hasErr(answer) || !isLostConnection(answer.err)) return;
+    yield* delay(updateInterval);
+  }
 }
 
 export function* workSagaDevBuildPatientInfo() {

@@ -70,9 +70,10 @@ export const hxCreatePatientInfo = (patientCode: string): Failable<void> =>
     await apiS.post(byCode, { patientCode });
   });
 
-export const hxUpdatePatientInfo = (patientCode: string, data: object): Failable<void> =>
+/** As the identity knows the patient, whichever is chosen by now. */
+export const hxUpdatePatientInfo = (patientCode: string, data: object, identity?: string): Failable<void> =>
   orErr(async () => {
-    await apiS.put(byCode, { query: { patientCode, data } });
+    await apiS.put(byCode, { query: { patientCode, data }, ...(identity ? { headers: { identity } } : {}) });
   });
 
 export const hxFetchDoc = (id: string): Failable<{ [name: string]: unknown }> =>
