@@ -11,19 +11,30 @@ export const barcodeOf = (section: SectionEntry): string => textOf(section, "bar
 /** What is prescribed, as the record shows it. */
 export const nameOf = (section: SectionEntry): string => textOf(section, "id") || textOf(section, "title");
 
-/** Barcodes that were taken back: the insurer hears of it when the record closes. */
-export function cancelledBarcodes(records: readonly Hr[]): Set<string> {
+/**
+ * Barcodes that were taken back: the insurer hears of it when the record closes. `open`: those of which he has not
+ * heard yet, or has refused it.
+ */
+export function cancelledBarcodes(records: readonly Hr[], open: readonly string[]): Set<string> {
   const sent = records.filter(({ state }) => state !== hrStates.open);
-  return new Set(sent.flatMap(({ data }) => data?.["xr"] ?? []).map(barcodeOf));
+  const barcodes = sent.flatMap(({ data }) => data?.["xr"] ?? []).map(barcodeOf);
+  return new Set(barcodes.filter((barcode) => !open.includes(barcode)));
 }
 
 /**
  * What the patient can still get by the prescriptions of some of his records. A cancellation beside its prescription
  * counts for nothing: in a visit that was closed already, it is never sent.
  */
-export const validPrescriptions = (records: readonly Hr[], allOfPatient: readonly Hr[]): SectionEntry[] =>
+export const validPrescriptions = (
+  records: readonly Hr[],
+  allOfPatient: readonly Hr[],
+  open: readonly string[],
+): SectionEntry[] =>
   records.flatMap((record) => {
-    const cancelled = cancelledBarcodes(allOfPatient.filter((other) => other !== record));
+    const cancelled = cancelledBarcodes(
+      allOfPatient.filter((other) => other !== record),
+      open,
+    );
     return registeredCodes
       .flatMap((code) => record.data?.[code] ?? [])
       .filter((section) => barcodeOf(section) && !cancelled.has(barcodeOf(section)));

@@ -13,11 +13,14 @@ const NOT_DONE = "-";
 export class CancelledBarcodes {
   readonly #file: string;
   readonly #log: Logger;
+  readonly #onChange: () => void;
   #known: Map<string, string> | undefined;
 
-  constructor(file: string, log: Logger) {
+  /** `onChange`: other cancellations are open than before. */
+  constructor(file: string, log: Logger, onChange: () => void) {
     this.#file = file;
     this.#log = log;
+    this.#onChange = onChange;
   }
 
   get #marks(): Map<string, string> {
@@ -40,6 +43,11 @@ export class CancelledBarcodes {
     return this.#marks.get(barcode) === ASKED;
   }
 
+  /** Barcodes whose cancellation is not known to be done: it waits, or was refused. */
+  get open(): string[] {
+    return [...this.#marks].flatMap(([barcode, mark]) => (mark ? barcode : []));
+  }
+
   add(barcode: string): void {
     this.#mark(barcode, "");
   }
@@ -51,12 +59,14 @@ export class CancelledBarcodes {
 
   /** The insurer has refused it, or it never reached him. */
   refuse(barcode: string): void {
-    if (this.mayBeDone(barcode)) this.#mark(barcode, NOT_DONE);
+    this.#mark(barcode, NOT_DONE);
   }
 
   #mark(barcode: string, mark: string): void {
     if (this.has(barcode) || this.#marks.get(barcode) === mark) return;
+    const wasOpen = Boolean(this.#marks.get(barcode));
     this.#marks.set(barcode, mark);
+    if (wasOpen !== Boolean(mark)) this.#onChange();
     try {
       mkdirSync(dirname(this.#file), { recursive: true });
       appendFileSync(this.#file, `${mark}${barcode}\n`, { flush: true });

@@ -278,7 +278,10 @@ export function recovery(ws: ZpWs): PluginHandler {
   return (msg, { identity, insurer, identityKey, until }, response) => {
     if (msg === "APP_STARTED") void queue.recover();
     if (!identity) return false;
-    if (msg === "LOGIN_INFO_OPEN" && !response.isLeftOver) void ws.notices.remind(identity, response);
+    if (msg === "LOGIN_INFO_OPEN" && !response.isLeftOver) {
+      void ws.notices.remind(identity, response);
+      ws.tellOpenCancellations(response);
+    }
     if (msg === "UI_ZP_NOTICES_READ" && insurer === ws.key)
       void ws.notices.read(identity, identityKey, until);
     return false;

@@ -5,6 +5,7 @@ import { gunzipSync } from "node:zlib";
 import type { ServerApp } from "../../lib/application.ts";
 import type { Logger } from "../../lib/logger.ts";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
+import { deliverTo } from "../../lib/utils.ts";
 import type { Response } from "../../server/hxplugins/response.ts";
 import type { PluginConfig, PluginFactory, PluginHandler } from "../../server/hxplugins/types.ts";
 import { CancelledBarcodes } from "./cancelled.ts";
@@ -102,8 +103,15 @@ export abstract class ZpWs {
 
   get cancelled(): CancelledBarcodes {
     const file = () => this.settings.olvaPath("queuedb", `${this.key}-cancelled`);
-    this.#cancelled ??= new CancelledBarcodes(file(), this.log);
+    this.#cancelled ??= new CancelledBarcodes(file(), this.log, () => this.tellOpenCancellations());
     return this.#cancelled;
+  }
+
+  /** Windows ask what stays valid before a visit is cancelled. Without a response all of them hear it. */
+  tellOpenCancellations(response?: Response): void {
+    const payload = { insurer: this.key, barcodes: this.cancelled.open };
+    if (response) response.hxToUI("OPEN_CANCELLATIONS", payload);
+    else this.app.get("hxToUI")("OPEN_CANCELLATIONS", payload, null, deliverTo.toAll);
   }
 
   /** Loaded when the first plugin needs them: the server's start does not wait for it. */

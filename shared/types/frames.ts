@@ -37,6 +37,8 @@ export interface RemotePayloads {
   SAGA_SESSION_R_WARNING: { [key: string]: never };
   /** The visit that this window has finished belongs to a month that was closed without it. */
   SAGA_SESSION_UNCLAIMED: { month: string; time: string; patient: string };
+  /** Barcodes whose cancellation an insurer has not taken. */
+  OPEN_CANCELLATIONS: { insurer: string; barcodes: string[] };
   SAGA_SESSION_CANCELED: { dataForAfterSave: unknown; emitterIdentity?: string; emitterSparkId?: string };
   PATIENT_INFO_CHANGED: { identity: string; patientCode: string; data: unknown };
   PATIENT_HR_ALTERED: { patientId: string; patientCode: string; hr: unknown };

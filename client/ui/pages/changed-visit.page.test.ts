@@ -94,3 +94,28 @@ it("keeps his words and gets the barcode when a late answer comes while he corre
   expect(await now("schedule")).toMatch(/-7-8-9$/);
   expect(await now("barcode")).toMatch(/^25/);
 });
+
+it("reads before he cancels a visit that its prescription is valid while the cancellation waits", async () => {
+  const { id } = practice.patients.find(({ lastName }) => lastName === "Dubový")!;
+  await insurers.stop();
+  await doctor.open(id, "history");
+  await doctor.page.locator(".history-entry").getByText("Recept:").click({ button: "right" });
+  await doctor.page.getByText("stornovať recept").click();
+  await doctor.inEditor();
+  await doctor.press("F6");
+  await doctor.page.getByRole("button", { name: "Pokračovať" }).waitFor();
+  await doctor.press("Enter");
+  await doctor.page.getByText("Storno sa odošle neskôr").waitFor();
+  await doctor.settled();
+
+  await doctor.open(id, "history");
+  await doctor.page.locator(".history-header").nth(1).click();
+  await doctor.press("Alt+Shift+a", "F2");
+  await doctor.page.getByText("Stornovať dekurz").click();
+  await doctor.page
+    .getByRole("dialog")
+    .getByText(/^25\d{10}$/)
+    .waitFor();
+  await doctor.press("Escape");
+  insurers = await startStandIn("poistovne", folder);
+});

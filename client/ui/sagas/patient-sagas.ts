@@ -14,7 +14,12 @@ import type { RemotePayloads } from "../../../shared/types/frames.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
 import { stackEntryOf } from "../commands/callbacks.ts";
-import { renderHrList, renderPatientCard, renderValidPrescriptions } from "../commands/render-for-dialogs.ts";
+import {
+  renderHrList,
+  renderPatientCard,
+  renderValidPrescriptions,
+  takeOpenCancellations,
+} from "../commands/render-for-dialogs.ts";
 import {
   blurActiveElement,
   flushEditors,
@@ -604,6 +609,7 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
   ["REMOTE_SAGA_SESSION_CANCELED", ofPayload(workRemoteStateChanged)],
   ["REMOTE_PATIENT_HR_ALTERED", ofPayload(workPatientHrAltered)],
   ["REMOTE_PATIENT_INFO_CHANGED", ofPayload(workPatientInfoChanged)],
+  ["REMOTE_OPEN_CANCELLATIONS", ofPayload(takeOpenCancellations)],
   ["REMOTE_OPEN_NEW_PATIENT", ofPayload(workOpenNewPatient)],
   ["REMOTE_SAGA_SESSION_R_WARNING", warnOfPrescription],
   ["REMOTE_SAGA_SESSION_UNCLAIMED", ofPayload(warnOfClosedMonth)],

@@ -90,7 +90,8 @@ function findAdded(
 /** Tells of a barcode whether it was cancelled. A cancellation in the same visit may never have been sent. */
 async function cancellations({ app, cancelled }: ZpWs, { session }: PrescriptionContext) {
   const records = await app.models.hr.find({ where: { patientId: session.patientId } });
-  const elsewhere = cancelledBarcodes(records.filter(({ id }) => id !== session.id));
+  const others = records.filter(({ id }) => id !== session.id);
+  const elsewhere = cancelledBarcodes(others, cancelled.open);
   return (barcode: string): boolean => cancelled.has(barcode) || elsewhere.has(barcode);
 }
 

@@ -280,6 +280,9 @@ it("registers once what the insurer took before a power cut, and asks before it 
     // At his login the doctor has read what other insurers' silence left.
     return [stored.state, answers(stored), messages.filter((text) => !text.startsWith("10 "))];
   };
+  // Whoever cancels the visit of that prescription reads that it may be valid.
+  const opened = doctor.frames.find(({ type }) => type === "OPEN_CANCELLATIONS");
+  expect(opened?.payload.barcodes).toContain(second.fields["barcode"]?.value);
   const [{ barcode } = {}] = await registered(answered);
   expect(await closeAsBefore(answered)).toEqual([1, [[1, barcode]], []]);
   expect(await registered(answered)).toHaveLength(1);

@@ -26,6 +26,7 @@ const frameTypes: { [T in RemoteFrameType]: true } = {
   SAGA_SESSION_CLOSED: true,
   SAGA_SESSION_R_WARNING: true,
   SAGA_SESSION_UNCLAIMED: true,
+  OPEN_CANCELLATIONS: true,
   SAGA_SESSION_CANCELED: true,
   PATIENT_INFO_CHANGED: true,
   PATIENT_HR_ALTERED: true,
