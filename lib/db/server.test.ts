@@ -226,6 +226,28 @@ describe("this computer", () => {
     await new Storage("ambdata").put({ _id, _rev, code: "NovakJ1" });
   });
 
+  it("gets its rows while the views are built after an update", async () => {
+    const store = createConnector((name) => new Storage(name));
+    const update = (value: number) => {
+      const map = `function (doc) { emit(null, ${value}); }`;
+      return store.autoupdate([
+        { name: "x", database: "updated", designDocs: { x: { views: { all: { map } } } } },
+      ]);
+    };
+    const first = async () =>
+      JSON.parse((await ask("GET", "/updated/_design/x/_view/all")).body).rows[0].value;
+    await new Storage("updated").bulkDocs(Array.from({ length: 3000 }, (_, n) => ({ _id: `d${n}` })));
+    await update(1);
+    expect(await first()).toBe(1);
+    let isUpdated = false;
+    const updating = update(2).finally(() => {
+      isUpdated = true;
+    });
+    while (!isUpdated) expect([1, 2]).toContain(await first());
+    await updating;
+    expect(await first()).toBe(2);
+  });
+
   it("copies a database to another server", async () => {
     const target = `http://127.0.0.1:${port}/copy`;
     const answer = await ask("POST", "/_replicate", {}, { source: "ambdata", target });

@@ -3,7 +3,9 @@ import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import expressPouch from "express-pouchdb";
+import { answerTo } from "../callback.ts";
 import { isMap } from "../is-map.ts";
+import type { Callback } from "./client.ts";
 import { guard } from "./guard.ts";
 import { refuseWithoutCurrent } from "./level.ts";
 import {
@@ -14,6 +16,8 @@ import {
   storageKind,
   toleratesFeedErrors,
 } from "./pouch.ts";
+import type { ViewOptions, ViewResult } from "./types.ts";
+import { gated } from "./view-gate.ts";
 
 /** The database server's settings on its first start, and when they are lost. */
 const firstSettings = {
@@ -87,6 +91,12 @@ export async function serveStorage(Storage: PouchConstructor, options: ServerOpt
   });
   couch.dbWrapper.registerWrapper((_name: string, db: Database, next: () => unknown) => {
     toleratesFeedErrors(db);
+    const { query } = gated(db);
+    // The library hands over a callback and awaits nothing.
+    Object.assign(db, {
+      query: (view: string, options?: ViewOptions, callback?: Callback<ViewResult>) =>
+        answerTo(callback, query(view, options)),
+    });
     return next();
   });
   return listen(

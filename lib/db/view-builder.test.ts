@@ -1,6 +1,7 @@
 import { mkdtemp, readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import leveldown from "leveldown";
 import { afterAll, expect, it, vi } from "vitest";
 import { createConnector } from "./connector.ts";
 import { storeAt } from "./level.ts";
@@ -103,6 +104,24 @@ it("goes on with a new start when the server was stopped in the middle", async (
   expect((await second.query("hr/byPatient", { stale: "ok" })).rows).toHaveLength(docs.length);
   expect((await second.query("count/all")).rows[0]?.value).toBe(docs.length);
   await second.close();
+});
+
+it("locks no view when the index of another one can't be opened", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "olva-views-"));
+  folders.push(folder);
+  const db = new (createStorage(folder, "leveldb"))("ambdata");
+  db.on("error", () => {});
+  await db.put({ _id: "a", patient: "p", size: 1, tags: ["b"] });
+  const { _open: open } = leveldown.prototype;
+  let opened = 0;
+  vi.spyOn(leveldown.prototype, "_open").mockImplementation(function (this: unknown, ...args: unknown[]) {
+    const [options, callback] = args as [{ createIfMissing: boolean }, (error: Error) => void];
+    if (!options.createIfMissing && ++opened === 2) callback(new Error("Too many open files"));
+    else open.apply(this, args);
+  });
+  await expect(quickViewBuilder(db, designs)).rejects.toThrow("Too many open files");
+  vi.restoreAllMocks();
+  expect((await read(db)).map(({ rows }) => rows.length)).toEqual([1, 0, 1, 1, 1]);
 });
 
 it.each<StorageKind>(["leveldb", "sqlite"])(

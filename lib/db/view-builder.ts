@@ -4,7 +4,7 @@ import { collate, normalizeKey, toIndexableString } from "pouchdb-collate";
 import { createLogger } from "../logger.ts";
 import { storeDesign } from "./design-docs.ts";
 import { isIndex } from "./index-check.ts";
-import { type IndexEntry, openIndex, type StoredView, writerFor } from "./index-writer.ts";
+import { type IndexEntry, type IndexWriter, openIndex, type StoredView, writerFor } from "./index-writer.ts";
 import { rowsOf, signatureOf } from "./map-reduce.ts";
 import { pagesOf } from "./pages.ts";
 import type { Database, OpenDatabase } from "./pouch.ts";
@@ -58,9 +58,10 @@ async function fillIndexes(db: Database, views: StoredView[]): Promise<void> {
   await dropIndexes(db, views);
   // Views that are alike share an index.
   const indexed = [...new Map(views.map((view) => [signatureOf(view), view])).values()];
-  const writers = await Promise.all(indexed.map((view) => writerFor(db, view)));
+  const writers: IndexWriter[] = [];
   let writing: Promise<unknown> = Promise.resolve();
   try {
+    for (const view of indexed) writers.push(await writerFor(db, view));
     const { update_seq } = await db.info();
     for await (const { rows } of pagesOf(db, { limit: DOCS_AT_A_TIME, include_docs: true })) {
       const docs = rows.flatMap(({ id, doc }) => (doc && !id.startsWith("_design/") ? doc : []));

@@ -8,18 +8,22 @@ interface Gate {
   closed: Promise<void> | undefined;
 }
 
-const gates = new WeakMap<Database, Gate>();
-const keyHolder = new AsyncLocalStorage<Database>();
+/** By the places of the databases: the API and the server's own code open the same one for themselves. */
+const gates = new Map<string, Gate>();
+const gateOf = new WeakMap<Database, Gate>();
+const keyHolder = new AsyncLocalStorage<Gate>();
 const ignore = (): void => {};
 
 /** Lets the database's views be made anew while others work with it: see `whileViewsRest`. */
 export function gated(db: Database): Database {
-  if (gates.has(db)) return db;
-  const gate: Gate = { running: new Set(), closed: undefined };
-  gates.set(db, gate);
+  if (gateOf.has(db)) return db;
+  const place = (db as unknown as { __opts: { name: string } }).__opts.name;
+  const gate: Gate = gates.get(place) ?? { running: new Set(), closed: undefined };
+  gates.set(place, gate);
+  gateOf.set(db, gate);
   const query = db.query.bind(db);
   db.query = async (...args) => {
-    if (keyHolder.getStore() === db) return query(...args);
+    if (keyHolder.getStore() === gate) return query(...args);
     while (gate.closed) await gate.closed;
     const result = query(...args);
     gate.running.add(result);
@@ -38,7 +42,7 @@ export function gated(db: Database): Database {
  */
 export async function whileViewsRest<T>(db: Database, job: () => Promise<T>): Promise<T> {
   gated(db);
-  const gate = gates.get(db) as Gate;
+  const gate = gateOf.get(db) as Gate;
   while (gate.closed) await gate.closed;
   let open = ignore;
   gate.closed = new Promise((resolve) => {
@@ -46,7 +50,7 @@ export async function whileViewsRest<T>(db: Database, job: () => Promise<T>): Pr
   });
   try {
     await Promise.allSettled(gate.running);
-    return await keyHolder.run(db, job);
+    return await keyHolder.run(gate, job);
   } finally {
     gate.closed = undefined;
     open();
