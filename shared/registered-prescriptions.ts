@@ -1,6 +1,7 @@
 /** Prescriptions that an insurer holds as valid, whatever becomes of their records here. */
-import { hrStates } from "./cs.ts";
+import { hrStates, receptStatuses } from "./cs.ts";
 import { htmlToText } from "./html-text.ts";
+import { asNumber } from "./scalar.ts";
 import type { Hr, SectionEntry } from "./types/record.ts";
 
 /** Sections that an insurer registers and gives a barcode. */
@@ -8,6 +9,9 @@ export const registeredCodes = ["r", "r-o", "r-ml", "pp"];
 
 const textOf = ({ value }: SectionEntry, name: string): string => htmlToText(value?.[name]?.value).trim();
 export const barcodeOf = (section: SectionEntry): string => textOf(section, "barcode");
+/** The insurer has not answered, and may have registered it. */
+export const isUnanswered = ({ value }: SectionEntry): boolean =>
+  asNumber(value?.["status"]?.value) === receptStatuses.zpError.val;
 /** What is prescribed, as the record shows it. */
 export const nameOf = (section: SectionEntry): string => textOf(section, "id") || textOf(section, "title");
 

@@ -78,10 +78,12 @@ export function keepRequest(folder: string, call: KeptCall): void {
   writeRecord(fileOf(folder, call), recordOf(call));
 }
 
-/** Puts what waits for a prescription at the end of the queue. */
-export function postpone(folder: string, action: string, prescription: PrescriptionRef): void {
+/** Puts what waits for a prescription at the end of the queue; false when nothing waits, and no answer is awaited. */
+export function postpone(folder: string, action: string, prescription: PrescriptionRef): boolean {
   const file = fileOf(folder, { action, prescription });
-  if (existsSync(file)) utimesSync(file, new Date(), new Date());
+  if (!existsSync(file)) return existsSync(file + UNDER_WAY);
+  utimesSync(file, new Date(), new Date());
+  return true;
 }
 
 /** The note about a prescription whose request leaves: by it the next run of the server knows of it. */

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { createLogger } from "../../../lib/logger.ts";
 import type { HookContext } from "../../../lib/rest/index.ts";
 import { hrStates } from "../../../shared/cs.ts";
-import { barcodeOf, registeredCodes } from "../../../shared/registered-prescriptions.ts";
+import { barcodeOf, isUnanswered, registeredCodes } from "../../../shared/registered-prescriptions.ts";
 import type { ServerMessage } from "../../../shared/types/plugin.ts";
 import type { Hr, SectionEntry } from "../../../shared/types/record.ts";
 
@@ -18,7 +18,8 @@ export function tellPrescriptionChanges({ app, options, currentInstance, instanc
   if (!currentInstance || !instance || instance.state === hrStates.canceled) return;
   if (options.skipChanged || options["bringsAnswers"] || app.get("hoooked") === false) return;
   const [before, after] = [sectionsOf(currentInstance), sectionsOf(instance)];
-  const isSent = currentInstance.state === hrStates.closed || before.some(barcodeOf);
+  const isSent =
+    currentInstance.state === hrStates.closed || before.some((one) => barcodeOf(one) || isUnanswered(one));
   if (!isSent || isDeepStrictEqual(valuesOf(before), valuesOf(after))) return;
   const data = Object.fromEntries(codes.map((code) => [code, currentInstance.data?.[code] ?? []]));
   // The doctor whose visit it is has registered them, whoever changes them.

@@ -1,4 +1,4 @@
-import { receptStatuses } from "../../../shared/cs.ts";
+import { isUnanswered } from "../../../shared/registered-prescriptions.ts";
 import { asNumber, asText, sameText } from "../../../shared/scalar.ts";
 import type { PredpisResult } from "../../../shared/types/plugin.ts";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
@@ -38,7 +38,7 @@ export function keepAnswers(data: DekurzJSON | undefined, known: DekurzJSON | un
     for (const section of data[code] ?? []) {
       const old = known[code]?.find(({ id }) => sameText(id, section.id));
       if (!old || !isAnswered(old)) continue;
-      if (!isAnswered(section) && !isWaiting(old) && !isSameProduct(old, section)) continue;
+      if (!isAnswered(section) && !isUnanswered(old) && !isSameProduct(old, section)) continue;
       for (const name of answerFields) if (old.value[name]) section.value[name] = { ...old.value[name] };
     }
   }
@@ -46,9 +46,6 @@ export function keepAnswers(data: DekurzJSON | undefined, known: DekurzJSON | un
 
 const isAnswered = ({ value }: SectionEntry): boolean =>
   asNumber(value?.status?.value) !== 0 || Boolean(value?.barcode?.value);
-
-const isWaiting = ({ value }: SectionEntry): boolean =>
-  asNumber(value?.status?.value) === receptStatuses.zpError.val;
 
 const isSameProduct = (one: SectionEntry, other: SectionEntry): boolean =>
   ["id", "title"].every((name) => sameText(one.value?.[name]?.value, other.value?.[name]?.value));

@@ -130,6 +130,25 @@ it("says nothing again of what was read, and nothing of what still waits", async
   await expect.poll(read).toEqual(has("predpíšte v novom dekurze", "Novsin", "odošlú neskôr", "Cakin"));
 });
 
+it("says of what was sent without an answer that its correction is not sent", async () => {
+  await practice.startInsurers();
+  await practice.insurers.deeds.behave("vszp", { nonsense: "OK" });
+  const record = await close(vd("I10"), drug("Stratin"));
+  await practice.insurers.deeds.behave("vszp");
+  await expect.poll(read).toContainEqual(expect.stringContaining("Stratin"));
+  const { onDelete } = messages().at(-1)!.payload;
+  doctor.send(onDelete.code, onDelete.payload, doctor.user.ci);
+  await expect.poll(read).toEqual([]);
+  const reopened = await save({ ...record, state: 0, grantSave: 1 } as Hr, () => {});
+  await save({ ...reopened, state: 1 }, (data) => {
+    data["r"] = content(vd("I10"), drug("Novilin", "1-0-0", "0002"))["r"]?.map(({ value }) => ({
+      ...record.data["r"]![0]!,
+      value: { ...value, status: { value: "2" } },
+    })) as SectionEntry[];
+  });
+  await expect.poll(read).toEqual(has("znova sa neodošlú", "– Dubový Jozef 1955, Novilin"));
+});
+
 it("says nothing of new prescriptions to a doctor who registers none", async () => {
   await practice.startInsurers();
   const record = await close(vd("I10"), drug("Perinin"));

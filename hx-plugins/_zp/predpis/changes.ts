@@ -7,7 +7,12 @@ import type { Response } from "../../../server/hxplugins/response.ts";
 import type { PluginMessageData } from "../../../server/hxplugins/types.ts";
 import { hrStates } from "../../../shared/cs.ts";
 import { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
-import { barcodeOf, cancelledBarcodes, registeredCodes } from "../../../shared/registered-prescriptions.ts";
+import {
+  barcodeOf,
+  cancelledBarcodes,
+  isUnanswered,
+  registeredCodes,
+} from "../../../shared/registered-prescriptions.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { patientKeyOf } from "../codes.ts";
 import { identityKeyOf, postpone } from "../kept-requests.ts";
@@ -15,7 +20,7 @@ import { itemOf, type PrescriptionNotice, patientText } from "../notices.ts";
 import type { ZpWs } from "../zp-ws.ts";
 import { refOf } from "./outcomes.ts";
 import { buildPrescription, type PrescriptionContext } from "./prescription.ts";
-import { kindOf, REGISTRATION } from "./request.ts";
+import { kindOf, REGISTRATION, sectionIn } from "./request.ts";
 
 /** What is told here, and taken back when the change is undone. */
 const afterwards: PrescriptionNotice["outcome"][] = ["changed", "removed", "unsent", "unsentCancellation"];
@@ -104,9 +109,21 @@ export async function tellChanges(
   const patientKey = patientKeyOf(patient);
   if (!identity || !patientKey) return;
   const context: PrescriptionContext = { session, patient, identity, patientKey };
-  // It follows its correction, which may still be typed.
-  for (const section of sectionsOf(session, registeredCodes))
-    postpone(ws.recoveryFolder, REGISTRATION, refOf(context, section));
+  const identityKey = response.params.uiInfo?.ci ?? identityKeyOf(identity);
+  for (const section of sectionsOf(session, registeredCodes)) {
+    const prescription = refOf(context, section);
+    // It follows its correction, which may still be typed.
+    if (postpone(ws.recoveryFolder, REGISTRATION, prescription)) continue;
+    // Its first answer was lost, so it is never sent again, whatever stands there now.
+    const isLost = isUnanswered(section.data) && !barcodeOf(section.data);
+    const old = isLost && sectionIn({ ...session, data: previous.data }, prescription);
+    const isTold = ws.notices
+      .about(prescription.recordId)
+      .some((one) => isDeepStrictEqual(one.prescription, prescription));
+    if (!old || isTold || !isRewritten(context, old, section)) continue;
+    const texts = { item: itemOf(section), patient: patientText(patient) };
+    await ws.notices.tell({ prescription, identityKey, outcome: "uncertain", ...texts }, response);
+  }
 
   const told = ws.notices.about(String(session.id)).filter(({ outcome }) => afterwards.includes(outcome));
   const noticesOf = ({ prescription, barcode }: Found) =>
@@ -130,7 +147,6 @@ export async function tellChanges(
   if (isClosed && ws.isEnabled({ identity }, true))
     found.push(...findAdded(context, previous, (one) => noticesOf(one).length > 0));
 
-  const identityKey = response.params.uiInfo?.ci ?? identityKeyOf(identity);
   const changedNow = findRewritten(context, sectionsOf(previous, registeredCodes)).map((one) => one.barcode);
   const open = new Set(told);
   for (const one of found) {
