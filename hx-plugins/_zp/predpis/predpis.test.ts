@@ -281,8 +281,9 @@ it("registers once what the insurer took before a power cut, and asks before it 
     return [stored.state, answers(stored), messages.filter((text) => !text.startsWith("10 "))];
   };
   // Whoever cancels the visit of that prescription reads that it may be valid.
-  const opened = doctor.frames.find(({ type }) => type === "OPEN_CANCELLATIONS");
-  expect(opened?.payload.barcodes).toContain(second.fields["barcode"]?.value);
+  const open = () =>
+    doctor.frames.flatMap(({ type, payload }) => (type === "OPEN_CANCELLATIONS" ? payload.barcodes : []));
+  await expect.poll(open).toContain(second.fields["barcode"]?.value);
   const [{ barcode } = {}] = await registered(answered);
   expect(await closeAsBefore(answered)).toEqual([1, [[1, barcode]], []]);
   expect(await registered(answered)).toHaveLength(1);
