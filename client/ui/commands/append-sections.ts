@@ -100,7 +100,9 @@ export function appendObj(content: DekurzJSON, appointment: Appointment): Dekurz
       appointmentCals: () => selAppointmentCals(state),
     },
   });
-  const { type, cal, start, end, description, display, style } = appointment;
+  const { type, cal, start, end, description, display, style, ref } = appointment;
+  // An earlier try may have booked it in the calendar alone: by this id the server takes it for the same one.
+  if (ref?.objId) section.setProp("objId", ref.objId);
   const minutes = start && end ? Math.round((Date.parse(end) - Date.parse(start)) / 60_000) : undefined;
   const time = start && toDate(start);
   const values = { type, cal, time, duration: minutes, text: description, display, style };

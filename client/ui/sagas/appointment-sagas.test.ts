@@ -5,7 +5,8 @@ import { Workflows } from "../../../test/workflows.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { environment } from "../libs/environment.ts";
 import { type Appointment, selUnsavedAppointments } from "../reducers/appointments.ts";
-import { workSagaSaveAppointment } from "./appointment-sagas.ts";
+import { redAddUiMessage } from "../reducers/messages.ts";
+import { workSagaDeleteAppointment, workSagaSaveAppointment } from "./appointment-sagas.ts";
 
 environment.debug = false;
 const ui = new Workflows();
@@ -110,4 +111,32 @@ it("what was typed comes back to its form, and stands once when it is saved at a
   await save(stored, { start: "2026-03-02T13:00" });
   ui.server.writes = "normal";
   expect(unsaved().slice(2)).toEqual([{ data: { ...stored, description: "s mamou" }, before: stored }]);
+});
+
+it("the calendar gets what a record's section says last, also when the server was away, and nothing that was deleted", async () => {
+  const payloadOf = (objId: string, text: string) => {
+    const section = { obj: [{ props: { objId }, value: { text } }] };
+    return { data: { patientId: "p1", hrId: "r1", objId, section }, source: "session" };
+  };
+  const io = { dispatch: ui.dispatch as never, getState: () => Store.instance.getState() };
+  const run = (saga: unknown, payload: object) =>
+    runSaga(io, saga as never, ...([{ payload }] as never)).toPromise();
+  const writes = () => ui.server.writesTo("appointments/session");
+  const toldBefore = ui.sent(redAddUiMessage.type).length;
+  const told = () => ui.sent(redAddUiMessage.type).length - toldBefore;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    ui.server.writes = "cut";
+    const saves = ["a", "b"].map((text) => run(workSagaSaveAppointment, payloadOf("s1", text)));
+    saves.push(run(workSagaSaveAppointment, payloadOf("s2", "c")));
+    await ui.until(() => told() === 3);
+    await run(workSagaDeleteAppointment, payloadOf("s2", "c"));
+    ui.server.writes = "normal";
+    const earlier = writes().length;
+    await vi.advanceTimersByTimeAsync(10_000);
+    await Promise.all(saves);
+    expect(writes().slice(earlier).map(({ body }) => body)).toEqual([payloadOf("s1", "b").data]);
+  } finally {
+    vi.useRealTimers();
+  }
 });

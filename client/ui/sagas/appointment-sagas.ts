@@ -139,7 +139,7 @@ const inTurn = (worker: Worker): Worker =>
     return undefined;
   });
 
-/** Gives what has become of it; nothing when that failed. */
+/** Gives what has become of it; nothing when no answer came in time. */
 const saveInTurn = inTurn(function* save(payload: SaveAppointment) {
   const { data, before, source = "calendar" } = payload;
   const appointment = source === "calendar" ? yield* withStored(payload) : { ...data };
@@ -149,11 +149,35 @@ const saveInTurn = inTurn(function* save(payload: SaveAppointment) {
   if (error && before) yield* put(redReplaceAppointment(before));
   yield* call(handleErrorFromSaga, "watchSaveAppointment", error);
   if (!hasErr(answer)) yield* put(sagaFetchAppointments());
-  return error ? error === gone && "gone" : "saved";
+  if (!error) return "saved";
+  if (error === gone) return "gone";
+  return isUnanswered(yield* call(normalizeError, error)) ? undefined : "refused";
 });
+
+/** What the section of a record says last, by its `objId`, until the calendar has it. */
+const ofSections = new Map<unknown, SaveAppointment>();
+const objIdIn = (data: Appointment): unknown => (data as { objId?: unknown }).objId;
+const pauseOfSections = 10_000;
+
+/** The record keeps its section whatever happens, and the patient comes at that time: the calendar must follow. */
+function* saveOfSection(payload: SaveAppointment) {
+  const objId = objIdIn(payload.data);
+  ofSections.set(objId, payload);
+  while (ofSections.get(objId) === payload) {
+    if (yield* call(saveInTurn, payload)) {
+      if (ofSections.get(objId) === payload) ofSections.delete(objId);
+      return;
+    }
+    yield* delay(pauseOfSections);
+  }
+}
 
 export function* workSagaSaveAppointment({ payload }: { payload: SaveAppointment }) {
   const { data, before, isTyped } = payload;
+  if (payload.source === "session") {
+    yield* call(saveOfSection, payload);
+    return;
+  }
   // The calendar shows it where it was dropped, until the server says otherwise.
   if (before) yield* put(redReplaceAppointment(data));
   const outcome = yield* call(saveInTurn, payload);
@@ -167,6 +191,7 @@ export function* workSagaDeleteAppointment({
 }: {
   payload: SaveAppointment;
 }) {
+  if (source === "session") ofSections.delete(objIdIn(data));
   const answer = yield* call(hxDeleteAppointment, data, source);
   yield* call(handleErrorFromSaga, "watchDeleteAppointment", hasErr(answer) ? answer.err : undefined);
   if (!hasErr(answer)) yield* put(sagaFetchAppointments());

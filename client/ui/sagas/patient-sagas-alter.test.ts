@@ -105,7 +105,7 @@ it("books an appointment with a visit of its own, which it closes", async () => 
   const appoData = {
     type: "K",
     start: now,
-    ref: { patientId: "p1" },
+    ref: { patientId: "p1", objId: "o1" },
     end: new Date(Date.parse(now) + 600_000).toISOString(),
   };
   ui.dispatch(patient.sagaHrAppendObj({ appoData, source: "session", createHr: 2 }));
@@ -113,9 +113,9 @@ it("books an appointment with a visit of its own, which it closes", async () => 
   const [visit, booked] = stored();
   expect(visit?.state).toBe(0);
   expect(booked).toMatchObject({ type: "appointment", summary: "Kalendár - Kontrola" });
-  const objId = booked?.data?.["obj"]?.[0]?.props.objId;
+  expect(booked?.data?.["obj"]?.[0]?.props.objId).toBe("o1");
   const [booking] = ui.sent("SAGA_SAVE_APPOINTMENT");
-  expect(booking?.payload).toMatchObject({ data: { patientId: "p1", hrId: booked?.id, objId } });
+  expect(booking?.payload).toMatchObject({ data: { patientId: "p1", hrId: booked?.id, objId: "o1" } });
 
   ui.server.writes = "cut";
   ui.dispatch(patient.sagaHrAppendObj({ appoData, source: "session", createHr: 2 }));
