@@ -139,7 +139,11 @@ class Expansion {
       }
       result.push(section);
       const marker = markerAlone(section);
-      if (marker?.sign === ":" && hasCondition) ofOtherBranches.push(...inserted.splice(start));
+      if (marker?.sign === ":") {
+        if (hasCondition) ofOtherBranches.push(...inserted.splice(start));
+        // What stands before a branch that has no condition before it stays beside it.
+        else start = inserted.length;
+      }
       if (marker?.sign === "?") start = inserted.push(...ofOtherBranches.splice(0));
       if (marker?.sign === "?" || marker?.sign === ":") hasCondition = marker.expression !== "";
     }

@@ -296,6 +296,7 @@ it("inserts a template once, or once in each branch of a condition, of which one
   expect(await inBranches([a], [t("C")], [a])).toEqual(["t A,t C,t B", 1]);
   expect(await expanded(marker("? 1"), a, marker(":"), t("C"), marker("?"), a)).toEqual(["t A", 1]);
   expect(await expanded(marker("? 0"), marker(":"), a, marker(":"), a)).toEqual(["t A", 1]);
+  expect(await expanded(a, marker(": 0"), marker(":"), a)).toEqual(["t A", 1]);
 });
 
 it("writes the values of attributes as text, and has bound fields worked out by the editor", async () => {
