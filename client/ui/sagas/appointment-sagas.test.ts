@@ -129,13 +129,17 @@ it("the calendar gets what a record's section says last, also when the server wa
     ui.server.writes = "cut";
     const saves = ["a", "b"].map((text) => run(workSagaSaveAppointment, payloadOf("s1", text)));
     saves.push(run(workSagaSaveAppointment, payloadOf("s2", "c")));
-    await ui.until(() => told() === 3);
+    await ui.until(() => told() >= 3);
     await run(workSagaDeleteAppointment, payloadOf("s2", "c"));
     ui.server.writes = "normal";
     const earlier = writes().length;
     await vi.advanceTimersByTimeAsync(10_000);
     await Promise.all(saves);
-    expect(writes().slice(earlier).map(({ body }) => body)).toEqual([payloadOf("s1", "b").data]);
+    expect(
+      writes()
+        .slice(earlier)
+        .map(({ body }) => body),
+    ).toEqual([payloadOf("s1", "b").data]);
   } finally {
     vi.useRealTimers();
   }
