@@ -99,7 +99,8 @@ it("reads before he cancels a visit that its prescription is valid while the can
   const { id } = practice.patients.find(({ lastName }) => lastName === "Dubový")!;
   await insurers.stop();
   await doctor.open(id, "history");
-  await doctor.page.locator(".history-entry").getByText("Recept:").click({ button: "right" });
+  await doctor.settled();
+  await doctor.page.locator(".history-entry").getByText("Recept:").first().click({ button: "right" });
   await doctor.page.getByText("stornovať recept").click();
   await doctor.inEditor();
   await doctor.press("F6");

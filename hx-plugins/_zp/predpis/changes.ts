@@ -121,6 +121,9 @@ export async function tellChanges(
       .about(prescription.recordId)
       .some((one) => isDeepStrictEqual(one.prescription, prescription));
     if (!old || isTold || !isRewritten(context, old, section)) continue;
+    // A late answer may have come since this save.
+    const now = sectionIn(await ws.app.models.hr.findById(prescription.recordId), prescription);
+    if (!now || !isUnanswered(now.data)) continue;
     const texts = { item: itemOf(section), patient: patientText(patient) };
     await ws.notices.tell({ prescription, identityKey, outcome: "uncertain", ...texts }, response);
   }
