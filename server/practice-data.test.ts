@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import fs, { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { hr, vd } from "../test/builders.ts";
 import { type ClinicalApp, doctor, startClinicalApp } from "../test/clinical-app.ts";
 import { importPatients } from "./practice-data.ts";
@@ -79,5 +80,24 @@ it("passes over a file that can't be read, and begins only where there is nobody
   writeFileSync(join(folder, "0.json"), "{");
   expect(await importPatients(rest.app)).toBe(true);
   expect((await rest.models.patient.find()).map(({ code }) => code).sort()).toEqual(["1", "2", "3"]);
+  expect(existsSync(note)).toBe(false);
+});
+
+it("stops when the disk is full, and goes on at the next start", async () => {
+  const codes = async () => (await rest.models.patient.find()).map(({ code }) => code).sort();
+  await rest.models.patient.destroyAll();
+  const stats = fs.statfsSync(folder);
+  let writes = 0;
+  vi.spyOn(fs, "statfsSync").mockImplementation(() => {
+    writes += 1;
+    return (writes < 4 ? stats : { ...stats, bavail: 0 }) as never;
+  });
+  syncBuiltinESMExports();
+  await importPatients(rest.app);
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
+  expect(await codes()).not.toContain("3");
+  await importPatients(rest.app);
+  expect(await codes()).toEqual(["1", "2", "3"]);
   expect(existsSync(note)).toBe(false);
 });

@@ -4,6 +4,7 @@ import { dirname, join, resolve } from "node:path";
 import type { ServerApp } from "../lib/application.ts";
 import { expandHome } from "../lib/config-path.ts";
 import { queryView } from "../lib/db/client.ts";
+import { statusOf } from "../lib/db/store-error.ts";
 import { flushFolder, replaceFile } from "../lib/flush.ts";
 import { createLogger } from "../lib/logger.ts";
 import { type ImportModes, importPatient } from "../lib/patient-imports/import.ts";
@@ -36,6 +37,11 @@ export async function importPatients(app: ServerApp): Promise<boolean> {
     try {
       await importPatient(app, join(folder, name), done ? goingOn : anew);
     } catch (error) {
+      // The file is sound, and so are all that follow.
+      if (isFirst && statusOf(error) === 507) {
+        log.error({ err: error }, "the import stops at %s, and goes on at the next start", name);
+        return true;
+      }
       log.warn({ err: error }, `${name} is passed over`);
     }
     if (isFirst) note.add(name);
