@@ -111,11 +111,13 @@ export class TypeAhead {
     const { current } = TypeAhead;
     if (current?.isSought) {
       current.isSought = false;
+      current.place = place;
       return current;
     }
     const next = new TypeAhead();
     // One of the keys has opened the next patient: the others are meant for him.
     if (current?.isPressing || (place && current?.place === place)) next.keys.push(...current.keys);
+    next.place = place;
     current?.drop();
     TypeAhead.current = next;
     return next;

@@ -89,7 +89,15 @@ it("prints a visit by keyboard alone: it is written, printed, mended and printed
 it("keeps copies and printer profile, and prints with them from then on", async () => {
   await doctor.open(patientCalled("Breza"));
   await doctor.type("Platil").press("F1").type("b-pd.");
-  // The first form is still on its way: its figure would be the sum of the receipt.
+  // The first form is still on its way, for long on a busy workstation: its figure would be the sum of the receipt.
+  await doctor.page.evaluate(`import("/prints/print-configurator.ts").then(({ PrintConfigurator }) => {
+    const { loadValue } = PrintConfigurator.prototype;
+    PrintConfigurator.prototype.loadValue = async function () {
+      PrintConfigurator.prototype.loadValue = loadValue;
+      await new Promise((go) => setTimeout(go, 3000));
+      return this.loadValue();
+    };
+  })`);
   await find("prijm").press("Control+Shift+p").type("77");
   await doctor.page.locator(".editor-page .dekurz", { hasText: "77" }).waitFor();
   await doctor.press("Escape").inEditor();

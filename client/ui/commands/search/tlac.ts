@@ -38,11 +38,16 @@ const table = { print: actions };
 
 type Args = Parameters<ResultAction["callback"]>;
 
+/** A busy workstation takes seconds to read what was set last. */
+const longestOpening = 20_000;
+
 function openSettings([store, index, item]: Args, actionIds: readonly string[]): void {
   // The next key is meant for the form. Until that is there, the record would get it: as the sum of a receipt.
-  void TypeAhead.begin().release(() => true, true, focusInForm);
+  const typed = TypeAhead.begin(focusInForm);
+  setTimeout(() => typed.drop(), longestOpening);
   import("../../prints/index.ts")
     .then(({ executeWithSetup }) => executeWithSetup(table, store, index, item, actionIds))
+    .finally(() => typed.drop())
     .catch((error) => handleErrorFromApi("print", error));
 }
 
