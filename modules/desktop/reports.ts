@@ -46,7 +46,8 @@ async function giveWay(report: DesktopWindow): Promise<void> {
   const work = printing.get(report);
   // The page of a card notes where the text ended: the next one begins there.
   if (work) await work.then(() => Promise.race([report.closed, pause(1000)]));
-  if (isOpen(report)) await finishDialog(report);
+  // Where the system prints, a page that hangs must not keep the next one waiting.
+  if (isOpen(report) && !(await printer.isThere())) await finishDialog(report);
   if (isOpen(report)) await report.close();
   await report.closed;
 }
