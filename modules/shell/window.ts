@@ -109,7 +109,7 @@ export class DesktopWindow {
   private readonly ready = defer<void>();
   private readonly gone = defer<void>();
   private scriptId: string | undefined;
-  private hasBegun = false;
+  private begun: Promise<unknown> | undefined;
 
   constructor(
     name: string,
@@ -169,10 +169,10 @@ export class DesktopWindow {
     await this.load();
   }
 
-  /** No way back leads to the empty page. */
-  private begin(): void {
-    this.hasBegun = true;
-    this.ask("Page.resetNavigationHistory").catch(() => {});
+  /** No way back leads to the empty page. Who goes back before this has ended would stay there. */
+  private begin(): Promise<unknown> {
+    this.begun ??= this.ask("Page.resetNavigationHistory").catch(() => {});
+    return this.begun;
   }
 
   private async addScript(source: string): Promise<string> {
@@ -202,6 +202,7 @@ export class DesktopWindow {
   private async load(): Promise<void> {
     const { errorText } = await this.ask<{ errorText?: string }>("Page.navigate", { url: this.url });
     if (errorText) throw new Error(`${this.url}: ${errorText}`);
+    await this.begin();
   }
 
   /** Whether this address belongs to the window. A portal may move to its safe address, or to that with "www." */
@@ -255,7 +256,7 @@ export class DesktopWindow {
       };
       if (id !== this.targetId) return;
       if (unreachableUrl?.startsWith(this.origin)) for (const listener of this.failureListeners) listener();
-      if (!this.hasBegun && url !== emptyPage(this.name)) this.begin();
+      if (url !== emptyPage(this.name)) void this.begin();
     }
   }
 
