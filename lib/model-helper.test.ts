@@ -48,7 +48,7 @@ describe("stream of a model's documents", () => {
 
   it("fails when a page can't be read, instead of ending early", async () => {
     const allDocs = () => Promise.reject(new Error("read error"));
-    useDatabases(() => ({ allDocs, query: allDocs }) as unknown as Database);
+    useDatabases(() => ({ allDocs, query: allDocs, __opts: { name: "broken" } }) as unknown as Database);
     await expect(streamModels(beds, 5).toArray()).rejects.toThrow("read error");
   });
 });

@@ -90,7 +90,7 @@ it("gives the first wizard and the first question of a window the key that follo
   windows.push(doctor);
   const { page } = doctor;
   await page.evaluate('import("/commands/load-ahead.ts").then(({ loadAhead }) => loadAhead())');
-  await doctor.open(idOf("Breza"));
+  await doctor.open(idOf("Gaštan"));
   await doctor.press("Control+End").add("r", "perind").atOnce("Control+Space", "Alt+o");
   const dialog = page.getByRole("dialog", { name: "Dávkovanie" });
   await dialog.waitFor();
@@ -232,7 +232,6 @@ it("gives each of two people numbers of his own, also when both were offered the
   await question.waitFor({ state: "detached" });
   await two.press("Alt+p", "Control+a").type("6").press("Alt+n");
   await question.waitFor();
-  if (process.env["LOOK"]) await two.page.screenshot({ path: `${process.env["LOOK"]}/sequence.png` });
   await two.press("Tab", "Enter");
   await dialog(two).waitFor({ state: "detached" });
   await two.press("End", ...Array<string>(8).fill("Backspace"));
