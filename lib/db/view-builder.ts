@@ -38,7 +38,6 @@ export async function buildMissingViews(db: Database): Promise<void> {
   );
 }
 
-/** Each document is read once for all views; the library would read it again for every view, and more slowly. */
 async function buildViews(db: Database, views: StoredView[]): Promise<void> {
   const note = await readNote(db);
   if (views.length > 0) {
@@ -54,6 +53,7 @@ const BUILDING = "_local/views-being-built";
 const readNote = (db: Database): Promise<StoredDoc | undefined> => readIfThere(db, BUILDING);
 export const isBuildUnfinished = async (db: Database): Promise<boolean> => Boolean(await readNote(db));
 
+/** Each document is read once for all views; the library would read it again for every view, and more slowly. */
 async function fillIndexes(db: Database, views: StoredView[]): Promise<void> {
   await dropIndexes(db, views);
   // Views that are alike share an index.
