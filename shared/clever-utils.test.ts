@@ -8,6 +8,7 @@ import {
   firstLine,
   firstWords,
   fixCode,
+  fixPhoneNumber,
   fixRc,
   jeLekarKapitujuci,
   jeSpecialista,
@@ -121,11 +122,27 @@ it.each([
   ["00421 905 123 456", "+421905123456"],
   ["+421 0905 123 456", "+421905123456"],
   ["+420 777 000 111", "+420777000111"],
+  ["421 905 123 456", "+421905123456"],
+  ["420777000111", "+420777000111"],
   ["+1234567890123456789", "+12345678901234"],
   ["nemá", ""],
   ["", ""],
 ])("telephone %j is %j", (typed, number) => {
   expect(normalizePhoneNumber(typed)).toBe(number);
+});
+
+it.each([
+  ["0905/123 456", "+421905123456"],
+  ["(02) 5443-1122", "+421254431122"],
+  ["0043 1 234 567 89", "+43123456789"],
+  ["0905 111 222, 0911 333 444"],
+  ["0905111222 0911333444"],
+  ["0905111222/3"],
+  ["+43 1 2345678 0043 1 2345679"],
+  ["0905 111 222 (dcéra Eva)"],
+  ["543 112"],
+])("in the field for telephones %j becomes one number, or stays", (typed, number = typed) => {
+  expect(fixPhoneNumber(typed)).toBe(number);
 });
 
 it("tells doctors apart by the end of their code", () => {

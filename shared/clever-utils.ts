@@ -201,11 +201,20 @@ export function normalizePhoneNumber<T extends Text>(text: T): string | T {
   let number = text.replace(/[^\d+]/g, "");
   if (!/\d/.test(number)) return "";
   if (number.startsWith("00")) number = `+${number.slice(2)}`;
+  else if (/^42[01]\d{9}$/.test(number)) number = `+${number}`;
   else if (!number.startsWith("+")) number = `+421${number.replace(/^0/, "")}`;
   // "+421 0905 ..." keeps the national zero, which must not be dialled after a country code.
   const dialCode = Object.keys(dialCodes).find((code) => number.startsWith(`+${code}0`));
   if (dialCode) number = `+${dialCode}${number.slice(dialCode.length + 2)}`;
   return `+${number.replace(/\D/g, "")}`.slice(0, 15);
+}
+
+/** A text that is exactly one telephone number in E.164 form; several, or one with a remark, as they were typed. */
+export function fixPhoneNumber<T extends Text>(text: T): string | T {
+  if (!text || !/^\s*\+?[\d\s()/.-]+$/.test(text)) return text;
+  const number = normalizePhoneNumber(text);
+  // Slovak and Czech numbers have nine digits, so that two of them aren't taken for one.
+  return /^\+(42[01]\d{9}|(?!42[01])\d{7,13})$/.test(number) ? number : text;
 }
 
 /** The insurer named in a typed line ("Nováková Jana 25"), when it names exactly one. */

@@ -27,6 +27,14 @@ const stored = async (id = ""): Promise<Patient & Patient[]> => {
   const answer = await fetch(`${server.url}/api/patients/${id}`, { headers: { authorization: token } });
   return answer.json();
 };
+const change = async (id: string, data: object) => {
+  const { id: token } = await server.login("sestra");
+  await fetch(`${server.url}/api/patients/${id}`, {
+    method: "PATCH",
+    headers: { authorization: token, "content-type": "application/json" },
+    body: JSON.stringify(data),
+  });
+};
 const field = (label: string) => page.getByLabel(label, { exact: true });
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
@@ -48,6 +56,12 @@ const open = async ({ id }: Patient, changeMode = "demographics") => {
   );
   await isShown(id);
 };
+/** What waits for its turn goes to the server now. */
+const save = () =>
+  page.evaluate(() => {
+    const { Store, sagaStoreForceProcessing } = (globalThis as unknown as { ui: Ui }).ui;
+    Store.instance.dispatch(sagaStoreForceProcessing());
+  });
 
 beforeAll(async () => {
   port = await freePort();
@@ -79,6 +93,13 @@ describe("the patient's card", () => {
     const patient = patients[0] as Patient;
     await open(patient);
     await field("Meno").fill("žofia");
+    // Saved before the field is left.
+    await expect
+      .poll(async () => {
+        await save();
+        return (await stored(patient.id))["firstName"];
+      })
+      .toBe("žofia");
     await field("Telefón").fill("0905 123 456");
     await field("Dátum narodenia").fill("1.7.76");
     await press("Tab");
@@ -107,11 +128,6 @@ describe("the patient's card", () => {
     await field("Poznámka").fill("opravená karta");
     await code.fill("7602");
     await page.waitForTimeout(1000);
-    const save = () =>
-      page.evaluate(() => {
-        const { Store, sagaStoreForceProcessing } = (globalThis as unknown as { ui: Ui }).ui;
-        Store.instance.dispatch(sagaStoreForceProcessing());
-      });
     await save();
     await expect.poll(async () => (await stored(patient.id))["comment"]).toBe("opravená karta");
     expect(await stored(patient.id)).toMatchObject({ code: patient.code, birthDate: patient.birthDate });
@@ -131,25 +147,42 @@ describe("the patient's card", () => {
     await open(patient);
     await field("Dátum narodenia").selectText();
     await page.keyboard.type("1.3.");
-    const { id: token } = await server.login("sestra");
-    await fetch(`${server.url}/api/patients/${patient.id}`, {
-      method: "PATCH",
-      headers: { authorization: token, "content-type": "application/json" },
-      body: JSON.stringify({ telephone: "+421905765432" }),
-    });
+    await change(patient.id, { telephone: "+421905765432" });
     await expect.poll(() => field("Telefón").inputValue()).toBe("+421905765432");
     await page.keyboard.type("85");
     await press("Tab");
     expect(await field("Dátum narodenia").inputValue()).toBe("01.03.1985");
   });
 
-  it("is not written again by being looked at", async () => {
+  it("is not changed by visiting its fields", async () => {
     const patient = patients[2] as Patient;
+    const imported = {
+      code: "x12345-de",
+      firstName: "ján",
+      lastName: "van der Berg",
+      city: "nové Zámky",
+      country: "slovensko",
+      telephone: "0905 111 222",
+    };
+    await change(patient.id, imported);
     const before = await stored(patient.id);
+    const places = page.locator(".demographics :is(input, select, textarea)");
     await open(patient);
-    for (let place = 0; place < 18; place++) await press("Tab");
+    // He was called from a field that had been written into.
     await open(patients[1] as Patient);
-    expect((await stored(patient.id))["_rev"]).toBe(before["_rev"]);
+    await field("Telefón").fill("0905 123 45");
+    await open(patient);
+    await field("Identifikátor pacienta/IČP").focus();
+    for (let place = 0; place < 18; place++) await press("Tab");
+    for (let place = 0; place < 18; place++) await press("Shift+Tab");
+    for (const place of await places.all()) await place.click();
+    await press("Escape");
+    for (const name of Object.keys(imported)) {
+      await page.locator(`[name="${name}"]`).focus();
+      await press("End", "x", "Backspace");
+    }
+    await open(patients[1] as Patient);
+    expect(await stored(patient.id)).toEqual(before);
   });
 
   it("takes a town from the search, and offers it first the next time", async () => {
