@@ -16,6 +16,9 @@ const companyCode = (pzsId: string): string => pzsId.slice(0, 6);
 /** Without the number with which the sequence once began. */
 const definitionOf = (sequence = ""): string => buildSequenceDef(parseSequenceParts(sequence));
 
+/** Numbers that are not drawn from the sequence. */
+type GivenNumbers = ReadonlyMap<SequenceEntry, string>;
+
 const hasNumber = ({ _final, needsFa }: SequenceEntry): boolean => Boolean(_final && needsFa);
 
 /** By then the claims viewer has closed. */
@@ -25,39 +28,47 @@ const refuse = (number: string, by: string) =>
   );
 
 /**
- * The month's numbers when they begin with a typed one: refused when one of them is taken, and none at all once one has
- * been given away. The sequence goes on behind them, and behind those that others of the same kind have: a number that
- * fills a gap must not bring back the ones after it.
+ * The month's numbers when they begin with a typed one: refused when one of them is taken. The sequence goes on behind
+ * them, and behind those that others of the same kind have: a number that fills a gap must not bring back the ones after
+ * it. A document that is ahead of the sequence was numbered by hand, perhaps wrongly, and moves nothing.
+ *
+ * Once a number has been given away, what is typed comes too late: the other invoices get those that were meant for them,
+ * unless somebody else has them by now.
  */
 export async function numbersFrom(
-  first: number | undefined,
+  typed: number | undefined,
   { company, sequenceRegister: register }: MasterState,
   taken: TakenNumbers,
-): Promise<string[]> {
+  store: () => Promise<void>,
+): Promise<GivenNumbers> {
   const [main] = register.list;
-  if (first === undefined || !main || main.bezFaktury || register.list.some(hasNumber)) return [];
+  const isTakenUp = register.list.some(hasNumber);
+  if (!isTakenUp) register.start = typed ?? null;
+  const { start: first } = register;
+  if (first === null || !main || main.bezFaktury) return new Map();
   const { sequence } = company.app.models;
   const holder = companyCode(main.pzsId);
   const definition = definitionOf(main.sequence);
-  const { vars } = await sequence.enforceSequenceInstanceByDef(holder, definition, 0, true, true);
+  const { vars, n: last } = await sequence.enforceSequenceInstanceByDef(holder, definition, 0, true, true);
   const { pattern } = parseSequenceParts(definition);
   const write = (n: number, date: string) => sequenceResolvePattern(pattern, n, date, vars);
 
-  const numbers = register.list
-    .filter(({ needsFa }) => needsFa)
-    .map(({ d }, index) => write(first + index, d));
-  for (const number of numbers) {
+  const entries = register.list.filter(({ needsFa }) => needsFa);
+  const numbers = entries.map((entry, index) => [entry, write(first + index, entry.d)] as const);
+  if (isTakenUp) return new Map(numbers.filter(([, number]) => !taken.has(shownNumber(number))));
+  for (const [, number] of numbers) {
     const other = taken.get(shownNumber(number));
     if (other) throw refuse(shownNumber(number), other.by);
   }
-  const counters = [...taken.values()].map(({ number }) => {
+  const counters = [...taken.values()].map(({ number, isTyped }) => {
     const part = sequenceParseResult(pattern, number).parsed.vars.find(({ name }) => name === "@N");
     const n = Number(part?.newValue ?? -1);
-    return write(n, main.d) === number ? n : -1;
+    return write(n, main.d) === number && !(isTyped && n > last) ? n : -1;
   });
+  // A disk that is full leaves the sequence where it was.
+  await store();
   await sequence.resetSequence(holder, null, definition, Math.max(first + numbers.length - 1, ...counters));
-  register.start = first;
-  return numbers;
+  return new Map(numbers);
 }
 
 /**
@@ -67,7 +78,7 @@ export async function numbersFrom(
 export async function numberInvoices(
   { company, sequenceRegister }: MasterState,
   taken: TakenNumbers,
-  given: string[] = [],
+  given: GivenNumbers = new Map(),
   store?: () => Promise<void>,
 ): Promise<void> {
   const { doklad } = company.app.models;
@@ -75,7 +86,7 @@ export async function numberInvoices(
     if (entry._final) continue;
     const draw = () =>
       doklad.getNextSequence(entry.pzsId, definitionOf(entry.sequence), entry.d, true, !store);
-    entry.result = entry.needsFa ? (given.shift() ?? (await firstFree(taken, draw))) : "";
+    entry.result = entry.needsFa ? (given.get(entry) ?? (await firstFree(taken, draw))) : "";
     if (!store) continue;
     entry._final = true;
     await store();

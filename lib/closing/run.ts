@@ -105,11 +105,10 @@ async function run(
   if (close) {
     const taken = new Map([...(await numbersOfDocuments(company)), ...months]);
     await checkBuild(masterState, index, faOpts);
-    const given = await numbersFrom(options.setSequence, masterState, taken);
+    const store = () => index.writeSequenceIndex(monthId, masterState.sequenceRegister);
+    const given = await numbersFrom(options.setSequence, masterState, taken, store);
     if (isNew) await noteClosing(masterState);
-    await numberInvoices(masterState, taken, given, () =>
-      index.writeSequenceIndex(monthId, masterState.sequenceRegister),
-    );
+    await numberInvoices(masterState, taken, given, store);
   } else await numberInvoices(masterState, months);
   const copy = await renderCopy(masterState, index);
   if (serveBundle) return serve(company.app, copy, masterState.bundleName, req);

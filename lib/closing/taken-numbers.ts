@@ -12,7 +12,15 @@ import type { Company } from "./types.ts";
 export const shownNumber = (number: string): string => number.replace(/[-/]/g, "");
 
 /** What has an invoice number, by the number as it is shown. */
-export type TakenNumbers = Map<string, { number: string; by: string }>;
+export type TakenNumbers = Map<
+  string,
+  {
+    number: string;
+    by: string;
+    /** In a document, where people write numbers themselves. */
+    isTyped?: true;
+  }
+>;
 
 const RECORDS = 200;
 /** The sequence of invoices. */
@@ -37,7 +45,11 @@ export async function numbersOfDocuments({ app, owns }: Company): Promise<TakenN
       const number = htmlToText(document.getValueFromField("cs")).trim();
       const sequence = document.getPropertyFromField("name", "cs") ?? INVOICES;
       if (number && sequence === INVOICES)
-        taken.set(shownNumber(number), { number, by: `účtovný doklad z ${formatDay(data.time ?? "")}` });
+        taken.set(shownNumber(number), {
+          number,
+          by: `účtovný doklad z ${formatDay(data.time ?? "")}`,
+          isTyped: true,
+        });
     }
   }
   return taken;

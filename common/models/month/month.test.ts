@@ -5,8 +5,9 @@ import { BlobReader, TextWriter, ZipReader } from "@zip.js/zip.js";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { MonthContextBase } from "../../../lib/closing/contexts/base.ts";
 import { preparePrintDataForDoklad } from "../../../lib/closing/jobs.ts";
+import { UzavierkyIndex } from "../../../lib/closing/month-index.ts";
 import { contextHandlers } from "../../../lib/closing/plan.ts";
-import type { FileMap } from "../../../lib/closing/types.ts";
+import type { FileMap, SequenceRegister } from "../../../lib/closing/types.ts";
 import type { ConfigEntry, PzsConfig } from "../../../lib/practice/types.ts";
 import { PriceBuilder } from "../../../shared/price-builder.ts";
 import { hr, section } from "../../../test/builders.ts";
@@ -214,6 +215,35 @@ it("a close that failed while numbering goes on where it was, and gives no numbe
   // What is typed comes too late.
   const typed = { config: { faOpts: { ...asked.config.faOpts, setSequence: 1 } } };
   expect(numbersIn(await close(typed))).toEqual(["", "2026000", "2026003"]);
+});
+
+it("a typed number holds for the whole month, also when the disk fails behind its first invoice", async () => {
+  const typed = (setSequence: number, refDate = "2026/03") =>
+    close({ refDate, config: { faOpts: { datumOdoslania: "05.04.2026", setSequence } } });
+  // Somebody has mistyped the number of a document.
+  const { data } = hr(section("doklad", { cs: ["2026-900", { propName: "fa0" }] }));
+  const document = { type: "accounting-document", time: "2026-03-07T09:00:00.000Z", state: 0, ownerId: lipa };
+  await rest.models.hr.create({ ...document, patientId: "p", data });
+  expect(numbersIn(await typed(4))).toEqual(["", "2026004", "2026005"]);
+
+  const write = UzavierkyIndex.prototype.writeSequenceIndex;
+  const disk = vi.spyOn(UzavierkyIndex.prototype, "writeSequenceIndex");
+  const isNumbered = ({ list }: SequenceRegister) => list.filter(({ result }) => result).length;
+  const failFrom = (count: number) =>
+    disk.mockImplementation(async function (this: UzavierkyIndex, month, register) {
+      if (register.start !== null && isNumbered(register) >= count) throw new Error("disk full");
+      await write.call(this, month, register);
+    });
+  failFrom(0);
+  expect(await refused(typed(60, "2026/04"))).toEqual([500, "disk full"]);
+  expect((await simulate({ refDate: "2026/04" })).body._nextSequence).toBe("2026-006");
+  failFrom(2);
+  expect(await refused(typed(60, "2026/04"))).toEqual([500, "disk full"]);
+  disk.mockRestore();
+  // Meanwhile another month goes on, and what is typed now comes too late.
+  expect(numbersIn(await close({ refDate: "2026/05" }))).toEqual(["", "2026062", "2026063"]);
+  expect(numbersIn(await typed(80, "2026/04"))).toEqual(["", "2026060", "2026061"]);
+  expect(numbersIn(await close({ refDate: "2026/06" }))).toEqual(["", "2026064", "2026065"]);
 });
 
 it("a typed number gives no invoice the number of another one", async () => {
