@@ -1,4 +1,5 @@
 /** The laboratories' portals, which the desktop opens and fills in. */
+import { billto2ZP } from "../../../shared/clever-utils.ts";
 import { HrHelper } from "../../../shared/hr-helper.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
 import { domainOf, installation } from "../../../shared/installation.ts";
@@ -71,7 +72,8 @@ function fillRequest(portal: Portal, { p, s }: PrintData): void {
       ulica: p?.address,
       mesto: p?.city,
       psc: p?.postcode,
-      zp: s?.billTo,
+      // AlphaLAB would wait for an insurer that is not in its list.
+      zp: billto2ZP(s?.billTo) || undefined,
       dgs: diagnoses.map((diagnosis) => diagnosis.getIdFromField("id", "id")),
     },
   });

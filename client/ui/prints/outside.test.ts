@@ -35,7 +35,7 @@ it("a laboratory gets the request with its diagnoses, in plain text", () => {
     text: `Chyba diagnoza pre žiadanku alphalab.example`,
   });
   run(title, { u, p, s: hr(section("z-lab", { code: "A&amp;B" }), vd("I10"), vd("E11")) });
-  run(title, { u, p, s: hr(section("z-lab", { code: "" }), vd("I10")) });
+  run(title, { u, p, s: { ...hr(section("z-lab", { code: "" }), vd("I10")), billTo: "0" } });
   const [[channel, first], [, second]] = send.mock.calls as [[string, object], [string, object]];
   expect([channel, first]).toMatchObject([
     "ui-alphalab-fill",
@@ -53,7 +53,7 @@ it("a laboratory gets the request with its diagnoses, in plain text", () => {
       },
     },
   ]);
-  expect(second).toMatchObject({ templateId: 4 });
+  expect(second).toMatchObject({ templateId: 4, data: { zp: undefined } });
 });
 
 it("a portal shows what there is of the patient", () => {
