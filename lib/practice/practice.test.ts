@@ -85,6 +85,16 @@ describe("practices and identities", () => {
     });
   });
 
+  it("copies that people keep beside their files change nothing", () => {
+    const old = { accounts: { byvala: ["sestra"] }, config: { vszp: { username: "old" } } };
+    const files = { P1: { name: "Lipa" }, "P1-A20": { config: { vszp: { username: "new" } } } };
+    const alone = readPzsFiles(writePractice(files), defaultsFolder);
+    const copies = ["P1 - Copy", "Copy of P1", "P1-old", "P1-A20-old", "P1-A20 (copy)", "P1-A20 - kópia"];
+    const practice = writePractice(Object.fromEntries(copies.map((name) => [name, old])));
+    expect(readPzsFiles(practice, defaultsFolder)).toEqual(alone);
+    expect(alone.entries["A20@P1"]?.config?.["vszp"]).toEqual({ username: "new" });
+  });
+
   it("a doctor's changes of a price list go with the list of the practice", () => {
     const own = { 24: { params: "a=1" }, 25: { params: "a=2" }, 27: { src: "own" } };
     const practice = writePractice({

@@ -48,13 +48,26 @@ function readEntry(path: string): Entry {
   }
 }
 
-/** The files by base name, in the order of the names. */
-function readEntries(folder: string): [string, Entry][] {
+const isCode = (text: string): boolean => /^[a-z0-9]*\d[a-z0-9]*$/i.test(text);
+
+/**
+ * The files that count, by "<practice>" or "<practice>-<doctor>". People keep copies beside them: of an identity's files
+ * the last one counts, which is the one that bears the codes alone.
+ */
+export function pzsFiles(folder: string): Map<string, string> {
   const names = readdirSync(folder, { withFileTypes: true })
     .filter((file) => file.isFile() && file.name.endsWith(".json") && !file.name.startsWith("_"))
-    .map((file) => file.name.slice(0, -".json".length))
+    .map((file) => file.name)
     .sort();
-  return names.map((name) => [name, readEntry(join(folder, `${name}.json`))]);
+  const files = new Map<string, string>();
+  for (const name of names) {
+    const codes = name.slice(0, -".json".length).split("-").slice(0, 2);
+    const key = codes.join("-");
+    const unread = codes.every(isCode) ? files.get(key) : join(folder, name);
+    if (unread) log.warn("%s is not read: it is no file of a practice or doctor, or a copy", unread);
+    if (unread !== join(folder, name)) files.set(key, join(folder, name));
+  }
+  return files;
 }
 
 /** Reads the practices and the identities that work in them. */
@@ -67,7 +80,7 @@ export function readPzsFiles(
     readEntry(join(existsSync(join(chosen, name)) ? chosen : defaultsFolder, name));
   const practiceDefaults = defaults("_.json");
   const identityDefaults = defaults("__.json");
-  const files = readEntries(chosen);
+  const files = [...pzsFiles(chosen)].map(([name, path]): [string, Entry] => [name, readEntry(path)]);
   const entries: { [key: string]: ConfigEntry } = {};
   const accountMap: PzsAccount = {};
 

@@ -1,11 +1,11 @@
 import { existsSync } from "node:fs";
-import { copyFile, readdir, readFile, stat } from "node:fs/promises";
+import { copyFile, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import JSON5 from "json5";
 import type { ServerApp } from "../../../../lib/application.ts";
 import { replaceFile } from "../../../../lib/flush.ts";
 import { OneAfterAnother } from "../../../../lib/one-after-another.ts";
-import { readPzsFiles } from "../../../../lib/practice/pzs-data.ts";
+import { pzsFiles, readPzsFiles } from "../../../../lib/practice/pzs-data.ts";
 import type { ConfigEntry } from "../../../../lib/practice/types.ts";
 import { makeHxError } from "../../../../lib/utils.ts";
 import type { SettingsSection } from "./content.ts";
@@ -21,14 +21,10 @@ const practiceOf = (key: string): string => key.split("@").at(-1) ?? "";
 const follows = (reader: string, key: string): boolean =>
   reader === key || (!key.includes("@") && practiceOf(reader).startsWith(key));
 
-/** A file's name may go on behind the two codes; the last one of an identity counts. */
-async function fileOf(folder: string, key: string): Promise<string> {
-  const [doctor, pzs] = key.includes("@") ? key.split("@") : [undefined, key];
-  if (!doctor) return join(folder, `${pzs}.json`);
-  const names = (await readdir(folder)).filter((name) => name.endsWith(".json") && !name.startsWith("_"));
-  const base = names.map((name) => name.slice(0, -".json".length)).sort();
-  const used = base.findLast((name) => name === `${pzs}-${doctor}` || name.startsWith(`${pzs}-${doctor}-`));
-  return join(folder, `${used ?? `${pzs}-${doctor}`}.json`);
+/** Where the settings of `key` stand, or will stand. */
+function fileOf(folder: string, key: string): string {
+  const name = key.split("@").reverse().join("-");
+  return pzsFiles(folder).get(name) ?? join(folder, `${name}.json`);
 }
 
 const modeOf = (path: string): Promise<number> =>
@@ -64,7 +60,7 @@ export function saveSettings(app: ServerApp, key: string, sections: SettingsSect
     if (!Object.hasOwn(inForce, key) || !existsSync(folder)) throw makeHxError(`unknown pzsId: ${key}`);
     // Also finds a broken file before anything is written.
     const { [key]: before, [practiceOf(key)]: practice } = readPzsFiles(folder, defaultsFolder).entries;
-    const path = await fileOf(folder, key);
+    const path = fileOf(folder, key);
     const file = existsSync(path) ? (JSON5.parse(await readFile(path, "utf8")) as Partial<ConfigEntry>) : {};
     const config = file.config ?? (await inheritedConfig(folder, key, before));
     const priceLists = config?.cenniky ?? practice?.config?.cenniky;

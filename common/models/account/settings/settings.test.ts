@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import JSON5 from "json5";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
@@ -282,6 +282,15 @@ describe("identities", () => {
         prescrObmedzenia: ["INT", "NEU"],
       },
     });
+  });
+
+  it("change in the file that counts, not in a copy beside it", async () => {
+    const copy = join(folder, `${pzs}-A11111020-old.json`);
+    await writeFile(copy, JSON.stringify({ name: "Kedysi" }));
+    await save([{ code: `g-${doctor}` }, { code: doctor, fields: [text("name", "MUDr. Nová")] }]);
+    expect(await file(`${pzs}-A11111020`)).toMatchObject({ name: "MUDr. Nová" });
+    expect(await file(`${pzs}-A11111020-old`)).toEqual({ name: "Kedysi" });
+    await rm(copy);
   });
 
   it("write nothing down that they inherit, and nothing where the user is no administrator", async () => {
