@@ -49,6 +49,7 @@ import { redSearchSaveUi } from "../reducers/search.ts";
 import { redStackAddPatient, type StackPatient } from "../reducers/stack.ts";
 import { hasErr, valuesToApi } from "../sagas/apis/api-helpers.ts";
 import { hxFetchDoc } from "../sagas/apis/hx-patient.ts";
+import templates from "../sagas/apis/templates.ts";
 import { type CalendarView, getCalendarView } from "./calendar-view.ts";
 import { askForPatient, flushEditors } from "./ui-helpers.ts";
 
@@ -243,7 +244,6 @@ export const createCbUpdateRecommendation = (newData: object, originalData: obje
 export const createCbAppendVzorToDekurz = (id: string, _title?: string, vars: object = {}) => {
   const patientId = selCurrentPatientId(state());
   return async (): Promise<void> => {
-    const { default: templates } = await import("../sagas/apis/templates.ts");
     const template = await templates.getById(id);
     // It is not meant for whoever was opened meanwhile.
     if (selCurrentPatientId(state()) !== currentPatientKey(patientId)) return;

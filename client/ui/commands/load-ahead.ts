@@ -27,7 +27,6 @@ const parts: readonly (() => Promise<unknown>)[] = [
   () => import("../resources/hotkeys/hotkey-help-dialog.vue"),
   () => import("../prints/index.ts"),
   () => import("../prints/run/print-content.ts"),
-  () => import("../sagas/apis/templates.ts"),
   () => import("../sagas/apis/masks.ts"),
 ];
 

@@ -20,7 +20,8 @@ import type { UiMessage } from "../reducers/messages.ts";
 import { selCurrentPatient } from "../reducers/patient.ts";
 import { sagaSearchEmit } from "../reducers/search.ts";
 import { valuesToApi } from "../sagas/apis/api-helpers.ts";
-import type { newSection } from "./append-sections.ts";
+import templates from "../sagas/apis/templates.ts";
+import { newSection } from "./append-sections.ts";
 import { bundlePathKey, processBundle } from "./closing-bundle.ts";
 import { isStillOpen } from "./open-record.ts";
 import { askForPatient, qzDispatchUiMessage } from "./ui-helpers.ts";
@@ -78,7 +79,6 @@ const reportFunctions: MainWindow = {
     if (files.length) dispatch(sagaSaveFiles({ files, ...(finalMessage ? { finalMessage } : {}) }));
   },
   qzGetTemplates: async (tags) => {
-    const { default: templates } = await import("../sagas/apis/templates.ts");
     const rows = await templates.findAll(false, true, tags);
     return rows.map(({ id, doc }) => ({ id, doc: { ...doc } }));
   },
@@ -92,7 +92,6 @@ const functions = {
     values: Parameters<typeof newSection>[1],
     record?: OpenRecord,
   ) => {
-    const { newSection } = await import("./append-sections.ts");
     const section = newSection(code, values);
     if (!section || (record && !isStillOpen(record))) return false;
     return getSessionView()?.append(section) ?? false;

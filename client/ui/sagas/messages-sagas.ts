@@ -17,6 +17,17 @@ import {
 } from "../reducers/messages.ts";
 import { guarded, takeEvery } from "./saga-helpers.ts";
 
+interface Opening {
+  openMessage(message: UiMessage): Promise<void>;
+  executeMessageAction(action: MessageAction, message: UiMessage): Promise<void>;
+}
+let opening: Opening | undefined;
+
+/** The part of the page that opens messages says so itself: workflows may not import it. */
+export const provideOpening = (own: Opening): void => {
+  opening = own;
+};
+
 /** Messages that go by themselves, by id. */
 const removals = new Map<string, Task>();
 
@@ -40,13 +51,9 @@ function* workMessage({ payload: message }: { payload: UiMessage }) {
   if (message.text === true) return;
   // Whoever is typing would answer with the next letters of his sentence.
   if (message.autoOpen || message.dialog || message.modal) yield* call(typingPause, 330);
-  // Not by way of the list, which not every page shows.
-  const { executeMessageAction, openMessage } = yield* call(
-    () => import("../resources/navigation/components/message-actions.ts"),
-  );
   // What was asked about a patient must not stand over the next one's record.
   if (message.autoOpen && isAboutOpenPatient(message, (yield* select()) as RootState))
-    void openMessage(message);
+    void opening?.openMessage(message);
   if (message.dialog) {
     const dialog = typeof message.dialog === "object" ? message.dialog : {};
     const { default: component } = yield* call(
@@ -59,7 +66,7 @@ function* workMessage({ payload: message }: { payload: UiMessage }) {
       download: message.download ?? null,
       grid: message.grid,
     });
-    if (output) void executeMessageAction(output, message);
+    if (output) void opening?.executeMessageAction(output, message);
   }
   if (message.modal) yield* call(uiPrompt, cleanHtml(message.text ?? ""));
 }

@@ -19,7 +19,7 @@ import { endCharacter, sagaSearchEmit } from "../reducers/search.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import type { ExportModel } from "./apis/exchange-bundle.ts";
 import { hxExportPatient, hxImportPatient } from "./apis/hx-patient.ts";
-import type { TemplateRecord } from "./apis/templates.ts";
+import templates, { type TemplateRecord } from "./apis/templates.ts";
 import { workPushModelsToHx, workSagaSwitchCurrentPatient } from "./patient-switching.ts";
 import { handleErrorFromSaga, logSaga, type Worker, workPushEditorsToModel } from "./saga-helpers.ts";
 
@@ -102,7 +102,6 @@ const withoutOwnFields = (template: object): TemplateRecord =>
 
 export function* workSagaImportVzor({ dataJSON }: PayloadOf<typeof sagaImportVzor>) {
   yield* call(withSign, function* work() {
-    const { default: templates } = yield* call(() => import("./apis/templates.ts"));
     const answers = yield* call([templates, templates.importVzory], dataJSON.map(withoutOwnFields));
     if (answers.includes(undefined)) throw createError("Niektoré vzory sa nepodarilo uložiť.");
     yield* put(sagaSearchEmit({ query: `@vzor${endCharacter}`, isOpen: true }));

@@ -202,6 +202,13 @@ interface EventChip {
   }[];
 }
 
+let chipsOf: (events: PatientEvent[]) => readonly EventChip[] = () => [];
+
+/** The summary, which makes the chips, says so itself: workflows may not import it. */
+export const provideEventChips = (make: typeof chipsOf): void => {
+  chipsOf = make;
+};
+
 /** Laboratory results come in one message, everything else in one of its own. */
 function messagesOf({ tag, items }: EventChip): UiMessage[] {
   if (tag !== "event:b-lv") {
@@ -239,14 +246,14 @@ const eventsFrom = (now: RootState, priority: number): PatientEvent[] =>
   );
 
 export function* workSagaPatientSummaryMessages() {
-  const { cChipTransforms } = yield* call(() => import("../resources/summary/builder.ts"));
   const now = yield* state();
   const { errors } = selCurrentPatientSummaryStatus(now);
-  const chips = cChipTransforms["events"]?.(eventsFrom(now, MESSAGE), "events") ?? [];
-  const messages = chips.flatMap(messagesOf).map((message, index) => ({
-    ...message,
-    id: `${summaryProcess}${index}`,
-  }));
+  const messages = chipsOf(eventsFrom(now, MESSAGE))
+    .flatMap(messagesOf)
+    .map((message, index) => ({
+      ...message,
+      id: `${summaryProcess}${index}`,
+    }));
   if (errors.length) messages.push(messageOfFaults(errors) as (typeof messages)[number]);
   // Those that stay keep their place in the list.
   for (const message of messages) yield* put(redAddUiMessage({ ...message, processId: summaryProcess }));

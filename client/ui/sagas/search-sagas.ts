@@ -30,15 +30,17 @@ import {
   selSearchResults,
   selSearchState,
 } from "../reducers/search.ts";
+import hrs from "./apis/hrs.ts";
 import { inspectPatients } from "./apis/hx-patient.ts";
 import { searchOnHxMulti, searchOnSpecial } from "./apis/hx-search.ts";
+import templates from "./apis/templates.ts";
 import { debounceWorkerLeading, logSaga, takeEvery, type UiAction } from "./saga-helpers.ts";
 import { buildEngineQueries, type LocalSources } from "./search-engines.ts";
 
 /** Loaded when they are first searched. */
 const localSources: LocalSources = {
-  zz: async (query) => (await import("./apis/hrs.ts")).default.search(query),
-  vzor: async (query) => (await import("./apis/templates.ts")).default.search(query),
+  zz: async (query) => hrs.search(query),
+  vzor: async (query) => templates.search(query),
   maska: async (query) => (await import("./apis/masks.ts")).default.search(query),
   tlac: async (query) => (await import("../prints/index.ts")).default.search(query),
 };

@@ -5,6 +5,7 @@ import { publish, TEMPLATE_DELETED } from "../../libs/events.ts";
 import { prompt } from "../../libs/prompt.ts";
 import { sagaCreateVzor, sagaExportVzor } from "../../reducers/patient.ts";
 import type { SearchItem } from "../../reducers/search.ts";
+import templates from "../../sagas/apis/templates.ts";
 import { createCbNavigateTo } from "../callbacks.ts";
 import { fromResult, idOf, textOf } from "./common.ts";
 import type { SearchKind } from "./kind.ts";
@@ -13,14 +14,12 @@ async function deleteTemplates(items: readonly SearchItem[]): Promise<void> {
   const names = items.map(({ displayName }) => escapeHtml(displayName)).join("<br>");
   const { wasCancelled } = await prompt({ header: "Zmazať vzory", body: names, focusCancel: true });
   if (wasCancelled) return;
-  const { default: templates } = await import("../../sagas/apis/templates.ts");
   for (const item of items) await templates.remove(idOf(item));
   for (const item of items) publish(TEMPLATE_DELETED, idOf(item));
 }
 
 /** Results hold only some of a template's fields. */
 export async function exportTemplates(items: readonly SearchItem[]): Promise<void> {
-  const { default: templates } = await import("../../sagas/apis/templates.ts");
   const { rows } = await templates.getByIds(items.map(idOf));
   const data = rows.map(({ doc: { _id, _rev, ...template } }) => template);
   if (data.length > 0) Store.instance.dispatch(sagaExportVzor({ data }));

@@ -17,6 +17,7 @@ import {
 } from "../../../reducers/messages.ts";
 import { patientModes } from "../../../reducers/patient.ts";
 import { sagaSearchEmit } from "../../../reducers/search.ts";
+import { provideOpening } from "../../../sagas/messages-sagas.ts";
 import { actionDropdown } from "../../components/action-dropdown.ts";
 
 /** In the desktop, in the system's own browser. */
@@ -97,3 +98,5 @@ export async function executeMessageAction(action: MessageAction, message: UiMes
   }
   send(action);
 }
+
+provideOpening({ openMessage, executeMessageAction });
