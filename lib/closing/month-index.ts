@@ -4,6 +4,7 @@ import type { PostProcScript } from "../../shared/types/closing-bundle.ts";
 import type { ListedMonth, SequenceRegister } from "../../shared/types/months.ts";
 import { replaceFile } from "../flush.ts";
 import { createLogger } from "../logger.ts";
+import { ClosedMonths } from "./closed-months.ts";
 import { type Fact, FactStore } from "./facts.ts";
 import { KnownPatients } from "./patients.ts";
 import type { BuildOptions } from "./request.ts";
@@ -117,6 +118,7 @@ export class UzavierkyIndex {
       facts: new FactStore(),
       filesIndex: [],
       patients: new KnownPatients(this.company),
+      closed: new ClosedMonths(this),
       dropped: [],
     };
   }

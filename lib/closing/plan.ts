@@ -9,18 +9,18 @@ import { DavkaTd } from "./contexts/dispensarisation.ts";
 import { DavkaVV } from "./contexts/performances.ts";
 import { DavkaSocPoistovna } from "./contexts/social-insurance.ts";
 import { DavkaStats } from "./contexts/stats.ts";
-import type { ClosingOptions, MasterState, Month } from "./types.ts";
+import type { ClosingOptions, Company, MasterState, Month } from "./types.ts";
 
 interface ContextHandler {
   Context: new (...args: ConstructorParameters<typeof MonthContextBase>) => MonthContextBase;
   /** What it needs built before. */
-  dependsOn?(config: ConfigHelper): string[];
+  dependsOn?(company: Company): string[];
 }
 
-const mainDependsOn = (config: ConfigHelper): string[] => [
-  ...(config.faNeedsKap() ? ["kap"] : []),
-  ...(config.hasStandardLekar() ? ["soc-poist"] : []),
-  ...(config.hasSpecialistaLekar() ? ["799a"] : []),
+const mainDependsOn = ({ configHelper, ico }: Company): string[] => [
+  ...(configHelper.faNeedsKap() ? ["kap"] : []),
+  ...(configHelper.faNeedsSocPoist(ico) ? ["soc-poist"] : []),
+  ...(configHelper.hasSpecialistaLekar() ? ["799a"] : []),
 ];
 
 export const contextHandlers: { [contextId: string]: ContextHandler } = {
@@ -53,12 +53,12 @@ export async function buildContext(
 ): Promise<MonthContextBase> {
   const handler = contextHandlers[contextId];
   if (!handler) throw new Error(`unknown monthCtx '${contextId}'`);
-  const { app, configHelper } = masterState.company;
-  const { month } = app.models;
+  const { company } = masterState;
+  const { month } = company.app.models;
   const began = Date.now();
   const document = await ensureMonth(month, masterState.monthId, contextId);
   const collected = new Map<string, MonthContextBase>();
-  for (const id of handler.dependsOn?.(configHelper) ?? [])
+  for (const id of handler.dependsOn?.(company) ?? [])
     collected.set(id, await buildContext(id, masterState, options));
 
   const context = new handler.Context(contextId, masterState, options, collected);

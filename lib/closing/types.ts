@@ -6,6 +6,7 @@ import type { Capitation, DiagnosisEntry, Infos, LogEntry, PatientItem } from ".
 import type { ConfigHelper } from "../practice/config-helper.ts";
 import type { PzsConfig } from "../practice/types.ts";
 import type { Instance } from "../rest/index.ts";
+import type { ClosedMonths } from "./closed-months.ts";
 import type { FactIndex, FactStore } from "./facts.ts";
 import type { KnownPatients } from "./patients.ts";
 
@@ -73,6 +74,7 @@ export interface MasterState {
   facts: FactStore;
   filesIndex: FileIndexEntry[];
   patients: KnownPatients;
+  closed: ClosedMonths;
   /** What could not be read and is missing in the batches: the month can be looked at, but not closed. */
   dropped: string[];
 }
@@ -182,8 +184,8 @@ export interface BatchRun {
 export interface BulkBuilder {
   contextId: string;
   title: string;
-  /** A finding that belongs to no row; it is among the `globalErrors`. */
-  addError(error: unknown, sessionId?: string, comment?: string): void;
+  /** A finding that belongs to no row; it is among the `globalErrors`. 0 is a tip. */
+  addError(error: unknown, sessionId?: string, comment?: string, severity?: 0): void;
   /** Comes after the last record: identity lines, the fact of each file, the order of the rows. */
   finito(): Promise<void>;
   toMonthSummary(): DavkaSummaryEntry[];

@@ -98,6 +98,11 @@ export class ConfigHelper {
     return !this.faNeedsKap();
   }
 
+  /** General doctors bill the social insurance for sick leaves; others do when the settings name it as a payer. */
+  faNeedsSocPoist(ico: string | number | undefined): boolean {
+    return this.hasStandardLekar() || Boolean(this.getPzsConfigByIco(ico)?.config?.zp?.["soc"]);
+  }
+
   /** The doctor's name, or in short the surname with the ends of both codes: "Vzor [020@001]". */
   getLekarNameFromCode(identityKey: string | undefined, short = false): string | undefined {
     const name = this.#entry(identityKey || undefined)?.name;

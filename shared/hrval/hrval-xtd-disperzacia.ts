@@ -4,6 +4,9 @@ import { getTdDispState } from "../td-disp-state.ts";
 import { codeOf, sectionsOf } from "./sections.ts";
 import { failWithAll, type Validator } from "./validator.ts";
 
+export const xtdWithoutReason =
+  'XTD: pre úspešné vytvorenie dispenzarizačnej dávky musíte uviesť "dôvod vyradenia".';
+
 export const validateXTDDisperzacia: Validator = async (_patient, hr, hrHelper, _options, patientInfo) => {
   const tdLog = patientInfo?.tdLog ?? [];
   if (tdLog.length === 0) return;
@@ -16,9 +19,5 @@ export const validateXTDDisperzacia: Validator = async (_patient, hr, hrHelper, 
   const withoutReason = sectionsOf(hrHelper, "xtd").filter(
     (xtd) => codeOf(xtd) && isFollowed(codeOf(xtd)) && !getFieldValue(xtd.data.value.vyradenie),
   );
-  failWithAll(
-    withoutReason.map(
-      () => 'XTD: pre úspešné vytvorenie dispenzarizačnej dávky musíte uviesť "dôvod vyradenia".',
-    ),
-  );
+  failWithAll(withoutReason.map(() => xtdWithoutReason));
 };

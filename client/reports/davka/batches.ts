@@ -67,7 +67,7 @@ export const doctorKey = ({ lekarKod, pzsKod }: Pick<Batch, "lekarKod" | "pzsKod
 /** Messages are markup; a grid shows plain text. */
 export const plain = (message: string): string => htmlToText(message);
 
-const isError = ({ severity }: ClaimsError): boolean => severity === undefined || severity >= 1;
+export const isError = ({ severity }: ClaimsError): boolean => severity === undefined || severity >= 1;
 
 function counted(title: string, errors: readonly ClaimsError[]): Markup | false {
   const counts = new Map<string, number>();

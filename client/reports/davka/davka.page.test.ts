@@ -286,7 +286,9 @@ it("asks before a month is closed without visits that could still be paid", asyn
     globalErrors: visits.map((sessionId) => ({ message: "nevykáže sa", sessionId })),
     reports: [],
   });
-  const ofRows = { ...performances, header: { context: "751a" }, globalErrors: [{ message: "bez dekurzu" }] };
+  const paid = { message: "už vykázaný", sessionId: "s9", severity: 0 };
+  const globalErrors = [{ message: "bez dekurzu" }, paid];
+  const ofRows = { ...performances, header: { context: "751a" }, globalErrors };
   const next = new Date();
   next.setMonth(next.getMonth() + 1, 15);
   const monthId = `${next.getFullYear()}/${String(next.getMonth() + 1).padStart(2, "0")}`;

@@ -16,6 +16,7 @@ import {
   type BatchPage,
   distinctErrors,
   doctorKey,
+  isError,
   memberName,
   plain,
   type RowInfo,
@@ -312,7 +313,9 @@ function sendAndClose({ action, payload }: ClaimsAction): void {
 const unpaidVisits = new Set(
   davka.files
     .filter(({ header }) => performanceBatches.includes(header?.context ?? ""))
-    .flatMap(({ globalErrors = [] }) => globalErrors.flatMap(({ sessionId }) => sessionId ?? [])),
+    .flatMap(({ globalErrors = [] }) =>
+      globalErrors.filter(isError).flatMap(({ sessionId }) => sessionId ?? []),
+    ),
 );
 
 /** A closed month can't be opened again: what would be lost for good is asked about. */

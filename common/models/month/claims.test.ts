@@ -349,6 +349,30 @@ it("who changed his insurer after the month is paid for by the old one", async (
   expect(await capitated()).toEqual(both);
 });
 
+it("a patient with two cards is capitated once, and insurers hear only of visits that they pay", async () => {
+  const cards = ["Dvojitá", "Dvojitá-Nová"].map((lastName) =>
+    person(lastName, "Iva", { code: "9052021236", rc: "905202/1236", gender: "female", billTo: "27" }),
+  );
+  const leaving = person("Odchádzajúci", "Ivo", { code: "9002021235", rc: "900202/1235", billTo: "27" });
+  const at = (day: number, billTo = "27") => ({ time: `2026-09-0${day}T08:00:00Z`, billTo });
+  await rest.store([
+    ...cards.map((card) => visit("1. 8:00", card, [kp("2026-09-01T08:00:00Z")], at(1))),
+    visit("2. 8:00", leaving, [kp("2026-09-02T08:00:00Z")], at(2)),
+    visit("3. 8:00", leaving, [section("xkp", { date: ["", {}] })], at(3, "0")),
+  ]);
+  const { body } = await rest.post("/months/makeContext", { ...asked, refDate: "2026/09" });
+  const batch: DavkaData = body.files.find(({ title }: Partial<DavkaData>) => title === "Kapitácie");
+  const told = batch.globalErrors.map(({ message, comment }) => `${comment}: ${message}`);
+  expect(told.filter((finding) => /^(Dvoj|Odch)/.test(finding))).toEqual([
+    "Odchádzajúci Ivo, kód 9002021235: zrušenie kapitácie sa nevykáže, lebo dekurz nemá poisťovňu",
+    "Dvojitá-Nová Iva, kód 9052021236: rovnaký kód pacienta má aj iná karta, preto sa táto nevykáže. Opravte kód pacienta, alebo zmažte kartu, ktorá je navyše.",
+  ]);
+  expect(batch.reports.map(({ fileName }) => fileName)).toEqual(["davka-101-748n-N-27-prirastok.001"]);
+  const invoices: Partial<Doklad>[] = body.files.filter(({ type }: Partial<Doklad>) => type === "fa0");
+  const capitated = invoices.flatMap(({ ref, rows = [] }) => (ref?.zp === "27" ? rows : []));
+  expect(capitated.flatMap(({ desc }) => desc ?? [])).toEqual(["1 x 2.60"]);
+});
+
 it("each visit that nobody would pay is named once, and one that the patient pays himself is not", async () => {
   const performance = [vd("I10"), vv("62", {}, 1)];
   const june = (day: number, who: typeof novak, sections: SectionDraft[], more: object = {}) =>

@@ -173,13 +173,13 @@ test.each([
   [
     "an unknown performance, and a range of diagnoses",
     {},
-    { data: content(vd("I10-I15"), vv("?")) },
+    { data: content(vd("I10-I15"), vv("?", {}, 1)) },
     ["neznáme body výkonu | VV kód: ? | 1", "neplatny kod pre VD | 1"],
   ],
   [
     "a wrong formula in the price list",
     {},
-    { data: content(vd("J00"), vv("3")) },
+    { data: content(vd("J00"), vv("3", {}, 1)) },
     ["chybný vzorec v cenníku (konzultácia) | 1"],
   ],
   [
@@ -192,6 +192,13 @@ test.each([
       "tip: pred výkonom chýba diagnóza | 1",
     ],
   ],
+  // "ľ" is the key for 2 without Shift.
+  [
+    "a count that is no number",
+    {},
+    { data: content(vd("I10"), section("vv", { id: ["[5702]", { id: "5702" }], count: "ľ" })) },
+    ["výkon bez počtu, preto sa neuhradí: 5702"],
+  ],
   ["no diagnosis", {}, { data: content(vv("1")) }, ["dekurz s výkonmi bez diagnózy"]],
   [
     "a diagnosis that was only written, not chosen",
@@ -202,7 +209,7 @@ test.each([
   [
     "drugs without price, code or the right payment",
     {},
-    { data: content(vd("I10"), vv("1"), pl("1", "I"), pl(""), section("h-score")) },
+    { data: content(vd("I10"), vv("1", {}, 1), pl("1", "I"), pl(""), section("h-score")) },
     [
       "liek bez sumy | kod lieku: 1 | 1",
       'tip: liek nevhodný pre PL? | kód: 1, spôsob úhrady: "I" | 1',

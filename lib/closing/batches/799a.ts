@@ -1,6 +1,7 @@
 import { rcDigits } from "../../../shared/clever-utils.ts";
 import { normalizeKod } from "../../../shared/codesystems.ts";
 import { cs799 } from "../../../shared/cs799.ts";
+import { xtdWithoutReason } from "../../../shared/hrval/hrval-xtd-disperzacia.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
 import { asText, isOn } from "../../../shared/scalar.ts";
 import { getTdDispState, type TdLogEntry } from "../../../shared/td-disp-state.ts";
@@ -96,6 +97,7 @@ class Report799a extends ReportBuilderBase<Line> implements LogReport {
     if (!line.rc && !line.icp) {
       this.addError("pacient nemá vyplnené RČ, alebo ak je cudzinec: skontrolujte jeho kód na dekurze");
     }
+    if (event.s === "xtd" && !asText(section["vyradenie"])) this.addError(xtdWithoutReason);
     if (!line.frekvencia) this.addError('pole "nasledujúca kontrola - frekvencia" musí byť vyplnené');
     if (platnost.do && !line.dlzka) {
       this.addError('pole "dĺžka dispenzarizácie(v mesiacoch)" musí byť vyplnené');

@@ -18,10 +18,12 @@ const ignoredVV = ["159", "H0004.KO"];
 export const diagnosesOf = (reader: HrHelper): SectionHelper[] =>
   (reader.getSectionsByType("vd") || []).filter((vd) => codeOf(vd).trim());
 
+/** Sick-leave paperwork. */
+export const isForSocPoist = (vv: SectionHelper): boolean =>
+  vv.getPropertyFromField("type", "id") === vvTypes.soc;
+
 const isClaimed = (vv: SectionHelper): boolean =>
-  Boolean(codeOf(vv)) &&
-  !ignoredVV.includes(codeOf(vv)) &&
-  vv.getPropertyFromField("type", "id") !== vvTypes.soc;
+  Boolean(codeOf(vv)) && !ignoredVV.includes(codeOf(vv)) && !isForSocPoist(vv);
 
 /** A single diagnosis holds for the whole record; of several, each for the performances behind it. */
 export function blocksOf(reader: HrHelper, billTo: unknown): Block[] {

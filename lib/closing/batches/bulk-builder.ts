@@ -61,9 +61,15 @@ export abstract class BulkBuilderBase<Report extends AnyReport = AnyReport> impl
     return [...this.#reports.values()];
   }
 
-  addError(error: unknown, sessionId?: string, comment?: string): void {
+  addError(error: unknown, sessionId?: string, comment?: string, severity?: 0): void {
     const message = error instanceof Error ? error.message : String(error);
-    this.#errors.push({ message, sessionId, comment, row: null });
+    this.#errors.push({
+      message,
+      sessionId,
+      comment,
+      row: null,
+      ...(severity !== undefined && { severity }),
+    });
   }
 
   /** The report of the key, opened when its first record comes. */

@@ -13,7 +13,7 @@ import { giveWay } from "../../give-way.ts";
 import { dateToMonthId } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
 import type { DavkaSummaryEntry, ReportedHr } from "../types.ts";
-import { type Block, blocksOf, diagnosesOf, unclaimedOf } from "./blocks.ts";
+import { type Block, blocksOf, diagnosesOf, isForSocPoist, unclaimedOf } from "./blocks.ts";
 import {
   type Column,
   code,
@@ -68,6 +68,8 @@ export const columns = (vykony: string): Column<PerformanceLine>[] => [
 
 /** Insurers write these in lower case. */
 const changeToLowerCase = ["4571A", "60B"];
+
+const countOf = ({ data }: SectionHelper): number => Math.trunc(fieldNumber(data, "count"));
 
 const odber =
   "299a Odber a odoslanie biologického materiálu na bakteriologické, sérologické, mykologické, virologické a parazitologické vyšetrenie";
@@ -136,7 +138,7 @@ export abstract class ReportBuilderVV<Additional extends object>
   async #buildRec({ vd, vv, polozky }: Block, cennik: PriceBuilder): Promise<void> {
     const { hr, patient } = this.visit;
     const rc = this.#rcOfPatient();
-    const pocet = Math.trunc(fieldNumber(vv.data, "count"));
+    const pocet = countOf(vv);
     const body = roundAmount((await this.#pointsOf(vv)) * pocet, 4);
     const price = await this.#priceOf(vv.data, cennik);
     const supplement = await this.#supplementOf(vv, cennik);
@@ -249,15 +251,32 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
       );
     }
     if (hr.data?.["vv"]?.length && !hr.data["vd"]?.length) findings.push("dekurz s výkonmi bez diagnózy");
-    for (const section of unclaimedOf(new HrHelper(hr), hr.billTo)) {
-      const isDrug = section.getSectionType() === "pl";
-      const lack = isDrug ? "liek nemá pred sebou vykázaný výkon" : "výkon nemá pred sebou diagnózu";
-      findings.push(`${lack}, preto sa nevykáže: ${codeOf(section)}`);
-    }
+    findings.push(...this.#unpaidIn(hr));
     const { monthId } = this.run.masterState;
     const month = dateToMonthId(hr.time);
     if (month !== monthId) findings.push(`zly timezone! [${month} !== ${monthId}]`);
     return findings;
+  }
+
+  #unpaidIn(hr: ReportedHr): string[] {
+    const { configHelper, ico } = this.company;
+    const reader = new HrHelper(hr);
+    const unclaimed = unclaimedOf(reader, hr.billTo).map((section) => {
+      const isDrug = section.getSectionType() === "pl";
+      const lack = isDrug ? "liek nemá pred sebou vykázaný výkon" : "výkon nemá pred sebou diagnózu";
+      return `${lack}, preto sa nevykáže: ${codeOf(section)}`;
+    });
+    const uncounted = blocksOf(reader, hr.billTo).filter(({ vv }) => countOf(vv) < 1);
+    const sickLeaves = configHelper.faNeedsSocPoist(ico)
+      ? []
+      : sectionsOf(reader, "vv").filter(isForSocPoist);
+    return [
+      ...unclaimed,
+      ...uncounted.map(({ vv }) => `výkon bez počtu, preto sa neuhradí: ${codeOf(vv)}`),
+      ...sickLeaves.map(
+        (vv) => `výkon ${codeOf(vv)} sa nevykáže, lebo v nastaveniach praxe chýba Sociálna poisťovňa`,
+      ),
+    ];
   }
 
   override updateCislaFaInOwnReports(summary: DavkaSummaryEntry[]): void {

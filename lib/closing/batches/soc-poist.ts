@@ -15,6 +15,7 @@ import { dateToMonthId } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
 import { postProcCopy } from "../jobs.ts";
 import type { FileMap, ReportedPatient } from "../types.ts";
+import { isForSocPoist } from "./blocks.ts";
 import {
   type BatchFormat,
   code,
@@ -97,9 +98,7 @@ class ReportSocPoist extends ReportBuilderBase<SocPoistLine> implements HrReport
   async buildRecordsFromDekurz(): Promise<void> {
     const { hr } = this.visit;
     const reader = new HrHelper(hr);
-    const services = (reader.getSectionsByType("vv") || []).filter(
-      (vv) => vv.getPropertyFromField("type", "id") === vvTypes.soc,
-    );
+    const services = sectionsOf(reader, "vv").filter(isForSocPoist);
     if (services.length === 0) return;
     const { configHelper } = this.bulkBuilder.company;
     const cenniky = await configHelper.getPriceBuilders(hr.ownerId ?? "");

@@ -1,7 +1,7 @@
 import { billto2ZP } from "../../../shared/clever-utils.ts";
 import { sameText } from "../../../shared/scalar.ts";
 import type { Capitation, LogEntry } from "../../info/types.ts";
-import type { FileMap, LogBulkBuilder, LogEvent, LogItem } from "../types.ts";
+import type { FileMap, LogBulkBuilder, LogEvent, LogItem, ReportedPatient } from "../types.ts";
 import { DavkaLogBased } from "./logs.ts";
 
 /** Whom the practice's doctors capitate at the end of the month, and whose capitation began or ended in it. */
@@ -28,6 +28,12 @@ export class DavkaKapStav extends DavkaLogBased {
     await this.#state.finito();
   }
 
+  protected override leaveOut(patient: ReportedPatient, { lekar }: Capitation): void {
+    if (!lekar) return;
+    const advice = "Opravte kód pacienta, alebo zmažte kartu, ktorá je navyše.";
+    this.tell(patient, `rovnaký kód pacienta má aj iná karta, preto sa táto nevykáže. ${advice}`);
+  }
+
   protected override payerOf(item: LogItem, holder: Capitation): Promise<Capitation["zp"]> {
     return this.masterState.patients.payerIn(this.monthId, item, holder);
   }
@@ -36,10 +42,19 @@ export class DavkaKapStav extends DavkaLogBased {
     const { monthId } = this;
     const last = log.findLast(({ d }) => this.monthOf(d) <= monthId);
     if (holder.lekar && last?.s === "kp") {
-      await this.#state.addEvents(item, "state", this.own([last]), log);
+      await this.#state.addEvents(item, "state", this.#insured([last]), log);
       await this.#compareInsurers(item, holder);
     }
-    await this.#diff.addEvents(item, "diff", this.own(this.#changes(log)), log);
+    const changes = this.#changes(log);
+    await this.#diff.addEvents(item, "diff", this.#insured(changes), log);
+    const [ended] = this.own(changes);
+    if (item.data && ended?.s === "xkp" && !billto2ZP(ended.zp) && billto2ZP(item.data.billTo))
+      this.tell(item.data, "zrušenie kapitácie sa nevykáže, lebo dekurz nemá poisťovňu");
+  }
+
+  /** The others are nothing to an insurer. */
+  #insured(events: LogEvent[]): LogEvent[] {
+    return this.own(events).filter(({ zp }) => billto2ZP(zp));
   }
 
   /** The batch lists him with the insurer of his capitation, and the invoice bills that of his card. */

@@ -31,6 +31,8 @@ export abstract class DavkaLogBased extends MonthContextBase {
   /** Begins what the log records; with "x" before it, it ends it. */
   protected abstract readonly sectionId: string;
   readonly #groups = new Map<string, GroupSummary>();
+  /** Patient codes whose card has come. */
+  readonly #codes = new Set<string>();
 
   /** Reports one patient; `holder` has the log, and the doctor who holds the patient at the end of the month. */
   protected abstract report(item: LogItem, log: LogEntry[], holder: Capitation): Promise<void>;
@@ -71,11 +73,18 @@ export abstract class DavkaLogBased extends MonthContextBase {
 
   async #addPatient(item: LogItem): Promise<void> {
     const holder = item[this.infoKey] as Capitation;
+    const { code } = item.data ?? {};
+    // What the doctors know of a patient goes by his code: another card of the same one would be reported again.
+    if (item.data && code && this.#codes.has(code)) return this.leaveOut(item.data, holder);
+    if (code) this.#codes.add(code);
     if (item.data && holder.lekar)
       await this.#count({ ...item.data, billTo: await this.payerOf(item, holder) }, holder.lekar);
     if (item.data && holder.log) await this.report(item, holder.log, holder);
     await giveWay();
   }
+
+  /** Gets the second card of a patient. */
+  protected leaveOut(_patient: ReportedPatient, _holder: Capitation): void {}
 
   protected async payerOf({ data }: LogItem, _holder: Capitation): Promise<Capitation["zp"]> {
     return data?.billTo;
@@ -110,8 +119,8 @@ export abstract class DavkaLogBased extends MonthContextBase {
     group.count += 1;
   }
 
-  protected tell({ lastName, firstName, code }: ReportedPatient, message: string): void {
-    this.told.addError(message, undefined, `${lastName ?? ""} ${firstName ?? ""}, kód ${code ?? ""}`);
+  protected tell({ lastName, firstName, code }: ReportedPatient, message: string, hrId?: string): void {
+    this.told.addError(message, hrId, `${lastName ?? ""} ${firstName ?? ""}, kód ${code ?? ""}`);
   }
 
   protected monthOf(date: string | undefined): string {

@@ -73,15 +73,15 @@ export class DavkaVV extends DavkaReportHrs {
   }
 
   /** Once the month is closed, nobody pays for them any more. */
-  protected override leaveOpen(open: RecordItem[]): void {
-    for (const { hr, data } of open) {
-      if (!hr.data?.["vv"]?.length || billto2ZP(hr.billTo) === false) continue;
-      this.bulkBuilder.addError(
-        "dekurz s výkonmi nie je uzavretý, preto sa nevykáže",
-        hr._id,
-        autoComment(hr, data),
-      );
-    }
+  protected override leaveOpen({ hr, data }: RecordItem): void {
+    if (!hr.data?.["vv"]?.length || billto2ZP(hr.billTo) === false) return;
+    const lack = "dekurz s výkonmi nie je uzavretý, preto sa nevykáže";
+    this.bulkBuilder.addError(lack, hr._id, autoComment(hr, data));
+  }
+
+  protected override leaveClaimed({ hr, data }: RecordItem, monthId: string): void {
+    const known = `dekurz je už vykázaný za mesiac ${monthId}, preto sa nevykáže znova`;
+    this.bulkBuilder.addError(known, hr._id, autoComment(hr, data), 0);
   }
 
   protected override refOf({ ref }: DavkaSummaryEntry): object {

@@ -6,6 +6,7 @@ import { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
 import { RISK } from "../../../shared/hrval/hrval-h-score.ts";
 import { codeOf } from "../../../shared/hrval/sections.ts";
 import { amountText } from "../../../shared/money.ts";
+import { sameText } from "../../../shared/scalar.ts";
 import type { DekurzJSON, HrReporting } from "../../../shared/types/record.ts";
 import { giveWay } from "../../give-way.ts";
 import type { Payer } from "../../practice/types.ts";
@@ -103,11 +104,18 @@ export abstract class DavkaReportHrs extends MonthContextBase {
   /** Records that can't be completed are left out, and the month can't be closed then. */
   async #prepareHrs(chunk: RecordItem[]): Promise<RecordItem[]> {
     const { patient, patientInfo, hr } = this.models;
+    const elsewhere = await this.masterState.closed.visits();
+    const isElsewhere = ({ hr }: RecordItem) => elsewhere.has(hr.id) && !hr["timeReportProper"];
     const billed = chunk.filter((item) => this.#isBilled(item.hr));
-    const claimed = billed.filter((item) => item.hr.state === hrStates.closed);
+    const claimed = billed.filter((item) => item.hr.state === hrStates.closed && !isElsewhere(item));
     try {
       await patient.batchLoadPatientData(billed);
-      this.leaveOpen(billed.filter((item) => item.hr.state === hrStates.open));
+      for (const item of billed) {
+        const { id, state } = item.hr;
+        if (isElsewhere(item)) this.leaveClaimed(item, elsewhere.get(id) ?? "");
+        // Some that come from another program have a state that is unknown here, or none.
+        else if (state !== hrStates.closed) this.leaveOpen(item);
+      }
       await this.masterState.patients.addInfo(claimed);
       patientInfo.batchGetKapitovany(claimed, this.monthId);
       await hr.batchLoadHrReporting(claimed);
@@ -121,12 +129,16 @@ export abstract class DavkaReportHrs extends MonthContextBase {
     }
   }
 
-  /** Gets the records that are not claimed because the doctor has not closed them. */
-  protected leaveOpen(_open: RecordItem[]): void {}
+  /** Gets a record that is not claimed because the doctor has not closed it. */
+  protected leaveOpen(_item: RecordItem): void {}
+
+  /** Gets a record that another month has claimed: it has had another date since. */
+  protected leaveClaimed(_item: RecordItem, _monthId: string): void {}
 
   #isBilled(hr: ReportedHr): boolean {
     return (
       this.company.owns(hr.ownerId) &&
+      !sameText(hr.state, hrStates.canceled) &&
       Boolean(this.company.app.get("qzUnifyDekurzType")(hr)) &&
       !(hr["timeReportProper"] && hr["timeReportAmended"])
     );

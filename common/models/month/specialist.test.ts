@@ -1,0 +1,144 @@
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import type { DavkaData, Doklad } from "../../../lib/closing/types.ts";
+import type { ConfigEntry } from "../../../lib/practice/types.ts";
+import { type SectionDraft, section, td, vd, vv } from "../../../test/builders.ts";
+import { javor, lipova, openPractice, person, visit } from "../../../test/claims.ts";
+import { type ClosingApp, startClosing } from "../../../test/closing.ts";
+
+/** Two months of a specialist who has no general doctor beside him. */
+
+const novak = person("Novák", "Ján");
+const mala = person("Malá", "Eva", { code: "5452161232", rc: "545216/1232", gender: "female" });
+const breza = person("Breza", "Emil", { code: "8005051238", rc: "800505/1238", billTo: "24" });
+const sam = person("Sám", "Pavol", { code: "8111051233", rc: "811105/1233", billTo: "0" });
+
+const od = section("od", { reason: ["K", { propValue: "K" }] });
+const performed = [od, vd("E11.9"), vv("60", {}, 1)];
+const day = (iso: string): [string, { propValue: string }] => ["", { propValue: `${iso}T08:00:00Z` }];
+const followed = (since: string, code = "I20.0") =>
+  td(code, {
+    from: day(since),
+    dispenzarizacia: ["áno", { propValue: 1 }],
+    ok: ["Mesiac", { propValue: "M" }],
+    frekvencia: ["3", { propValue: 3 }],
+    dlzka: ["0", { propValue: 0 }],
+  });
+const released = (code: string) => section("xtd", { id: [`[${code}]`, { id: code }] });
+const sick = [section("pn", { id: "A123456" }), vv("71.DPN", { propType: "soc", propBody: 130 })];
+
+let rest: ClosingApp;
+beforeAll(async () => {
+  vi.useFakeTimers({ now: new Date(2027, 0, 4, 9), toFake: ["Date"] });
+  rest = await startClosing();
+  rest.headers["identity"] = javor;
+});
+beforeEach(() => {
+  openPractice(rest.app);
+  delete rest.app.get("pzsConfig")[lipova];
+});
+afterAll(async () => {
+  await rest.close();
+  vi.useRealTimers();
+});
+
+/** "12-05": the fifth of December. The id is the patient's surname and that day. */
+const on = (date: string, who: typeof novak, sections: SectionDraft[], fields: object = {}) => {
+  const time = `${date.startsWith("12") ? 2026 : 2027}-${date}T08:00:00.000Z`;
+  const item = visit("1. 8:00", who, sections, { time, ownerId: javor, ...fields });
+  const id = `${who.lastName} ${date}`;
+  return { ...item, hr: { ...item.hr, id, _id: id } };
+};
+
+const store = async (...items: ReturnType<typeof on>[]) => {
+  await rest.store(items);
+  for (const { data } of items)
+    await rest.models.patientInfo.buildByPatientCode(data?.code ?? "", javor, true);
+};
+
+const run = async (refDate: string, close = false) => {
+  const faOpts = { datumOdoslania: "04.02.2027", dniSplatnosti: 14 };
+  const request = { contextId: "auto", refDate, reset: true, close, config: { faOpts } };
+  const { status, body } = await rest.post("/months/finishContext", request);
+  if (status !== 200) throw new Error(body.error.message);
+  const batches: DavkaData[] = body.files.filter(({ title }: Partial<DavkaData>) => title);
+  const reports = batches.flatMap(({ reports }) => reports);
+  const rows = reports.flatMap(({ fileName, content }) =>
+    content.flatMap((line) => (line.startsWith("|") ? [] : `${line.split("/")[0]} > ${fileName}`)),
+  );
+  const findings = batches.flatMap(({ globalErrors, reports }) => [
+    ...globalErrors,
+    ...reports.flatMap(({ errors }) => errors),
+  ]);
+  const invoices: Partial<Doklad>[] = body.files.filter(({ type }: Partial<Doklad>) => type === "fa0");
+  return {
+    rows: rows.sort(),
+    findings: findings.map(({ message, sessionId, comment }) => `${sessionId ?? comment}: ${message}`).sort(),
+    invoices: invoices.map(({ ref, footer }) => `${ref?.zp ?? "sp"} ${(footer as { total?: string }).total}`),
+  };
+};
+
+it("each visit is in one batch, or named with its reason", async () => {
+  await store(
+    on("12-01", novak, [...performed, ...sick]),
+    on("12-02", mala, [...performed, followed("2026-12-02")]),
+    // Taken over from a colleague, with the day on which the illness was found.
+    on("12-03", breza, [...performed, followed("2019-03-12", "E11.9")]),
+    on("12-04", sam, [...performed, followed("2026-12-04")]),
+    on("12-05", novak, [...performed, followed("2026-12-05")], { billTo: "0" }),
+    on("12-06", novak, [od, vd("I10"), section("vv", { id: ["[5702]", { id: "5702" }], count: "2x" })]),
+    on("12-07", mala, performed, { state: undefined }),
+    on("12-08", mala, performed, { state: "1" }),
+    on("12-09", mala, performed, { state: 2 }),
+  );
+  const december = await run("2026/12", true);
+  expect(december).toEqual({
+    rows: [
+      "Breza 12-03 > davka-101-753a-N-24.001",
+      "Malá 12-02 > davka-101-753a-N-25.001",
+      "Malá 12-02 > davka-101-799a-N-25-pocet.001",
+      "Novák 12-01 > davka-101-753a-N-25.001",
+      "Novák 12-01 > davka-90001020-sp.json",
+      "Novák 12-06 > davka-101-753a-N-25.001",
+    ],
+    findings: [
+      'Breza 12-03: zaradenie do dispenzárnej starostlivosti sa nevykáže, lebo "zistené dňa" je 12.03.2019: E11.9. Zapíšte deň zaradenia.',
+      "Malá 12-07: dekurz s výkonmi nie je uzavretý, preto sa nevykáže",
+      "Malá 12-08: dekurz s výkonmi nie je uzavretý, preto sa nevykáže",
+      "Novák 12-05: zaradenie do dispenzárnej starostlivosti sa nevykáže, lebo dekurz nemá poisťovňu: I20.0",
+      "Novák 12-06: výkon bez počtu, preto sa neuhradí: 5702",
+    ],
+    invoices: ["sp 6.50", "24 17.20", "25 38.20"],
+  });
+});
+
+it("what a closed month has claimed is not claimed again", async () => {
+  vi.setSystemTime(new Date(2027, 1, 4, 9));
+  await store(
+    // Written once more, as the next check comes later. The batch of December has the inclusion.
+    on("01-05", mala, [...performed, followed("2026-12-02")]),
+    on("01-06", mala, [...performed, released("I20.0")]),
+    on("01-07", novak, [...performed, followed("2026-12-20")]),
+    on("01-08", novak, [...performed, ...sick]),
+  );
+  await rest.patch("/hrs", { id: "Novák 12-01", time: "2027-01-20T08:00:00.000Z" });
+  const { zp } = (rest.app.get("pzsConfig")["P90001020101"] as ConfigEntry).config ?? {};
+  delete zp?.["soc"];
+  expect(await run("2027/01", true)).toEqual({
+    rows: [
+      "Malá 01-05 > davka-101-753a-N-25.001",
+      "Malá 01-06 > davka-101-753a-N-25.001",
+      "Malá 01-06 > davka-101-799a-N-25-pocet.001",
+      "Novák 01-07 > davka-101-753a-N-25.001",
+      "Novák 01-08 > davka-101-753a-N-25.001",
+    ],
+    findings: [
+      'Malá 01-06: XTD: pre úspešné vytvorenie dispenzarizačnej dávky musíte uviesť "dôvod vyradenia".',
+      'Malá 01-06: pole "dĺžka dispenzarizácie(v mesiacoch)" musí byť vyplnené',
+      'Malá 01-06: pole "nasledujúca kontrola - frekvencia" musí byť vyplnené',
+      'Novák 01-07: zaradenie do dispenzárnej starostlivosti sa nevykáže, lebo "zistené dňa" je 20.12.2026: I20.0. Zapíšte deň zaradenia.',
+      "Novák 01-08: výkon 71.DPN sa nevykáže, lebo v nastaveniach praxe chýba Sociálna poisťovňa",
+      "Novák 12-01: dekurz je už vykázaný za mesiac 2026/12, preto sa nevykáže znova",
+    ],
+    invoices: ["25 76.40"],
+  });
+});

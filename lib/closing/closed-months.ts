@@ -1,0 +1,82 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { performanceBatches } from "../../shared/cs.ts";
+import { createLogger } from "../logger.ts";
+import type { UzavierkyIndex } from "./month-index.ts";
+import type { DavkaData } from "./types.ts";
+
+/** A line of a batch, and the visit that it claims. */
+interface ClosedRow {
+  visitId: string;
+  /** The first is the reference of the row. */
+  fields: string[];
+}
+
+/** The batches in which visits are claimed. */
+const visitBatches = [...performanceBatches, "soc-poist"];
+
+const log = createLogger("uzavierka");
+
+/** What closed months have claimed. Nothing in them changes any more, so a run reads each of them once. */
+export class ClosedMonths {
+  readonly #index: UzavierkyIndex;
+  #months: Promise<string[]> | undefined;
+  #visits: Promise<ReadonlyMap<string, string>> | undefined;
+  readonly #rows = new Map<string, Promise<ClosedRow[]>>();
+
+  constructor(index: UzavierkyIndex) {
+    this.#index = index;
+  }
+
+  /** In their order. */
+  months(): Promise<string[]> {
+    this.#months ??= this.#index.listMonths().then((months) =>
+      Object.entries(months)
+        .filter(([, { isFinalized, seqIdx }]) => isFinalized && seqIdx.list.length > 0)
+        .map(([monthId]) => monthId)
+        .sort(),
+    );
+    return this.#months;
+  }
+
+  /** By the id of each visit, the month for which it was claimed. */
+  visits(): Promise<ReadonlyMap<string, string>> {
+    this.#visits ??= this.#readVisits();
+    return this.#visits;
+  }
+
+  async #readVisits(): Promise<ReadonlyMap<string, string>> {
+    const visits = new Map<string, string>();
+    for (const month of await this.months()) {
+      for (const batch of visitBatches)
+        for (const { visitId } of await this.#read(month, batch)) visits.set(visitId, month);
+    }
+    return visits;
+  }
+
+  /** The rows of a batch as the claims viewer shows it. */
+  rowsOf(month: string, batch: string): Promise<ClosedRow[]> {
+    const key = `${month} ${batch}`;
+    const rows = this.#rows.get(key) ?? this.#read(month, batch);
+    this.#rows.set(key, rows);
+    return rows;
+  }
+
+  async #read(month: string, batch: string): Promise<ClosedRow[]> {
+    const path = join(this.#index.pathMonth(month), `print-mc-${batch}.json`);
+    try {
+      const { reports = [] }: Partial<DavkaData> = JSON.parse(await readFile(path, "utf8"));
+      return reports.flatMap(({ content }) =>
+        content.flatMap((line) => {
+          const fields = line.split("|");
+          const visitId = fields[0]?.split("/")[0];
+          return visitId ? [{ visitId, fields }] : [];
+        }),
+      );
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "ENOENT")
+        log.error({ err: error }, "nobody knows what %s has claimed", path);
+      return [];
+    }
+  }
+}
