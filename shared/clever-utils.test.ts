@@ -4,6 +4,7 @@ import {
   billToLabel,
   billto2ZP,
   buildPatientCode,
+  codeForVisit,
   detectPatientCode,
   firstLine,
   firstWords,
@@ -143,6 +144,16 @@ it.each([
   ["543 112"],
 ])("in the field for telephones %j becomes one number, or stays", (typed, number = typed) => {
   expect(fixPhoneNumber(typed)).toBe(number);
+});
+
+it.each([
+  ["7602161248", "7602161237"],
+  [undefined, "7602161237"],
+  ["TMP1767200000000", "7602161237"],
+  ["X1-DE", "X1-DE"],
+  ["BE77", "BE77"],
+])("a visit under %j is printed under %j", (code, printed) => {
+  expect(codeForVisit({ code }, { code: "7602161237" })).toBe(printed);
 });
 
 it("tells doctors apart by the end of their code", () => {

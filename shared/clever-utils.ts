@@ -167,6 +167,15 @@ export function getCharakterPoistenca(code: Text, _billTo?: InsurerCode): string
   return analyzePatientCode(code).typ;
 }
 
+/**
+ * The patient's code for a print or request: the present one, as that of an old visit may have been mistyped. A visit of
+ * a foreigner or homeless person has its own.
+ */
+export function codeForVisit(visit: { code?: Text } | undefined, patient: { code?: Text } | undefined): Text {
+  const isOwn = !["", charakterPat.normal].includes(getCharakterPoistenca(visit?.code));
+  return isOwn ? visit?.code : patient?.code || visit?.code;
+}
+
 export function isEuPatient(code: Text, billTo?: InsurerCode): boolean {
   return getCharakterPoistenca(code, billTo) === charakterPat.eu;
 }

@@ -4,6 +4,7 @@ import { hr } from "../common/models/hr/model.ts";
 import { hrReporting } from "../common/models/hr-reporting/model.ts";
 import { patient } from "../common/models/patient/model.ts";
 import { patientInfo } from "../common/models/patient-info/model.ts";
+import { stack } from "../common/models/stack/model.ts";
 import { ConfigHelper } from "../lib/practice/config-helper.ts";
 import type { PzsConfig } from "../lib/practice/types.ts";
 import { startRestApp, type TestRestApp, type TestRestOptions } from "./rest-app.ts";
@@ -36,7 +37,7 @@ export async function startClinicalApp(options: Partial<TestRestOptions> = {}): 
   const source = { rebuildAllIndexesOn: async (ids: string[]) => void indexed.push(...ids) };
   const rest = await startRestApp({
     ...options,
-    models: [patient, patientInfo, hr, hrReporting, appointment, deleteLog, ...(options.models ?? [])],
+    models: [patient, patientInfo, hr, hrReporting, appointment, deleteLog, stack, ...(options.models ?? [])],
     settings: {
       pzsConfig: Object.fromEntries(identities.map((one) => [one, { name: one }])) as unknown as PzsConfig,
       pzsAccount: { lekar: rolesOf("lekar"), sestra: rolesOf("sestra"), admin: rolesOf("admin") },

@@ -23,10 +23,10 @@ const identity: PrintIdentity = {
 async function print(
   src: "nalez" | "opis",
   visit: SectionDraft[],
-  options: RecordPrintOptions & { ts?: string; ispzsInstallId?: string } = {},
+  options: RecordPrintOptions & { ts?: string; code?: string; ispzsInstallId?: string } = {},
 ) {
-  const { ts, ispzsInstallId, ...own } = options;
-  const s = { ...hr(...visit), time: "2026-03-12T08:05:00.000Z", ...(ts && { ts }) };
+  const { ts, code, ispzsInstallId, ...own } = options;
+  const s = { ...hr(...visit), time: "2026-03-12T08:05:00.000Z", ...(ts && { ts }), ...(code && { code }) };
   const content = cleanHtml(JSONToDekurz(s.data ?? {}, sections, "view"));
   const u = { identity, ...(ispzsInstallId && { ispzsInstallId }) };
   const page = await openReport(context, { src, data: { u, p: patient(), s: { ...s, content }, ...own } });
@@ -46,7 +46,9 @@ it("prints the record without empty fields, hidden sections and what is the insu
     note("z", "Zdravý"),
     section("vv", { id: "62" }),
   ];
-  const { text } = await print("nalez", visit, { hideSekcie: "z, t" });
+  const { text } = await print("nalez", visit, { hideSekcie: "z, t", code: "7602161248" });
+  // His birth number was corrected after the visit.
+  expect(text).toContain("Rodné číslo/ID: 7602161237");
   expect(text).toContain("Diagnózy: I10");
   expect(text).toContain("Subj.: Bolesť");
   expect(text).not.toMatch(/Obj\.|Zdravý|Vykázaný|Lab\.vys/);

@@ -1,5 +1,5 @@
 /** The finding that the patient takes along: letterhead, record, stamp. */
-import { analyzePatientCode } from "../../../shared/clever-utils.ts";
+import { analyzePatientCode, codeForVisit } from "../../../shared/clever-utils.ts";
 import { lvToText } from "../../../shared/dekurz-to-text.ts";
 import { olvaToNcziId } from "../../../shared/luhn-calc.ts";
 import { timeSlovak } from "../../../shared/time-helper.ts";
@@ -44,7 +44,7 @@ defineForm<RecordPrintOptions>({
             <td>Zdravotná poisťovňa: <b>${s.billTo}</b></td>
           </tr>
           <tr>
-            <td>Rodné číslo/ID: ${analyzePatientCode(s.code).code}</td>
+            <td>Rodné číslo/ID: ${analyzePatientCode(codeForVisit(s, p)).code}</td>
             <td>Dátum ošetrenia: ${day(s.time)}</td>
           </tr>
           <tr>

@@ -185,6 +185,25 @@ describe("the patient's card", () => {
     expect(await stored(patient.id)).toEqual(before);
   });
 
+  it("does not take another's birth number, and says so", async () => {
+    const [taken, other] = patients.slice(1) as [Patient, Patient];
+    await change(taken.id, { rc: "855314/0013", code: "8553140013" });
+    const own = { rc: "855314/0101", code: "8553140101" };
+    await change(other.id, own);
+    await open(other);
+    for (const rc of ["855314/0013", own.rc]) {
+      await field("Rodné číslo").fill(rc);
+      await press("Tab");
+      expect(await field("Identifikátor pacienta/IČP").inputValue()).toBe(rc.replace("/", ""));
+      if (rc === own.rc) continue;
+      await page.waitForTimeout(900);
+      await save();
+      await page.getByText("Duplicitný kód pacienta 8553140013").first().waitFor();
+    }
+    await open(taken);
+    expect(await stored(other.id)).toMatchObject(own);
+  });
+
   it("takes a town from the search, and offers it first the next time", async () => {
     const patient = patients[2] as Patient;
     await open(patient);

@@ -330,3 +330,28 @@ it("shows the card, and comments on the record, of the one who is still looked f
   expect(await page.locator(".patient-header").textContent()).toContain(next.lastName);
   await page.unrouteAll({ behavior: "wait" });
 });
+
+it("knows who waits also when his birth number is corrected: his turn, his reason, and how to open him", async () => {
+  const { id, code } = practice.patients.find(({ lastName }) => lastName === "Malinová")!;
+  for (const window of [nurse, doctor]) await window.press("F7").pause(300);
+  const before = await inStep();
+  await nurse.open(id, "demographics");
+  const correct = async (rc: string) => {
+    await nurse.page.getByLabel("Rodné číslo", { exact: true }).fill(rc);
+    await nurse.press("Tab");
+    return nurse.page.getByLabel("Identifikátor pacienta/IČP").inputValue();
+  };
+  for (const rc of ["855314/99", ""]) expect(await correct(rc)).toBe(code);
+  expect(await correct("855314/0013")).toBe("8553140013");
+  await nurse.saved();
+  await nurse.press("F7").pause(300);
+  expect(await inStep()).toEqual(before);
+  await nurse.page.locator(".patient-line", { hasText: "Malinová" }).locator(".name").click();
+  await nurse.press("Enter");
+  await nurse.inEditor();
+  expect(await nurse.page.locator(".patient-header").textContent()).toContain("Malinová");
+  expect(await practice.call("GET", `/patients/${id}`)).toMatchObject({
+    code: "8553140013",
+    rc: "855314/0013",
+  });
+});

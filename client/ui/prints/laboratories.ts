@@ -1,5 +1,5 @@
 /** The laboratories' portals, which the desktop opens and fills in. */
-import { billto2ZP } from "../../../shared/clever-utils.ts";
+import { billto2ZP, codeForVisit } from "../../../shared/clever-utils.ts";
 import { HrHelper } from "../../../shared/hr-helper.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
 import { domainOf, installation } from "../../../shared/installation.ts";
@@ -66,7 +66,7 @@ function fillRequest(portal: Portal, { p, s }: PrintData): void {
     data: {
       ...ownerOf(s?.ownerId),
       rc: p?.rc,
-      code: s?.code,
+      code: codeForVisit(s, p),
       priezvisko: p?.lastName,
       meno: p?.firstName,
       ulica: p?.address,

@@ -34,7 +34,9 @@ it("a laboratory gets the request with its diagnoses, in plain text", () => {
     severity: 5,
     text: `Chyba diagnoza pre žiadanku alphalab.example`,
   });
-  run(title, { u, p, s: hr(section("z-lab", { code: "A&amp;B" }), vd("I10"), vd("E11")) });
+  const visit = hr(section("z-lab", { code: "A&amp;B" }), vd("I10"), vd("E11"));
+  // His birth number was corrected since.
+  run(title, { u, p, s: { ...visit, code: "7602161248" } });
   run(title, { u, p, s: { ...hr(section("z-lab", { code: "" }), vd("I10")), billTo: "0" } });
   const [[channel, first], [, second]] = send.mock.calls as [[string, object], [string, object]];
   expect([channel, first]).toMatchObject([
@@ -46,6 +48,7 @@ it("a laboratory gets the request with its diagnoses, in plain text", () => {
       data: {
         pzs: "P98765",
         lekar: "P12345020",
+        code: "7602161237",
         priezvisko: "Novák",
         ulica: "Lipová 4",
         zp: "25",

@@ -48,6 +48,7 @@ export async function afterSave(ctx: Context): Promise<void> {
   const hasNewCode = currentInstance && currentInstance.code !== instance.code;
   if (hasNewCode) {
     await orLog(instance.id, () => app.models.patientInfo.moveInfos(currentInstance.code, instance.code));
+    await orLog(instance.id, () => app.models.stack.moveEntry(currentInstance.code, instance.code));
   }
   // Other windows hear of his new insurer or address with it; an import has thousands of patients.
   if (hasNewCode || (currentInstance && !options["bulkRun"]))

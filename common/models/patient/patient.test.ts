@@ -116,6 +116,18 @@ describe("a saved patient", () => {
     expect(await rest.models.patientInfo.find({ where: { patientCode: patient.code } })).toEqual([]);
   });
 
+  it("keeps his line in the waiting room when his code is corrected", async () => {
+    const { id, code } = await add();
+    const entry = { code, reason: "kontrola", order: 4, past: false, query: `@pacient kod=${code}` };
+    await rest.post("/stacks/data", [{ op: "add", path: `/patients/${entry.query}`, value: entry }]);
+    const corrected = newCode();
+    await rest.patch("/patients", { id, code: corrected });
+    const query = `@pacient kod=${corrected}`;
+    expect((await rest.get("/stacks/data")).body.patients).toEqual({
+      [query]: { ...entry, code: corrected, query },
+    });
+  });
+
   it("keeps its clean birth number with the other one, and nothing that belongs to the caller", async () => {
     const patient = await add({ rc: "760216 / 1237", "@my": { line: "x" } });
     const clean = async () => (await rest.models.patient.findById(patient.id))?.rcClean;

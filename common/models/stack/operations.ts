@@ -3,6 +3,7 @@ import { createLogger } from "../../../lib/logger.ts";
 import { OneAfterAnother } from "../../../lib/one-after-another.ts";
 import type { CallOptions, Instance, Model } from "../../../lib/rest/index.ts";
 import { deliverTo, makeHxError } from "../../../lib/utils.ts";
+import { getQueryIdForPerson } from "../../../shared/clever-data.ts";
 import type { StackData } from "../../../shared/types/stack.ts";
 import type { Stack } from "./model.ts";
 
@@ -11,6 +12,8 @@ export interface StackOperations {
   /** Applies a JSON Patch and passes it on to the other windows; one that does not fit changes nothing (422). */
   setStackData(patch: Operation[], options: CallOptions): Promise<void>;
   startNewStack(data: StackData, options: CallOptions): Promise<void>;
+  /** A patient has another code: his line finds him by it, and keeps its turn and reason. */
+  moveEntry(oldCode: string, code: string): Promise<void>;
 }
 
 const log = createLogger("stack");
@@ -22,15 +25,18 @@ export function stackOperations(model: Model<Stack>): StackOperations {
   const tellOthers = (type: string, payload: unknown, { sparkId, identity }: CallOptions) =>
     model.app.get("hxToUI")(type, payload, { spark: sparkId, identity }, deliverTo.toAllExceptEmitter);
 
+  const store = async (current: Instance<Stack> | undefined, patch: Operation[], options: CallOptions) => {
+    const { patientsList, pastPatientsList, ...stackData } = patched(current?.stackData, patch);
+    if (current) await model.updateAttributes(current.id, { stackData }, options);
+    else await model.create({ date: newDate(), stackData }, options);
+  };
+
   return {
     getStackData: async () => (await findCurrent(model))?.stackData ?? {},
 
     setStackData: (patch, options) =>
       inTurn(async () => {
-        const current = await findCurrent(model);
-        const { patientsList, pastPatientsList, ...stackData } = patched(current?.stackData, patch);
-        if (current) await model.updateAttributes(current.id, { stackData }, options);
-        else await model.create({ date: newDate(), stackData }, options);
+        await store(await findCurrent(model), patch, options);
         tellOthers("STACK_APPLY_UPDATES", patch, options);
       }),
 
@@ -41,6 +47,21 @@ export function stackOperations(model: Model<Stack>): StackOperations {
         await model.create({ date: newDate(old), stackData }, options);
         for (const { id } of old) await model.deleteById(id, options);
         tellOthers("STACK_SET_DATA", stackData, options);
+      }),
+
+    moveEntry: (oldCode, code) =>
+      inTurn(async () => {
+        const current = await findCurrent(model);
+        const patients = current?.stackData.patients ?? {};
+        const query = getQueryIdForPerson({ code });
+        const { [getQueryIdForPerson({ code: oldCode })]: entry, ...others } = patients;
+        if (!entry) return;
+        const patch = jsonPatch.compare(
+          { patients },
+          { patients: { ...others, [query]: { ...entry, code, query } } },
+        );
+        await store(current, patch, {});
+        model.app.get("hxToUI")("STACK_APPLY_UPDATES", patch);
       }),
   };
 }
