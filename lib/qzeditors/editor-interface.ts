@@ -83,7 +83,8 @@ export interface RecordEditor {
 
   insertSection(section: Section | string, where?: InsertPosition): void;
   insertSectionsFromHistory(sections: SectionEntry[], where?: "last" | "replace"): Promise<void>;
-  insertHtml(html: string, where: InsertPosition | null, section?: DomElement): void;
+  /** All of an earlier record, beside that section. */
+  insertRecord(content: DekurzJSON, section?: DomElement): void;
   removeSection(section?: DomElement): void;
   setCollapsed(collapsed: boolean, section?: DomElement): void;
   hasSectionShortcut(text: string): boolean;

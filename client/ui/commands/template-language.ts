@@ -1,5 +1,6 @@
 /** The template language in this window. Loaded when the first template is asked for. */
 import type { EditorMultiCtl } from "../../../lib/qzeditors/editor-multi/index.ts";
+import { withNewDates } from "../../../lib/qzeditors/sections/index.ts";
 import {
   patientContext,
   type TemplateContext,
@@ -37,7 +38,10 @@ export function getCurrentPatientContext(): TemplateContext | undefined {
 export const templateParser = new TemplateParser({
   templatesApi: templates,
   getCurrentPatientContext,
-  templateToHtml: (template, editor) => templateToHtml({ ...template }, editor as EditorMultiCtl),
+  async templateToHtml(template, opts) {
+    const editor = opts as EditorMultiCtl;
+    return withNewDates(await templateToHtml({ ...template }, editor), editor.kinds.all(), "template");
+  },
   patchHistorySections,
   selConfigLabDef: () => selConfigLabDef(Store.instance.getState()) as LabConfig | false,
   qzDispatchUiMessage,

@@ -11,7 +11,11 @@ import {
   type EditorServices,
 } from "../../../lib/qzeditors/editor-multi/index.ts";
 import type { FieldModalDialog, FieldSearch, SearchItem } from "../../../lib/qzeditors/fields/index.ts";
-import { getOlvaSections, getOlvaSectionsForTemplates } from "../../../lib/qzeditors/olva-setup/index.ts";
+import {
+  getOlvaSections,
+  getOlvaSectionsForAccountingDocument,
+  getOlvaSectionsForTemplates,
+} from "../../../lib/qzeditors/olva-setup/index.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { removeAccents } from "../../../shared/remove-accents.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
@@ -184,4 +188,4 @@ export function openEditor(
   return page;
 }
 
-export { EditorMultiCtl, escapeHtml, getOlvaSections, JSONToDekurz };
+export { EditorMultiCtl, escapeHtml, getOlvaSections, getOlvaSectionsForAccountingDocument, JSONToDekurz };

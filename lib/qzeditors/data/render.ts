@@ -40,7 +40,7 @@ export function JSONSectionToHtml(
       continue;
     }
     const value = adjustProps(stored);
-    if (defaultIfEmpty && (!value.value || value.value === "<br>")) continue;
+    if (defaultIfEmpty && !field._staysEmpty && (!value.value || value.value === "<br>")) continue;
     field.setValue({ ...value });
     if (target === "configurator") field.checkValueValid();
   }

@@ -245,7 +245,7 @@ export class SectionClipboard {
     const text = target?.textContent?.trim() ?? "";
     const position = where || (["", ...ADD_TEMPLATE_CHAR].includes(text) ? "replace" : "after");
     editor.asOneStep(() => {
-      const content = prepareHtml(editor, html, position === "replace");
+      const content = prepareHtml(editor, html, position === "replace" ? target : undefined);
       // The target itself may have been merged with what was inserted.
       const anchor = target?.isConnected ? target : editor.getCurrentSection();
       const [first, ...others] = this.#place([...content.childNodes], position, anchor);

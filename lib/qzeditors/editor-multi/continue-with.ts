@@ -3,7 +3,7 @@ import { cleanHtml } from "../../../shared/clean-html.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { elementsIn, parseHtml } from "../dom.ts";
 import type { EditorTemplate } from "../editor-interface.ts";
-import { ContinueWithSectionBuilder, type Section } from "../sections/index.ts";
+import { ContinueWithSectionBuilder, type Section, withNewDates } from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { storedHtmlOf } from "./templates.ts";
 
@@ -77,7 +77,8 @@ export class ContinueWith {
     if (this._continueWithVzor) this.#endWalk();
     if (!template) return;
     if (this._continueWithSection) this.toggleContinueWithSectionMode();
-    const html = cleanHtml(storedHtmlOf(template, this.#editor));
+    const stored = storedHtmlOf(template, this.#editor);
+    const html = cleanHtml(withNewDates(stored, this.#editor.kinds.all(), "template"));
     this._continueWithVzor = elementsIn(parseHtml(html), "section").map((section) => ({
       type: section.getAttribute("data-type") ?? "",
       html: section.outerHTML,

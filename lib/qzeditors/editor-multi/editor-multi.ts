@@ -784,6 +784,10 @@ export class EditorMultiCtl implements RecordEditor {
     await this.pickers.insertSectionsFromHistory(sections, where);
   }
 
+  insertRecord(content: DekurzJSON, section?: HTMLElement): void {
+    this.pickers.insertRecord(content, section);
+  }
+
   hasSectionShortcut(text: string): boolean {
     return this.kinds.byShortcut.has(text.toLowerCase());
   }

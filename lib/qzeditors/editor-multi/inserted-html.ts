@@ -1,5 +1,6 @@
 /** Makes record HTML from elsewhere (clipboard, templates, history) fit for the record that is being edited. */
 import { cleanHtml } from "../../../shared/clean-html.ts";
+import { textToValue } from "../../../shared/html-text.ts";
 import { FieldHtml } from "../fields/index.ts";
 import { uniqueId } from "../unique-id.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
@@ -26,6 +27,21 @@ export function giveNewIds(editor: EditorMultiCtl, section: HTMLElement): void {
 }
 
 /**
+ * A copy has no official number yet. One that a section of its kind leaves behind goes on in it, or it would be missing
+ * in the sequence.
+ */
+function renewNumbers(editor: EditorMultiCtl, copy: HTMLElement, left?: HTMLElement): void {
+  for (const field of editor.kinds.of(copy)?.fields ?? []) {
+    const element = field._isDocumentNumber && fieldByName(copy, field.name);
+    if (!element) continue;
+    const number = left && fieldByName(left, field.name)?.textContent;
+    field.node = element;
+    field.setValue(textToValue(number?.trim()), true);
+    field.node = undefined;
+  }
+}
+
+/**
  * A kind that a record holds once: its text goes on, or the new section takes the place of the present one. Gives
  * the section that is present then.
  */
@@ -41,6 +57,7 @@ function mergeIntoPresent(editor: EditorMultiCtl, pasted: HTMLElement, present: 
   }
   const section = document.adoptNode(pasted);
   giveNewIds(editor, section);
+  renewNumbers(editor, section, present);
   const isCurrent = editor.getCurrentSection() === present;
   present.replaceWith(section);
   if (isCurrent) editor.focusSection(section);
@@ -50,8 +67,8 @@ function mergeIntoPresent(editor: EditorMultiCtl, pasted: HTMLElement, present: 
   return section;
 }
 
-/** `replaces`: the markup takes the place of a section, which may be the one that stands once. */
-export function prepareHtml(editor: EditorMultiCtl, html: string, replaces = false): DocumentFragment {
+/** `replaced`: the markup takes the place of this section, which may be the one that stands once. */
+export function prepareHtml(editor: EditorMultiCtl, html: string, replaced?: HTMLElement): DocumentFragment {
   const template = document.createElement("template");
   template.innerHTML = cleanHtml(html);
   const { content } = template;
@@ -62,11 +79,15 @@ export function prepareHtml(editor: EditorMultiCtl, html: string, replaces = fal
       .reverse()
       .map((section) => [codeOf(section), section]),
   );
+  let left = replaced;
   for (const section of content.querySelectorAll<HTMLElement>("section")) {
     const kind = editor.kinds.of(section);
-    const once = kind?.constraintOnce && !replaces ? present.get(kind.code) : undefined;
+    const once = kind?.constraintOnce && !replaced ? present.get(kind.code) : undefined;
     if (kind && !once) {
       giveNewIds(editor, section);
+      const isSuccessor = left && codeOf(left) === kind.code;
+      renewNumbers(editor, section, isSuccessor ? left : undefined);
+      if (isSuccessor) left = undefined;
       continue;
     }
     section.remove();

@@ -3,13 +3,13 @@ import MiniSearch from "minisearch";
 import { escapeHtml, textToValue } from "../../../shared/html-text.ts";
 import { matchesKey } from "../../../shared/keys.ts";
 import { removeAccents } from "../../../shared/remove-accents.ts";
-import type { SectionEntry } from "../../../shared/types/record.ts";
+import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import { caretPosition, restoreSelection, selectedRange, textAroundCaret } from "../caret.ts";
-import { JSONSectionToHtml, parseValue } from "../data/index.ts";
+import { JSONSectionToHtml, JSONToDekurz, parseValue } from "../data/index.ts";
 import { Dropdown, type DropdownItem, type DropdownOptions, type ItemSearch } from "../dropdown.ts";
 import type { EditorTemplate, InsertPosition } from "../editor-interface.ts";
 import { Field, FieldHtml, FieldSearchTemplate } from "../fields/index.ts";
-import { type Section, type SectionAction, SectionText } from "../sections/index.ts";
+import { type Section, type SectionAction, SectionText, withNewDates } from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { codeOf, findSectionById, sectionsOf } from "./record-dom.ts";
 import { type Snippet, snippets } from "./snippets.ts";
@@ -369,7 +369,8 @@ export class Pickers {
 
   /** Rendered by the host, its expressions expanded; nothing when the host can't. */
   async getTemplateContent(template: EditorTemplate): Promise<string | undefined> {
-    const html = await this.#editor.host.templateToHtml(template);
+    const stored = await this.#editor.host.templateToHtml(template);
+    const html = stored && withNewDates(stored, this.#editor.kinds.all(), "template");
     return (await this.#editor.getAppData("parseTemplate")(html, template, this.#editor)) ?? undefined;
   }
 
@@ -460,8 +461,15 @@ export class Pickers {
       if (editor.recordKey !== recordKey) return;
       const kinds = editor.options.sections;
       const html = patched.map((entry, index) => JSONSectionToHtml(undefined, entry, index, kinds) ?? "");
-      editor.insertHtml(html.join(""), where);
+      editor.insertHtml(withNewDates(html.join(""), editor.kinds.all(), "history"), where);
     });
+  }
+
+  /** All of an earlier record. */
+  insertRecord(content: DekurzJSON, section?: HTMLElement): void {
+    const editor = this.#editor;
+    const html = JSONToDekurz(content, editor.options.sections);
+    editor.insertHtml(withNewDates(html, editor.kinds.all(), "history"), null, section);
   }
 
   /** The host looks up code-list values again that may have changed since. */

@@ -2,7 +2,6 @@
 
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import { selectNode, setCaretAtEnd } from "../caret.ts";
-import { JSONToDekurz } from "../data/index.ts";
 import { FieldSearchOnce } from "../fields/field-search-once.ts";
 import type { FieldCommand, SearchItem } from "../fields/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
@@ -26,7 +25,7 @@ function insertRecord(editor: EditorMultiCtl): void {
   const search = new FieldSearchOnce(field, ["zz_session"], "@zz t=d ", (item, node) => {
     const { dekurz } = propsOf(item);
     const section = sectionAt(node as HTMLElement);
-    if (dekurz) editor.insertHtml(JSONToDekurz(dekurz, editor.options.sections), null, section);
+    if (dekurz) editor.insertRecord(dekurz, section);
     else editor.focusEditable(node as HTMLElement, true);
   });
   search.openEditor(element, true);

@@ -1,12 +1,10 @@
 import { type DateValue, toDate } from "../../../shared/time-helper.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { parseValue, type SectionData } from "../data/read.ts";
-import { JSONToDekurz } from "../data/render.ts";
 import { dateEval } from "../date-eval.ts";
 import { DatePicker } from "../date-picker.ts";
 import { formatDateTime, isValidDate } from "../date-time.ts";
 import type { FieldPlace } from "../editor-interface.ts";
-import type { Section } from "../sections/section.ts";
 import { stringToDate } from "../string-to-date.ts";
 import { OPEN_ON_HOTKEY, type OpenMode } from "./constants.ts";
 import { type AnyField, Field, type FieldInput, type FormattedValue } from "./field.ts";
@@ -27,6 +25,7 @@ export class FieldDateTime extends Field {
   preferTime = false;
   override _autoOpen: OpenMode = OPEN_ON_HOTKEY;
   override _allowUserOverride: boolean | undefined = true;
+  override _staysEmpty = true;
   _defaultTime: string | (() => string) | undefined;
   _searchInCalendar: string | ((data: SectionData) => string) | undefined;
   _refDate: ReferenceDate | undefined;
@@ -109,9 +108,8 @@ export class FieldDateTime extends Field {
     if (!query) return;
     new FieldSearchOnce(this, ["kalendar"], query, (item, element) => {
       const dekurz = (item.payloadSlim?.props ?? item.props)?.["dekurz"] as DekurzJSON | undefined;
-      const definitions = editor.options["sections"] as Section[] | undefined;
-      if (!dekurz) editor.focusEditable(element, true);
-      else editor.insertHtml(JSONToDekurz(dekurz, definitions), null, editor.getParentSection(element));
+      if (dekurz) editor.insertRecord(dekurz, editor.getParentSection(element));
+      else editor.focusEditable(element, true);
     }).openEditor(node, true);
   }
 

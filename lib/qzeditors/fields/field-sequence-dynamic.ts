@@ -9,6 +9,7 @@ import { patternHelp, requestNumber, SEQUENCE_HELP } from "./field-sequence.ts";
 /** A number of the sequence that another field of the section chooses; the choice stands in its properties. */
 export class FieldSequenceDynamic extends FieldModalDialog {
   static override _our = "FieldSequenceDynamic";
+  override _isDocumentNumber = true;
   options: { [option: string]: unknown };
   _commingFromCustomEditor = false;
 

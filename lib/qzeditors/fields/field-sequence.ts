@@ -25,6 +25,7 @@ export interface SequenceOptions {
 /** The next number of one numbering sequence. */
 export class FieldSequence extends Field {
   static override _our = "FieldSequence";
+  override _isDocumentNumber = true;
   _prefix = "";
   _pattern = "";
   _patternHelp: string | undefined;

@@ -93,6 +93,10 @@ export class Field {
   _lock = false;
   _readonly: boolean | ((field: AnyField) => boolean) = false;
   _dontCopy = false;
+  /** An official number: it stands on one document alone, so that copies begin without it. */
+  _isDocumentNumber = false;
+  /** Whoever takes the value out of a section and pastes that elsewhere finds no default there. */
+  _staysEmpty = false;
   _showOnlyInEditor = false;
   _info: string | false = false;
   _invisible = false;
@@ -161,6 +165,11 @@ export class Field {
 
   dontCopy(dontCopy = true): this {
     this._dontCopy = dontCopy;
+    return this;
+  }
+
+  documentNumber(): this {
+    this._isDocumentNumber = true;
     return this;
   }
 
@@ -292,6 +301,11 @@ export class Field {
     if (this._value !== undefined) return this._value;
     const last = this._useLastValue && this.parent?.findLastValue(this.name);
     if (last) return last as FieldInput;
+    return this.newValue();
+  }
+
+  /** What the field of a new section holds. */
+  newValue(): FieldInput {
     return typeof this.default === "function" ? this.default(this) : this.default;
   }
 

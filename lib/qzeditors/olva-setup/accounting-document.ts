@@ -56,7 +56,11 @@ const sectionList = cachedList(() => [
   new Section("doklad", "Doklad", "", [
     new FieldList("typ", "Typ", "", documentTypes).onSetValue(useSequenceOfType),
     new FieldSequenceDynamic("cs", "číslo"),
-    new Field("vs", "VS", "variabilný symbol (odvodený z čísla dokladu, ak nie je vyplnený)"),
+    new Field(
+      "vs",
+      "VS",
+      "variabilný symbol (odvodený z čísla dokladu, ak nie je vyplnený)",
+    ).documentNumber(),
     new Field("ks", "KS", "koštantný symbol"),
     new Field("ss", "SS", "špecifický symbol"),
     new Field("ref", "referencia", "čislo objednávky/zmluvy na základe ktorej bol doklad vystavený"),

@@ -56,10 +56,12 @@ describe("lists", () => {
     expect(given).toHaveLength(4);
   });
 
-  it("have the dates of the day on which they were built", () => {
-    vi.useFakeTimers({ toFake: ["Date"], now: new Date(2024, 1, 29, 23) });
+  it("have the dates of the day on which they are written, however long the window has been open", () => {
+    vi.useFakeTimers({ toFake: ["Date"], now: new Date(2024, 0, 15) });
+    const catalogue = new IndexedSections(getOlvaSections(null, true));
+    vi.setSystemTime(new Date(2024, 1, 29, 23));
     const defaults = (code: string, name: string) => {
-      const section = new IndexedSections(getOlvaSections(null, true)).byCode(code)!;
+      const section = catalogue.byCode(code)!;
       return new RegExp(`data-name="${name}"[^>]*>([^<]*)<`).exec(section.toHtml(1))?.[1];
     };
     expect([

@@ -32,11 +32,20 @@ export function shownNumber(data: SectionData, fieldName: string): number {
   return asNumber(plainText(data, fieldName));
 }
 
-/** Today's midnight, moved on; a day that a month lacks runs over into the next one. */
-export function today(later: { years?: number; days?: number } = {}): Date {
-  const now = new Date();
-  return new Date(now.getFullYear() + (later.years ?? 0), now.getMonth(), now.getDate() + (later.days ?? 0));
-}
+/**
+ * The midnight of the day on which a section is made, moved on: windows stay open overnight. A day that a month lacks
+ * runs over into the next one.
+ */
+export const today =
+  (later: { years?: number; days?: number } = {}) =>
+  (): Date => {
+    const now = new Date();
+    return new Date(
+      now.getFullYear() + (later.years ?? 0),
+      now.getMonth(),
+      now.getDate() + (later.days ?? 0),
+    );
+  };
 
 /** Items that are stored as they are shown. */
 export function sameIdAndLabel(...labels: string[]): ListItem[] {

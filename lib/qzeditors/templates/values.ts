@@ -2,8 +2,9 @@
 import { textWithTags } from "../../../shared/clean-html.ts";
 import { asText } from "../../../shared/scalar.ts";
 import type { SectionEntry } from "../../../shared/types/record.ts";
-import { JSONSectionToHtml } from "../data/index.ts";
+import { getDefaultCatalogue, JSONSectionToHtml } from "../data/index.ts";
 import { elementsIn, parseHtml } from "../dom.ts";
+import { withNewDates } from "../sections/index.ts";
 import type { HistoryEntry } from "./context.ts";
 import { markerAlone, markersIn, replaceMarkers } from "./markers.ts";
 
@@ -12,7 +13,9 @@ export type Evaluate = (expression: string) => Promise<unknown>;
 export type Render = (entries: readonly HistoryEntry[]) => Promise<string[]>;
 
 export const sectionsToHtml = (sections: readonly SectionEntry[]): string[] =>
-  sections.map((section, at) => JSONSectionToHtml(undefined, section, at) ?? "");
+  sections.map((section, at) =>
+    withNewDates(JSONSectionToHtml(undefined, section, at) ?? "", getDefaultCatalogue(), "history"),
+  );
 
 /**
  * A field whose expression is one marker ("={{ var.dose }}") is told so: the editor works such a field out when the

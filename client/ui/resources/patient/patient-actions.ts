@@ -1,5 +1,6 @@
 /** What can be done with the patient who is shown; the speed dial lists it, and its keys work on the whole page. */
 import { JSONToDekurz } from "../../../../lib/qzeditors/data/index.ts";
+import { getOlvaSectionsForAccountingDocument } from "../../../../lib/qzeditors/olva-setup/index.ts";
 import { hrStates } from "../../../../shared/cs.ts";
 import {
   createCbFlushModels,
@@ -43,6 +44,7 @@ import {
   selSession,
 } from "../../reducers/patient.ts";
 import { sagaSearchEmit } from "../../reducers/search.ts";
+import { isAccounting } from "../components/record-types.ts";
 import { dispatch } from "../elements/use-store.ts";
 import { hotkeys } from "../hotkeys/hotkeys.ts";
 import type { HistoryEntry } from "./history-entries.ts";
@@ -129,8 +131,13 @@ function createRecord(): void {
 
 function createTemplate(): void {
   const [key = null] = chosen();
-  const content = selSession(state(), selCurrentPatientId(state()), key)?.data;
-  if (content) dispatch(sagaCreateVzor({ data: { content: JSONToDekurz(content) } }));
+  const { data, type } = selSession(state(), selCurrentPatientId(state()), key) ?? {};
+  if (!data) return;
+  // An invoice has sections of its own, which only a template of its kind takes.
+  const template = isAccounting(type)
+    ? { type, content: JSONToDekurz(data, getOlvaSectionsForAccountingDocument()) }
+    : { content: JSONToDekurz(data) };
+  dispatch(sagaCreateVzor({ data: template }));
 }
 
 function exportData(): void {

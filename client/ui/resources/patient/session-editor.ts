@@ -79,9 +79,8 @@ type DocAction = 1 | -1;
 export class SessionEditor implements SessionView {
   readonly injected;
   readonly options: EditorHostOptions;
-  private sections: Section[] = [];
-  private accountingSections: Section[] = [];
-  private definedOn = "";
+  private readonly sections: Section[];
+  private readonly accountingSections: Section[];
   private readonly patientModel: PatientData;
   private readonly model: SessionData;
   private wrapper!: EditorMulti;
@@ -104,19 +103,11 @@ export class SessionEditor implements SessionView {
   constructor(patientModel: PatientData, model: SessionData) {
     this.patientModel = patientModel;
     this.model = model;
-    this.defineSections();
-    this.injected = sessionServices(model);
-    this.options = { handleUninitialized: true, limitSections: false, sections: this.catalogue };
-  }
-
-  /** New sections are dated with the day on which they were defined, and the page may stay open overnight. */
-  private defineSections(): void {
-    const today = new Date().toDateString();
-    if (this.definedOn === today) return;
-    this.definedOn = today;
     const shortcuts = { ...selCurrentUserSectionShortcutMap(state()), qzDispatchUiMessage } as ShortcutMap;
     this.sections = getOlvaSections(shortcuts, true);
     this.accountingSections = getOlvaSectionsForAccountingDocument(shortcuts, true);
+    this.injected = sessionServices(model);
+    this.options = { handleUninitialized: true, limitSections: false, sections: this.catalogue };
   }
 
   get armedSessionId(): string | undefined {
@@ -288,7 +279,6 @@ export class SessionEditor implements SessionView {
     if (!sessionId) return;
     if (this.armed) this.wrapper.cleanFiles();
     if (this.armed && this.armed.binding !== model.binding) this.tellOfEmptied();
-    this.defineSections();
     if (this.options.sections !== this.catalogue) this.wrapper.setSections(this.catalogue);
     const { lastName, firstName } = selCurrentPatient(state()) ?? {};
     const name = [lastName, firstName].filter(Boolean).join(" ");

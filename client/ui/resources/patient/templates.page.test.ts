@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { content, r, type SectionDraft, section, vd } from "../../../../test/builders.ts";
+import { formatDateTime } from "../../../../lib/qzeditors/date-time.ts";
+import { content, type FieldDraft, r, type SectionDraft, section, vd } from "../../../../test/builders.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
 
 let practice: Practice;
@@ -90,6 +91,30 @@ it("gives each patient a visit of his own, also when the next one comes while it
       expect.stringMatching(/^vd: \[I10\]/),
       expect.stringMatching(/^r: \[12345\] Paralen, 1-0-1/),
     ]);
+});
+
+it("dates a template within another and earlier certificates anew, and leaves a vaccination its day", async () => {
+  const date = (day: string): FieldDraft => [
+    `0${day}.05.2024`,
+    { propValue: `2024-05-0${day}T08:00:00.000Z` },
+  ];
+  const leave = section("pn", { id: "A000123", date: date("1"), vychadzky_datum: date("2") });
+  await store({ _id: "pnx", title: "Neschopenka", data: content(leave) });
+  const earlier = t("{{&lt; sessions|getSections('oc', 'pot')}}");
+  const around = content(section("vlozit", { title: "Neschopenka" }), earlier);
+  await store({ _id: "dx", title: "Doklady", shortcut: "dx", data: around });
+  const { id } = bornBefore(1990)[4]!;
+  const [vaccination, certificate] = [
+    section("oc", { datum: date("6") }),
+    section("pot", { datum: date("6") }),
+  ];
+  await addRecord(id, "2024-05-06T08:00:00.000Z", vaccination, certificate);
+  await window.open(id);
+  await window.type("dx#");
+  const today = formatDateTime(new Date(), "DD.MM.YYYY");
+  await expect
+    .poll(() => window.lines())
+    .toEqual(expect.arrayContaining([`pn: ${today}, ${today}`, "oc: 06.05.2024", `pot: ${today}`]));
 });
 
 it("gives a template its own variables also when it is found in the search line", async () => {

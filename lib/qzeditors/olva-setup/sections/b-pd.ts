@@ -25,6 +25,6 @@ export const bPd = () =>
       "",
       (field: Field) => identityInfo(field).config?.receiptDocument ?? PURPOSES,
     ).allowUserOverride(),
-    new Field("cislo_dokladu", "Poradové číslo dokladu"),
+    new Field("cislo_dokladu", "Poradové číslo dokladu").documentNumber(),
     new FieldDate("datum", "Dňa").setDefault(today()),
   ]);

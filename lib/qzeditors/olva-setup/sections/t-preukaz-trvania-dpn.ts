@@ -12,7 +12,7 @@ export class SectionPreukazTrvaniaDpn extends Section {
     super("t-preukaz-trvania-dpn", "TDPN - Preukaz o trvaní dočasnej PN", "", [
       new FieldSearchHistory("id", "Číslo potvrdenia PN", "", ["pn"]).allowUserOverride(),
       new FieldDate("praceneschopny_do", "Poistenec je dočasne práceneschopný ku dňu").setDefault(
-        lastOfMonth(),
+        lastOfMonth,
       ),
       new FieldSwitchLogical("zmena_diagnozy", "Došlo ku zmene diagnózy?"),
       new FieldSwitchX("choroba", "Choroba").showIf(chosen("zmena_diagnozy", 1)),

@@ -1,0 +1,37 @@
+/**
+ * What is taken over from a template or an earlier visit is a new document: with the dates of the old one a sick leave
+ * would begin months ago, and a referral have expired.
+ */
+import { elementsIn, findFieldElement, parseHtml } from "../dom.ts";
+import { FieldDateTime } from "../fields/index.ts";
+import type { Section } from "./section.ts";
+
+/** All their dates belong to the one case for which they were written. */
+const OF_ONE_CASE = new Set(["pn", "xpn", "doklad"]);
+
+/** From the history these tell when something was done, which stays so. */
+const PAST_EVENTS = new Set(["oc"]);
+
+/** Stored markup, its dates those of a new section. What a template works out stays: expressions and markers. */
+export function withNewDates(
+  html: string,
+  kinds: readonly Section[],
+  source: "template" | "history",
+): string {
+  const root = parseHtml(html);
+  for (const section of elementsIn(root, "section")) {
+    const kind = kinds.find(({ code }) => code === section.getAttribute("data-type"));
+    if (!kind || (source === "history" && PAST_EVENTS.has(kind.code))) continue;
+    for (const field of kind.fields) {
+      if (!(field instanceof FieldDateTime)) continue;
+      const isRenewed = field.default !== undefined || OF_ONE_CASE.has(kind.code);
+      const element = isRenewed ? findFieldElement(section, field.name) : undefined;
+      const isWorkedOut = element?.getAttribute("data-expr") || element?.textContent?.includes("{{");
+      if (!element || isWorkedOut) continue;
+      field.node = element;
+      field.setValue(field.newValue(), true);
+      field.node = undefined;
+    }
+  }
+  return root.innerHTML;
+}
