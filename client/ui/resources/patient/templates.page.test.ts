@@ -151,3 +151,29 @@ it("brings the sections of a kind from the patient's other records by one key", 
   await window.press("Control+Space").type("oa").press("Control+Alt+Shift+Space");
   await expect.poll(() => window.lines()).toEqual(["oa: Astma", "oa: Alergia"]);
 });
+
+it("is made of an invoice with the invoice's own sections", async () => {
+  const { id } = bornBefore(1990)[5]!;
+  const invoice = content(section("doklad", { ks: "0308" }), section("riadok", { text: "Potvrdenie" }));
+  const record = { ownerId: "A90001020@P90001020101", u: "doktor", state: 1, data: invoice };
+  const time = "2026-05-06T08:00:00.000Z";
+  await practice.call("POST", `/patients/${id}/hrs`, { ...record, time, type: "accounting-document" });
+  await window.open(id, "history");
+  await page.locator(".history-header", { hasText: "06.05.26" }).getByRole("checkbox").check();
+  const make = page.locator(".speed-dial-actions-dropdown li", { hasText: "Vytvoriť vzor z dekurzu" });
+  // The menu hears of a chosen record a moment later.
+  const offered = async () => {
+    await window.press("Escape", "Alt+Shift+A");
+    return make.count();
+  };
+  await expect.poll(offered).toBe(1);
+  await make.click();
+  await page.locator("[name=title]").waitFor();
+  expect(await page.getByRole("button", { name: /Typ záznamu/ }).getAttribute("aria-label")).toContain(
+    "oklad",
+  );
+  const sections = page.locator(".record-text section");
+  await expect
+    .poll(() => sections.allTextContents())
+    .toEqual([/0308/, /Potvrdenie/].map((text) => expect.stringMatching(text)));
+});
