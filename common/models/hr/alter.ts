@@ -1,5 +1,6 @@
 import { createLogger } from "../../../lib/logger.ts";
 import type { OneAfterAnother } from "../../../lib/one-after-another.ts";
+import { LAB_BLOCK } from "../../../lib/qzeditors/data/lab-blocks.ts";
 import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import type { CallOptions, Instance, Model } from "../../../lib/rest/index.ts";
 import { deliverTo, makeHxError } from "../../../lib/utils.ts";
@@ -56,27 +57,46 @@ const isDone = (section: SectionEntry): boolean => Boolean(section.value?.done?.
 const largest = (values: unknown[]): number => Math.max(-1, ...values.map(Number).filter(Number.isFinite));
 
 /**
- * New sections go behind all others, in their own order, with ids that the record doesn't hold yet. What belongs
- * to one of them (results below their header) follows it to its new id.
+ * Where the first of the new sections goes: a laboratory's report before the first one that was made later, as the last
+ * value counts for the valid one. All else goes behind what is there.
+ */
+function placeFor(sections: SectionEntry[], known: SectionEntry[]): number {
+  const reportedAt = ({ props }: SectionEntry) => (props?.type === LAB_BLOCK ? asText(props["dLab"]) : "");
+  const reported = sections.map(reportedAt).find(Boolean);
+  const later = known.filter((section) => reported && reportedAt(section) > reported);
+  const places = later.map(({ order }) => Number(order)).filter(Number.isFinite);
+  return places.length > 0 ? Math.min(...places) : largest(known.map(({ order }) => order)) + 1;
+}
+
+/**
+ * New sections keep their own order, and get ids that the record doesn't hold yet. What belongs to one of them (results
+ * below their header) follows it to its new id. Some readers go by `order`, others by the lists.
  */
 function appendSections(data: DekurzJSON, payload: Payload): boolean {
   const added = structuredClone(payload["data"] ?? {}) as DekurzJSON;
   const known = sectionsOf(data);
   const sections = sectionsOf(added).sort((a, b) => Number(a.order) - Number(b.order));
+  const place = placeFor(sections, known);
+  const behind = known.filter(({ order }) => Number(order) >= place);
+  for (const section of behind) section.order = Number(section.order) + sections.length;
+
   let id = largest(known.map((section) => section.id));
-  let order = largest(known.map((section) => section.order));
   const newIds = new Map<string, number>();
-  for (const section of sections) {
+  for (const [index, section] of sections.entries()) {
     const oldId = asText(section.id);
     section.id = ++id;
     if (oldId) newIds.set(oldId, id);
-    section.order = ++order;
+    section.order = place + index;
   }
   for (const { props } of sections) {
     const parent = newIds.get(asText(props?.parent));
     if (parent !== undefined) props.parent = parent;
   }
-  for (const [code, list] of listsOf(added)) data[code] = [...(data[code] ?? []), ...list];
+  for (const [code, list] of listsOf(added)) {
+    const own = data[code] ?? [];
+    const next = own.findIndex((section) => behind.includes(section));
+    data[code] = own.toSpliced(next < 0 ? own.length : next, 0, ...list);
+  }
   return sections.length > 0;
 }
 

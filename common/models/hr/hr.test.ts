@@ -437,6 +437,24 @@ describe("alterations", () => {
     });
   });
 
+  it("put a laboratory's report before the first one that was made later", async () => {
+    const block = (id: number, order: number, dLab?: string) => ({
+      "b-lv": [{ id, order, props: { type: "b-lv", ...(dLab && { dLab }) }, value: {} }] as SectionEntry[],
+      lv: [lab(id + 1, order + 1, id)],
+    });
+    const note = { id: 20, order: 2, props: { type: "vd" }, value: {} } as SectionEntry;
+    const hr = await openRecord({ data: { ...block(0, 0), vd: [note] } as unknown as Hr["data"] });
+    for (const hour of ["12", "15", "10", "12"])
+      await alter(hr.id, "sectionsAppend", { data: block(0, 0, `2026-03-06T${hour}:00:00.000Z`) });
+    const { "b-lv": blocks = [], lv = [], vd = [] } = (await stored(hr)).data ?? {};
+    const hours = blocks.map(({ props }) => String(props["dLab"] ?? "").slice(11, 13));
+    expect(hours).toEqual(["", "10", "12", "12", "15"]);
+    expect([...blocks, ...vd].map(({ order }) => order)).toEqual([0, 3, 5, 7, 9, 2]);
+    expect(lv.map(({ order, props }) => [order, props.parent])).toEqual(
+      blocks.map(({ id, order }) => [Number(order) + 1, id]),
+    );
+  });
+
   it("set and take away priorities and comments, and mark planned items as done", async () => {
     const hr = await openRecord({ data: content(vd("I10"), section("p", { text: "odber" })) });
     const p = async () => (await stored(hr)).data?.p[0].value.done;

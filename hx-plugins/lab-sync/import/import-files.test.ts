@@ -15,6 +15,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import iconv from "iconv-lite";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { lvTable } from "../../../client/ui/resources/patient/overview/overview-tables.ts";
 import { type Measured, messageOf, type Report } from "../../../demo/services/laboratorium/message.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
 import type { Hr, Patient } from "../../../shared/types/record.ts";
@@ -336,7 +337,10 @@ it("leaves the newest value last, whatever waits and whatever files are called",
   // Everything shall come again.
   rmSync(join(lab.folder, ownFiles.values));
   await lab.import();
-  expect(await resultsOf(patient)).toEqual([[...all, "[T0] Test 5"]]);
+  expect(await resultsOf(patient)).toEqual([["[T0] Test 5", ...all]]);
+  const records: Hr[] = await window.call("GET", `/patients/${patient.id}/hrs`);
+  const ofDay = records.filter(({ time }) => time?.startsWith("2026-03-05"));
+  expect(lvTable(ofDay).body.map(([, cell]) => cell?.value)).toEqual(["4"]);
 });
 
 it("learns the known values anew from the archive, and tells how they changed", async () => {
@@ -359,8 +363,10 @@ it("learns the known values anew from the archive, and tells how they changed", 
   expect(await lab.import()).toEqual([`warn: celý súbor je duplicitný ${lab.folder}/again.xml`]);
 
   await lab.maintain("rebuild", lab.login.url);
-  const again = ["[T0] Test 1", "[T0] Test 2 2", "[T0] Test 3 3"];
-  expect(await resultsOf(patient)).toEqual([["[T0] Test 3", "[T0] Test 1 2", "[T0] Test 2 3", ...again]]);
+  const [first, second, third] = [1, 2, 3].map((value) => `[T0] Test ${value}`);
+  expect(await resultsOf(patient)).toEqual([
+    [`${first} 2`, first, `${second} 3`, `${second} 2`, third, `${third} 3`],
+  ]);
 });
 
 describe("no value is lost when the import dies", () => {

@@ -64,7 +64,14 @@ export function buildHr(
   const header = {
     id: 0,
     order: 0,
-    props: { type: "b-lv", priority: UNREAD, group: true, ...(labResubmit && { resubmit: true }) },
+    props: {
+      type: "b-lv",
+      priority: UNREAD,
+      group: true,
+      // By which a report that comes late finds its place.
+      dLab: dLab.toISOString(),
+      ...(labResubmit && { resubmit: true }),
+    },
     value: { date: day(time), lab: field(labName), ref: field(idRequest), file: field(fileName) },
   };
   const data = { "b-lv": [header], lv: rs.map((value, index) => result(value, index + 1)) };
