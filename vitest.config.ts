@@ -10,6 +10,10 @@ export default defineConfig({
     exclude: ["**/node_modules/**", "dist/**"],
     pool: "forks",
     maxWorkers: 6,
+    setupFiles: ["test/shown-when-failed.ts"],
+    silent: "passed-only",
+    // Many start a server or a browser: to name them all would hide what counts.
+    slowTestThreshold: 60_000,
     // Whole servers and browsers start in these tests: a busy machine must not fail them.
     testTimeout: 180_000,
     hookTimeout: 600_000,
