@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { demoLogins, demoSettings, installDemo } from "../demo/install.ts";
 import { standIns, startStandIn } from "../demo/services/start.ts";
+import { exitCodeOf } from "../server/backup/exit-error.ts";
 import { merge } from "../server/merge.ts";
 import { loadServer, surviveUncaughtErrors } from "../server/server.ts";
 
@@ -54,5 +55,5 @@ try {
   if (code === "EADDRINUSE")
     console.error(`Port ${port} is taken. Name another one: SERVER_PORT=3100 npm start`);
   else console.error(error);
-  process.exit(1);
+  process.exit(exitCodeOf(error));
 }

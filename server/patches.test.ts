@@ -28,9 +28,6 @@ beforeEach(() => {
   said = [];
   counter = null;
   vi.clearAllMocks();
-  vi.spyOn(process, "exit").mockImplementation((code) => {
-    throw new Error(`exit ${code}`);
-  });
 });
 afterEach(() => {
   vi.restoreAllMocks();
@@ -60,7 +57,7 @@ it("a failed upgrade ends the start, and the next one goes on with it", async ()
   custom.runMaintenance.mockImplementation(async (command) => {
     if (command === "rebuild-views") throw new Error("disk");
   });
-  await expect(applyUpgrades(app, { removed: 0, patches })).rejects.toThrow("exit 676");
+  await expect(applyUpgrades(app, { removed: 0, patches })).rejects.toMatchObject({ exitCode: 676 });
   expect(counter).toBe(0);
   custom.runMaintenance.mockImplementation(async () => {});
   await applyUpgrades(app, { removed: 0, patches });
@@ -70,10 +67,10 @@ it("a failed upgrade ends the start, and the next one goes on with it", async ()
 
 it("what can't be known or is no longer in the list ends the start, too", async () => {
   custom.getPatchLastApplied.mockRejectedValueOnce(new Error("locked"));
-  await expect(applyUpgrades(app, { removed: 0, patches: [views] })).rejects.toThrow("exit 676");
+  await expect(applyUpgrades(app, { removed: 0, patches: [views] })).rejects.toMatchObject({ exitCode: 676 });
   expect(custom.setPatchLastApplied).not.toHaveBeenCalled();
   counter = 1;
-  await expect(applyUpgrades(app, { removed: 3, patches: [views] })).rejects.toThrow("exit 676");
+  await expect(applyUpgrades(app, { removed: 3, patches: [views] })).rejects.toMatchObject({ exitCode: 676 });
   expect([counter, ran()]).toEqual([1, []]);
 });
 

@@ -3,6 +3,7 @@ import { existsSync, readFileSync, rmSync } from "node:fs";
 import { parse } from "yaml";
 import type { ServerApp } from "../lib/application.ts";
 import { createLogger } from "../lib/logger.ts";
+import { ExitError } from "./backup/exit-error.ts";
 
 type Params = { [name: string]: unknown };
 
@@ -93,13 +94,14 @@ export async function applyOnce(app: ServerApp, upgrades: UpgradeList): Promise<
   }
 }
 
-/** Applies the upgrades that the database lacks, or ends the process: the data would not be what this version expects. */
+/** Applies the upgrades that the database lacks, or ends the start: the data would not be what this version expects. */
 export async function applyUpgrades(app: ServerApp, { removed, patches }: UpgradeList): Promise<void> {
   const { custom } = app.models;
   const fail = (number: number, error: unknown): never => {
     log.fatal({ err: error }, "upgrade %d failed", number);
-    app.forUI("CHYBA pri inicializácii novej verzie. Kontaktujte podporu.");
-    process.exit(UPGRADE_FAILED);
+    const text = "CHYBA pri inicializácii novej verzie. Kontaktujte podporu.";
+    app.forUI(text);
+    throw new ExitError(text, UPGRADE_FAILED, { cause: error });
   };
   const last = removed + patches.length - 1;
   const applied = await custom.getPatchLastApplied().catch((error) => fail(removed + 1, error));

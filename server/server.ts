@@ -4,6 +4,7 @@ import { pathToFileURL } from "node:url";
 import type { ServerApp } from "../lib/application.ts";
 import { createLogger } from "../lib/logger.ts";
 import { Application } from "./application.ts";
+import { exitCodeOf } from "./backup/exit-error.ts";
 import { loadConfiguration } from "./configuration.ts";
 import { checkNativeComponents } from "./native-components.ts";
 import { connectParentProcess } from "./parent-process.ts";
@@ -66,6 +67,6 @@ if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) 
     createLogger("server").fatal({ err: error }, "the server can't start");
     console.error(error);
     // Open databases would keep a process alive that serves nobody.
-    process.exit(1);
+    process.exit(exitCodeOf(error));
   }
 }

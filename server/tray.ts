@@ -13,7 +13,8 @@ import { configureEnv } from "../modules/configure-env.ts";
 import { Platform } from "../modules/platform.ts";
 import { takeSingleInstance } from "../modules/shell/single-instance.ts";
 import { showInFolder, userDataFolder } from "../modules/shell/system.ts";
-import { NoDesktop, showTray, type Tray } from "../modules/shell/tray.ts";
+import { NoDesktop, showTray } from "../modules/shell/tray.ts";
+import { exitCodeOf } from "./backup/exit-error.ts";
 import { quit } from "./quit.ts";
 
 declare global {
@@ -67,7 +68,11 @@ function startLog(folder: string) {
   const write = (level: string, text: string, ...more: unknown[]) => {
     const line = `${new Date().toISOString()} [${level}] ${format(text, ...more)}\n`;
     process[level === "error" ? "stderr" : "stdout"].write(line);
-    file.write(line);
+    try {
+      file.write(line);
+    } catch {
+      // A full disk must not keep the server from starting.
+    }
   };
   return {
     info: (text: string, ...more: unknown[]) => write("info", text, ...more),
@@ -83,13 +88,9 @@ async function openAbout(folder: string): Promise<void> {
 }
 
 /** An icon, unless nobody is there to see it. */
-async function showIcon(
-  folder: string,
-  log: Log,
-  app: () => ServerApp | undefined,
-): Promise<Tray | undefined> {
+async function showIcon(folder: string, log: Log, app: () => ServerApp | undefined): Promise<void> {
   try {
-    return await showTray({
+    await showTray({
       icon: join(applicationFolder, Platform.getIcon("server").tray),
       tooltip: "OLVA Server",
       items: [
@@ -111,13 +112,12 @@ async function showIcon(
   } catch (error) {
     if (!(error instanceof NoDesktop)) throw error;
     log.info("no icon in the tray: %s", error.message);
-    return undefined;
   }
 }
 
 async function hxStart(folder: string, log: Log, isHidden: boolean): Promise<void> {
   let app: ServerApp | undefined;
-  const tray = isHidden ? undefined : await showIcon(folder, log, () => app);
+  if (!isHidden) await showIcon(folder, log, () => app);
   // Earlier installations have the server's files in "server", later ones its whole folder.
   const paths = ["server/server.ts", "server/server/server.ts"].map((path) => join(applicationFolder, path));
   const { loadServer } = (await import(
@@ -126,22 +126,20 @@ async function hxStart(folder: string, log: Log, isHidden: boolean): Promise<voi
   const loaded = await loadServer({ listen: true });
   app = loaded.app;
   log.info("Local HX server started");
-  loaded.booted.catch((error) => {
-    log.error("%s", error);
-    // With an icon the user can read what is wrong and quit; without one nobody would notice a server that serves nobody.
-    if (!tray?.isShown) process.exit(1);
-  });
+  await loaded.booted;
+}
+
+/** As long as a server that serves nobody lives, its databases are locked, and no other one can start. */
+async function giveUp(error: unknown): Promise<never> {
+  const { tellFailure } = await import("./failed-start.ts");
+  tellFailure(error);
+  process.exit(exitCodeOf(error));
 }
 
 async function main(words: string[]): Promise<void> {
-  configureEnv();
   const folder = userDataFolder(program);
   const settingsPath = join(folder, "settings.json");
   const settings = readSettings(settingsPath);
-  if (words.some((word) => word === "backup" || word === "restore")) {
-    const { runCmd } = await import("./backup/command.ts");
-    process.exit(await runCmd(words));
-  }
   const { hidden } = parseOptions(words, settings);
 
   const log = startLog(folder);
@@ -158,12 +156,20 @@ async function main(words: string[]): Promise<void> {
     console.log("dátový server už bol spustený samostatne [UI]");
     process.exit();
   }
-  await hxStart(folder, log, Boolean(hidden) && !["false", "0"].includes(String(hidden)));
+  const isHidden = Boolean(hidden) && !["false", "0"].includes(String(hidden));
+  await hxStart(folder, log, isHidden).catch((error) => {
+    log.error("%s", error);
+    return giveUp(error);
+  });
 }
 
-try {
-  await main(process.argv.slice(2));
-} catch (error) {
-  console.error(error);
-  process.exit(1);
+const words = process.argv.slice(2);
+configureEnv();
+if (words.some((word) => word === "backup" || word === "restore")) {
+  const { runCmd } = await import("./backup/command.ts");
+  process.exit(await runCmd(words));
 }
+await main(words).catch((error) => {
+  console.error(error);
+  return giveUp(error);
+});

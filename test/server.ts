@@ -95,7 +95,8 @@ export async function startServer({
     mdns: { interface: "127.0.0.1", bind: "0.0.0.0" },
     ...settings,
     pouchdb: { port: dbPort, ...settings?.pouchdb },
-    qz: { olvaPathMap: { root: data }, ...demoSettings(data).qz, ...settings?.qz },
+    // Each server would write 64 MB.
+    qz: { olvaPathMap: { root: data }, diskReserve: false, ...demoSettings(data).qz, ...settings?.qz },
   };
   writeFileSync(overrides, JSON.stringify(configuration));
 

@@ -22,7 +22,8 @@ afterAll(() => rm(folder, { recursive: true, force: true }));
 
 const idsOf = async (db: Database) => (await db.allDocs()).rows.map((row) => row.id);
 
-it("saves nothing on a disk that is nearly full, says so, and goes on when there is room", async () => {
+it.each(["leveldb", "sqlite"] as const)("saves nothing on a nearly full disk, with %s", async (kind) => {
+  const Storage = createStorage(folder, kind);
   const db = new Storage("nearly-full");
   await db.put({ _id: "before" });
   const stats = fs.statfsSync(folder);

@@ -1,5 +1,5 @@
-import { readdirSync, statfsSync } from "node:fs";
-import { basename } from "node:path";
+import { readdirSync } from "node:fs";
+import { refuseWhenFull } from "./full-disk.ts";
 import { isIndex } from "./index-check.ts";
 import { StoreError } from "./store-error.ts";
 
@@ -9,25 +9,6 @@ interface WritableLevel {
   _batch(operations: unknown[], options: object, callback: Callback): void;
   _close(callback: Callback): void;
   compactRange(start: string, end: string, callback: Callback): void;
-}
-
-const MB = 2 ** 20;
-/** The engine rearranges its files in the background. Once it has no room for that, it writes nothing until the next start. */
-const LEAST_FREE = 50 * MB;
-/** Less than for documents: what was saved last must still be found, and a login, which is stored too, must still read it. */
-const LEAST_FREE_FOR_READING = 25 * MB;
-const usersDatabase = "amb-users";
-
-/** Some network drives don't say how large they are. */
-function refuseWhenFull(location: string, least: number): void {
-  const { bavail, blocks, bsize } = statfsSync(location);
-  const free = bavail * bsize;
-  if (blocks === 0 || free >= least) return;
-  throw new StoreError(
-    507,
-    "DiskFull",
-    `Na disku servera je voľných len ${Math.floor(free / MB)} MB. Kým ich nebude aspoň ${LEAST_FREE / MB}, nič sa neuloží.`,
-  );
 }
 
 /** The number of the log that the engine writes now. */
@@ -45,8 +26,6 @@ const currentLog = (location: string): number =>
  */
 export function guardWrites(store: WritableLevel, location: string): void {
   const isOfIndex = isIndex(location);
-  const servesReading = isOfIndex || basename(location) === usersDatabase;
-  const least = servesReading ? LEAST_FREE_FOR_READING : LEAST_FREE;
   const { _batch: batch, _close: close } = store;
   let isLogTorn = false;
   let last = Promise.resolve();
@@ -60,7 +39,7 @@ export function guardWrites(store: WritableLevel, location: string): void {
   };
 
   const write = async (operations: unknown[], options: object) => {
-    refuseWhenFull(location, least);
+    refuseWhenFull(location);
     // Indexes do without waiting for the disk: they go on from where they stopped.
     const written = isOfIndex ? options : { ...options, sync: true };
     const error =

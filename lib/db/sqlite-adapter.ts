@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import BetterSqlite from "better-sqlite3";
 import WebSqlPouch from "pouchdb-adapter-websql-core";
 import customOpenDatabase from "websql/custom/index.js";
+import { refuseWhenFull } from "./full-disk.ts";
 import { afterIndexCheck, isIndex } from "./index-check.ts";
 import { refuseMalformed, type StorageAdapter } from "./malformed.ts";
 import { closeWithIndexes } from "./map-reduce.ts";
@@ -113,6 +114,7 @@ const openSqlite = customOpenDatabase(SqliteFile);
 type Done = (error?: unknown, result?: unknown) => void;
 
 interface Adapter extends StorageAdapter {
+  _putLocal(doc: object, ...rest: [callback: Done] | [options: object, callback: Done]): void;
   _close(callback: Done): void;
   _destroy(options: object, callback: Done): void;
 }
@@ -129,6 +131,7 @@ function SqlitePouch(this: Adapter, options: { name: string }, callback: Done): 
       done(...outcome);
     });
   closeWithIndexes(this);
+  refuseOnFullDisk(this, options.name);
   refuseMalformed(this);
   this._destroy = (opts, done) =>
     destroy.call(this, opts, (...outcome) => {
@@ -139,6 +142,23 @@ function SqlitePouch(this: Adapter, options: { name: string }, callback: Done): 
       });
     });
 }
+/** SQLite would fill the disk to the end, and say only then, and of an unknown error. */
+function refuseOnFullDisk(db: Adapter, location: string): void {
+  const { _bulkDocs: write, _putLocal: note } = db;
+  const ifFree = (callback: Done, work: () => void) => {
+    try {
+      refuseWhenFull(location);
+    } catch (error) {
+      callback(error);
+      return;
+    }
+    work();
+  };
+  db._bulkDocs = (request, options, callback) =>
+    ifFree(callback, () => write.call(db, request, options, callback));
+  db._putLocal = (doc, ...rest) => ifFree(rest.at(-1) as Done, () => note.call(db, doc, ...rest));
+}
+
 SqlitePouch.valid = () => true;
 SqlitePouch.use_prefix = false;
 

@@ -4,6 +4,7 @@
  */
 import type { ServerApp } from "../../lib/application.ts";
 import { createLogger } from "../../lib/logger.ts";
+import { ExitError } from "../backup/exit-error.ts";
 import { halfRestored, isHalfRestored } from "../backup/half-restored.ts";
 
 const HALF_RESTORED = 677;
@@ -12,5 +13,5 @@ export default function (app: ServerApp): void {
   if (!isHalfRestored(app.olvaPath())) return;
   createLogger("start").fatal(halfRestored);
   app.forUI(halfRestored);
-  process.exit(HALF_RESTORED);
+  throw new ExitError(halfRestored, HALF_RESTORED);
 }

@@ -38,19 +38,14 @@ export default async function (app: ServerApp): Promise<void> {
   log.info("queue system for HX plugins ready");
 }
 
-/** A practice must not work without its insurers because of a slip in a file: then the process ends. */
-async function load(app: ServerApp): Promise<LoadedPlugins> {
-  try {
-    const registry = buildRegistry(join(programFolder, "server"), app.get("hxplugins"));
-    // `pluginFolder` may name a folder with further plugins.
-    const folders = [app.get("qz")["pluginFolder"] as string | undefined, join(programFolder, "hx-plugins")];
-    return await loadPlugins(
-      app,
-      registry,
-      folders.filter((folder) => folder !== undefined),
-    );
-  } catch (error) {
-    log.fatal({ err: error }, "the plugins can't be loaded");
-    process.exit(1);
-  }
+/** A slip in a file ends the start: a practice must not work without its insurers. */
+function load(app: ServerApp): Promise<LoadedPlugins> {
+  const registry = buildRegistry(join(programFolder, "server"), app.get("hxplugins"));
+  // `pluginFolder` may name a folder with further plugins.
+  const folders = [app.get("qz")["pluginFolder"] as string | undefined, join(programFolder, "hx-plugins")];
+  return loadPlugins(
+    app,
+    registry,
+    folders.filter((folder) => folder !== undefined),
+  );
 }
