@@ -16,7 +16,7 @@ import {
 import {
   type PatientSummary,
   type StorePatient,
-  selCurrentPatientSessionsItems,
+  selCurrentPatientValidSessions,
 } from "../reducers/patient.ts";
 import { qzDispatchUiMessage } from "./ui-helpers.ts";
 import "./check-hr-dialog.css";
@@ -25,7 +25,7 @@ const state = () => Store.instance.getState();
 
 setUpValidatorStore({
   // Also a check on request, which saves nothing, must see what is written at this moment.
-  currentPatientSessions: () => addLiveCurrentSession(selCurrentPatientSessionsItems(state())),
+  currentPatientSessions: () => addLiveCurrentSession(selCurrentPatientValidSessions(state())),
   currentUserIdentity: () => (selCurrentUserIdentity(state()) ?? null) as never,
 });
 

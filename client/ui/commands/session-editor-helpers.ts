@@ -23,7 +23,7 @@ import { parseSequenceParts } from "../../../shared/clever-sequence.ts";
 import { parseEzId } from "../../../shared/hr-helper.ts";
 import type { DekurzJSON, SectionEntry, StoredField } from "../../../shared/types/record.ts";
 import { Store } from "../features/store-adaptor.ts";
-import { selCurrentPatientSessionId, selCurrentPatientSessionsItems } from "../reducers/patient.ts";
+import { selCurrentPatientSessionId, selCurrentPatientValidSessions } from "../reducers/patient.ts";
 import { fetchCodeSystemItems } from "../sagas/apis/hx-codesystem.ts";
 
 const unknownItem = "Sekcia odkazuje na neplatný záznam v číselníku";
@@ -120,7 +120,7 @@ export const findLvsForBlv = (
   includeBlocks = false,
 ): BlockValue[] =>
   findValuesOfBlock(block, content, storeKey, {
-    related: searchRelated && selCurrentPatientSessionsItems(Store.instance.getState()),
+    related: searchRelated && selCurrentPatientValidSessions(Store.instance.getState()),
     includeBlocks,
   });
 
@@ -129,7 +129,7 @@ export const findLvsForBlv = (
 export function findLastSectionInHistory(code: string): SectionEntry | false {
   const state = Store.instance.getState();
   const { [selCurrentPatientSessionId(state) ?? ""]: _open, ...others } =
-    selCurrentPatientSessionsItems(state);
+    selCurrentPatientValidSessions(state);
   const record = Object.values(others).find(({ data }) => data?.[code]?.length);
   return record?.data?.[code]?.[0] ?? false;
 }

@@ -15,7 +15,7 @@ import {
   selCurrentPatient,
   selCurrentPatientIsKapitovany,
   selCurrentPatientSessionId,
-  selCurrentPatientSessionsItems,
+  selCurrentPatientValidSessions,
 } from "../reducers/patient.ts";
 import templates from "../sagas/apis/templates.ts";
 import { patchHistorySections, templateToHtml } from "./session-editor-helpers.ts";
@@ -30,7 +30,7 @@ export function getCurrentPatientContext(): TemplateContext | undefined {
     identity: selCurrentUserIdentity(state),
     patient: patient as Patient,
     isCapitated: selCurrentPatientIsKapitovany(state),
-    records: selCurrentPatientSessionsItems(state),
+    records: selCurrentPatientValidSessions(state),
     sessionKey: selCurrentPatientSessionId(state),
   });
 }

@@ -7,7 +7,7 @@ import {
   redPushModelsToStore,
   redRefreshStoreKey,
   type StorePatient,
-  selCurrentPatientSessionsCollection,
+  selCurrentPatientValidSessions,
   selSession,
 } from "../reducers/patient.ts";
 import { redStoreChangeSave } from "../reducers/redux-store-changes.ts";
@@ -154,9 +154,6 @@ export function addLiveCurrentSession<T extends { [storeKey: string]: Hr } | rea
   return key in records ? { ...records, [key]: live } : records;
 }
 
-/** The current patient's records, oldest first, with the open one as it is written at this moment. */
-export function liveRecords(state: RootState): { [storeKey: string]: Hr } {
-  const { items, storeKeys } = selCurrentPatientSessionsCollection(state);
-  const live = addLiveCurrentSession(items as { [storeKey: string]: Hr });
-  return Object.fromEntries([...storeKeys].reverse().map((key) => [key, live[key] as Hr]));
-}
+/** The current patient's valid records, oldest first, with the open one as it is written at this moment. */
+export const liveRecords = (state: RootState): { [storeKey: string]: Hr } =>
+  Object.fromEntries(Object.entries(addLiveCurrentSession(selCurrentPatientValidSessions(state))).reverse());

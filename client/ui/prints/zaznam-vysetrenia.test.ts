@@ -86,12 +86,11 @@ it("prints no card while nobody knows how far this doctor's is written", async (
   await expect(printCard("new", visits, "B@P")).rejects.toThrow("prepol lekár");
 });
 
-it("leaves out what was cancelled, and receipts", async () => {
+it("leaves out receipts", async () => {
   server.infos = { new: {} };
   const good = visit("2026-03-11T08:00:00.000Z", { state: hrStates.closed });
   const card = await printCard("new", [
     good,
-    visit("2026-03-12T08:00:00.000Z", { state: hrStates.canceled }),
     visit("2026-03-12T09:00:00.000Z", { type: hrTypes.accountingDocument }),
   ]);
   expect(card).toMatchObject({ times: [good.time], lastTime: good.time });

@@ -3,7 +3,7 @@ import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import { FieldDateTime, FieldR, FieldSwitchLogical } from "../../../lib/qzeditors/fields/index.ts";
 import { Section } from "../../../lib/qzeditors/sections/index.ts";
 import { isTempPatientId } from "../../../shared/clever-data.ts";
-import { hrStates, hrTypes } from "../../../shared/cs.ts";
+import { hrTypes } from "../../../shared/cs.ts";
 import { asNumber, isOn } from "../../../shared/scalar.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { CardOptions, PrintData, PrintRecord } from "../../../shared/types/print.ts";
@@ -78,8 +78,7 @@ const form = (title: string): ConfiguratorForm => ({
 
 const timeOf = ({ time }: PrintRecord): number => toDate(time).getTime();
 /** Receipts and invoices are kept as records, too. */
-const isVisit = ({ state, type }: PrintRecord): boolean =>
-  state !== hrStates.canceled && type !== hrTypes.accountingDocument;
+const isVisit = ({ type }: PrintRecord): boolean => type !== hrTypes.accountingDocument;
 const hasContent = ({ data }: PrintRecord): boolean =>
   Object.entries(data ?? {}).some(([code, sections]) => code !== "_" && sections?.length);
 

@@ -594,6 +594,16 @@ const itemsNewestFirst = derived(({ items, storeKeys }: Collection) =>
 export const selCurrentPatientSessionsItems = (state: RootState): { [storeKey: string]: Hr } =>
   itemsNewestFirst(selCurrentPatientSessionsCollection(state));
 
+const withoutCancelled = derived((records: { [storeKey: string]: Hr }) =>
+  Object.fromEntries(Object.entries(records).filter(([, { state }]) => state !== hrStates.canceled)),
+);
+/**
+ * The same for whoever asks what is known of the patient. A cancelled record was wrong, often written to the wrong
+ * patient: nothing follows from it.
+ */
+export const selCurrentPatientValidSessions = (state: RootState): { [storeKey: string]: Hr } =>
+  withoutCancelled(selCurrentPatientSessionsItems(state));
+
 export const selCurrentPatientSummary = (state: RootState): PatientSummary | undefined => {
   const id = selCurrentPatientId(state);
   return id ? slice(state).get("summaries").get(id) : undefined;
@@ -668,7 +678,7 @@ export const selMayEditReporting = (state: RootState, mode: string): boolean =>
 
 /** The current patient's employer, as his personal data section tells it. */
 export function getZamestnavatel(state: RootState): string | undefined {
-  for (const record of Object.values(selCurrentPatientSessionsItems(state))) {
+  for (const record of Object.values(selCurrentPatientValidSessions(state))) {
     const field = record.data?.["b-rd"]?.[0]?.value["zamestnanie"];
     const text = htmlToText(getFieldValue(field));
     if (text) return text.split(";")[0]?.trim();

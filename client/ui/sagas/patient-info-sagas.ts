@@ -98,9 +98,8 @@ export function* workSagaDevBuildPatientInfo() {
 export function* workSagaCalculatePatientBilance() {
   const now = yield* state();
   const id = selCurrentPatientId(now);
-  const records = liveRecords(now);
-  if (!id || Object.keys(records).length === 0) return;
-  const { data } = calculatePatientBilance(selCurrentPatient(now), records);
+  if (!id) return;
+  const { data } = calculatePatientBilance(selCurrentPatient(now), liveRecords(now));
   yield* put(redSetPatientBilance({ id, data }));
 }
 

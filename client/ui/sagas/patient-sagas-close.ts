@@ -27,6 +27,7 @@ import {
   redChangeCurrentPatientMode,
   redSessionPartialUpdate,
   redSwitchCurrentSession,
+  sagaCalculatePatientBilance,
   selCurrentPatientId,
   selCurrentPatientInfo,
   selCurrentPatientSessionId,
@@ -93,6 +94,7 @@ function* takeOverRecord(session: Hr) {
   if (!selPatient(yield* state(), patientId)) return;
   noteSaved(id, session.data);
   yield* put(redSessionPartialUpdate({ patientId, sessionId: id, data: apiToValues({ ...session }) }));
+  yield* put(sagaCalculatePatientBilance({ sessions: true }));
 }
 
 const holdsRecord = ({ patientId = "", id = "" }: Hr): boolean =>

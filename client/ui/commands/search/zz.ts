@@ -73,7 +73,8 @@ const bulkActions: ResultClass["bulkActions"] = (store, items, run) => {
           },
         ]
       : [];
-  if (!selSeesSessionEditor(state) || context === "field-search") return substitute;
+  const isForField = context === "field-search" || context === "prescription-to-cancel";
+  if (!selSeesSessionEditor(state) || isForField) return substitute;
   return [
     ...substitute,
     { label: "Pridaj sekcie", icon: "add", keyShortcut: "alt+ins", action: () => run("zz-add-section") },

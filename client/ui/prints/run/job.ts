@@ -8,8 +8,8 @@ import { selPrinterProfilesCurrent } from "../../reducers/app.ts";
 import { selPrinterProfiles } from "../../reducers/current-user.ts";
 import {
   selCurrentPatientId,
-  selCurrentPatientSessionsItems,
   selCurrentPatientSummary,
+  selCurrentPatientValidSessions,
 } from "../../reducers/patient.ts";
 import type { PrintSearchItem } from "../definition.ts";
 import { resolvePrinterProfile } from "./profile.ts";
@@ -60,7 +60,7 @@ function history(item: PrintSearchItem): Pick<PrintData, "sessions" | "_currentP
   if (!isStillOpen(item)) throw createError("Pacient, ktorého záznamy sa majú tlačiť, už nie je otvorený.");
   const state = Store.instance.getState();
   return {
-    sessions: Object.values(addLiveCurrentSession(selCurrentPatientSessionsItems(state))),
+    sessions: Object.values(addLiveCurrentSession(selCurrentPatientValidSessions(state))),
     _currentPatientSummary: selCurrentPatientSummary(state) ?? {},
   };
 }

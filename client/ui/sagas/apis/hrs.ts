@@ -21,8 +21,17 @@ import {
 } from "../../libs/text-index.ts";
 import { durationFromString } from "../../libs/texts.ts";
 import { selCurrentUser, selCurrentUserSectionShortcutMap } from "../../reducers/current-user.ts";
-import { selCurrentPatientId, selCurrentPatientSessionsItems } from "../../reducers/patient.ts";
-import type { SearchEngineQuery, SearchItem, SearchResult } from "../../reducers/search.ts";
+import {
+  selCurrentPatientId,
+  selCurrentPatientSessionsItems,
+  selCurrentPatientValidSessions,
+} from "../../reducers/patient.ts";
+import {
+  type SearchEngineQuery,
+  type SearchItem,
+  type SearchResult,
+  selSearchContext,
+} from "../../reducers/search.ts";
 
 interface IndexedText {
   _id: string;
@@ -125,6 +134,9 @@ const listOf = (text: string | null | undefined): string[] =>
     .map((part) => part.trim())
     .filter(Boolean);
 
+/** Searches whose results are taken over into the record that is being written. */
+const forRecord = ["field-search", "section-history-search", "labvys-as-text"];
+
 /** Which texts the hints leave over. */
 function filterOf({ hints }: SearchEngineQuery): (place: Place, record: Hr) => boolean {
   const shortcuts = selCurrentUserSectionShortcutMap(Store.instance.getState());
@@ -191,9 +203,9 @@ class RecordIndex {
     }
   }
 
-  private records(): { readonly [storeKey: string]: Hr } {
+  private records(select = selCurrentPatientSessionsItems): { readonly [storeKey: string]: Hr } {
     const state = Store.instance.getState();
-    return selCurrentPatientId(state) === this.patientId ? selCurrentPatientSessionsItems(state) : {};
+    return selCurrentPatientId(state) === this.patientId ? select(state) : {};
   }
 
   private put(storeKey: string, record: Hr): void {
@@ -253,7 +265,8 @@ class RecordIndex {
   }
 
   private find(query: SearchEngineQuery): SearchResult {
-    const records = this.records();
+    const context = selSearchContext(Store.instance.getState()) ?? "";
+    const records = this.records(forRecord.includes(context) ? selCurrentPatientValidSessions : undefined);
     const { text, hints } = query;
     const isEnough = text.length >= 3 || Object.keys(hints).length > 0;
     const isWanted = filterOf(query);

@@ -18,14 +18,10 @@ function toCancel(item: SearchItem): SearchItem {
 export class SectionReceptX extends Section {
   constructor() {
     super("xr", "Storno receptu/pomôcky", "", [
-      new FieldSearchHistory(
-        "barcode",
-        "čiarový kód",
-        "",
-        ["r,pp"],
-        ["zz_section"],
-        toCancel,
-      ).allowUserOverride(),
+      new FieldSearchHistory("barcode", "čiarový kód", "", ["r,pp"], ["zz_section"], toCancel)
+        // Prescriptions of a cancelled record stay valid at the insurer, too.
+        .setSearchContext("prescription-to-cancel")
+        .allowUserOverride(),
     ]);
   }
 }
