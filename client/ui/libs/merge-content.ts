@@ -11,7 +11,12 @@ function placesOf(content: DekurzJSON): Map<string, Place> {
   const places = new Map<string, Place>();
   for (const [code, sections] of Object.entries(content)) {
     if (code === "_") continue;
-    for (const section of sections as SectionEntry[]) places.set(`${code}/${section.id}`, { code, section });
+    for (const section of sections as SectionEntry[]) {
+      let key = `${code}/${section.id}`;
+      // Old records may have two sections with the same id, or with none.
+      while (places.has(key)) key += "+";
+      places.set(key, { code, section });
+    }
   }
   return places;
 }
@@ -117,19 +122,74 @@ export function mergeSections(written: DekurzJSON, saved: DekurzJSON, server: De
   return contentWith(merged, written);
 }
 
+/** The caret leaves a line break behind each text that it passes through. */
+const textOf = (value: unknown): string | undefined => JSON.stringify(value)?.replaceAll('<br>"', '"');
+export const isSameText = (a: unknown, b: unknown): boolean => textOf(a) === textOf(b);
+
+/** What was changed in an editor. All else stays as it was stored, or missing. */
+function withChangedMembers<T extends object>(stored: T, shown: T, written: T): T {
+  const result = { ...stored };
+  for (const name of Object.keys({ ...shown, ...written }) as (keyof T)[]) {
+    if (isSameText(shown[name], written[name])) continue;
+    if (name in written) result[name] = written[name];
+    else delete result[name];
+  }
+  return result;
+}
+
+function withChangedFields(stored: SectionEntry, shown: SectionEntry, written: SectionEntry): SectionEntry {
+  const { order, props, value } = written;
+  if (isSameText([shown.props, shown.value], [props, value])) return { ...stored, order };
+  return {
+    ...stored,
+    order,
+    // The calendar knows an appointment by an id that an old section gets only when it is shown.
+    props: { ...props, ...withChangedMembers(stored.props, shown.props, props) },
+    value: withChangedMembers(stored.value, shown.value, value),
+  };
+}
+
+/** The stored sections under the keys of what the editor made of them: it shows those of a kind in their order. */
+function placesAsShown(stored: DekurzJSON, shown: ReadonlyMap<string, Place>): Map<string, Place> {
+  const places = new Map<string, Place>();
+  for (const [code, entries] of Object.entries(stored)) {
+    if (code === "_") continue;
+    const sections = entries as SectionEntry[];
+    const keys = [...shown].flatMap(([key, place]) => (place.code === code ? key : []));
+    const inOrder = [...sections].sort((a, b) => (a.order ?? Infinity) - (b.order ?? Infinity));
+    for (const section of sections) {
+      let key = keys[inOrder.indexOf(section)] ?? `${code}/${section.id}`;
+      while (places.has(key)) key += "+";
+      places.set(key, { code, section });
+    }
+  }
+  return places;
+}
+
+function errorsIn(places: ReadonlyMap<string, Place>): { [sectionId: string]: string[] } {
+  const errors: { [sectionId: string]: string[] } = {};
+  for (const { id, value } of [...places.values()].map(({ section }) => section)) {
+    const names = Object.keys(value ?? {}).filter((name) => value[name]?.props?.["error"]);
+    if (names.length) errors[id] = names;
+  }
+  return errors;
+}
+
 /**
  * The content that an editor was filled with, with what was changed there. `shown` is what the editor made of it:
- * sections that it can't show, and those that nobody touched, stay as they were stored.
+ * sections that it can't show, and whatever nobody touched, stay as they were stored.
  */
 export function withChanges(stored: DekurzJSON, shown: DekurzJSON, written: DekurzJSON): DekurzJSON {
   const [before, after] = [placesOf(shown), placesOf(written)];
-  const result = placesOf(stored);
+  const result = placesAsShown(stored, before);
+  const isInPlace = isSame([...before.keys()], [...after.keys()]);
   for (const key of before.keys()) if (!after.has(key)) result.delete(key);
   for (const [key, { code, section }] of after) {
     const [old, own] = [before.get(key)?.section, result.get(key)?.section];
-    const { order } = section;
-    const isUntouched = old && own && isSame({ ...old, order }, section);
-    result.set(key, { code, section: isUntouched ? { ...own, order } : section });
+    const changed = old && own ? withChangedFields(own, old, section) : section;
+    result.set(key, { code, section: isInPlace && own ? { ...changed, order: own.order } : changed });
   }
-  return contentWith(result, written);
+  const errors = errorsIn(result);
+  const isAsStored = isSame(errors, errorsIn(placesOf(stored)));
+  return contentWith(result, isAsStored ? stored : ({ _: { ...stored._, errors } } as DekurzJSON));
 }

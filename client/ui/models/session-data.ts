@@ -37,8 +37,18 @@ const empty: SessionFields = {
   content: null,
 };
 
+/** A closed record, and what the editor made of it before anybody wrote into it. */
+export interface ShownRecord {
+  stored: DekurzJSON;
+  content: DekurzHTML;
+}
+
 /** Also gets what is stored: the editor doesn't show sections that it does not know, and they must not be lost. */
-type ContentConverter = (content: DekurzHTML, stored: DekurzJSON | undefined) => DekurzJSON;
+type ContentConverter = (
+  content: DekurzHTML,
+  stored: DekurzJSON | undefined,
+  shown: ShownRecord | undefined,
+) => DekurzJSON;
 let contentToData: ContentConverter | undefined;
 
 /** The record editor brings its conversion along when it is loaded: a page without it has no use for it. */
@@ -47,6 +57,9 @@ export function useContentConverter(convert: ContentConverter): void {
 }
 
 abstract class RecordModel extends FormModel<SessionFields, Hr> {
+  /** None while the record is open: it keeps what its sections begin with. */
+  shown: ShownRecord | undefined;
+
   /** What the content was last converted to: converting takes time, and the store may hold the result by now. */
   private converted: { content: DekurzHTML; data: DekurzJSON } | undefined;
 
@@ -80,7 +93,7 @@ abstract class RecordModel extends FormModel<SessionFields, Hr> {
     if (typeof content !== "string") return merged;
     if (this.converted?.content !== content) {
       if (!contentToData) throw new Error("RecordModel: edited content, but no converter is loaded");
-      this.converted = { content, data: contentToData(content, slice.data) };
+      this.converted = { content, data: contentToData(content, slice.data, this.shown) };
     }
     return { ...merged, data: this.converted.data };
   }
@@ -88,6 +101,7 @@ abstract class RecordModel extends FormModel<SessionFields, Hr> {
   override destroy(): void {
     super.destroy();
     this.converted = undefined;
+    this.shown = undefined;
     this.lastData = undefined;
   }
 }

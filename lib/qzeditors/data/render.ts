@@ -5,8 +5,8 @@ import { getDefaultCatalogue } from "./default-catalogue.ts";
 import { adjustProps, dekurzToJSON } from "./read.ts";
 
 /**
- * "view" is for all that only shows a record: a field that was not stored stays empty there. The other targets
- * fill it with its last value or default; "configurator" also drops choices that are no longer offered.
+ * "view" is for all that only shows a record, and for a closed one that is corrected: a field that was not stored
+ * stays empty there. The other targets fill it with its last value or default; "configurator" also drops choices that are no longer offered.
  */
 export type RenderTarget = "editor" | "sections-editor" | "configurator" | "view";
 

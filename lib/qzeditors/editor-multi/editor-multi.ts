@@ -236,6 +236,7 @@ export class EditorMultiCtl implements RecordEditor {
     for (const section of sectionsOf(this.elEdit)) {
       this.evaluation.evaluateFieldExpr(section, true);
       this.evaluation.evaluateSection(section, false);
+      this.evaluation.fillHidden(section);
     }
     this.undo.restart();
     // The caret would take the focus away from where it is.

@@ -55,6 +55,18 @@ export class Evaluation {
     if (kinds.of(context.section) === kind) kind.node = context.section;
   }
 
+  /** A field that was not stored as it is hidden has its default when a correction makes it appear. */
+  fillHidden(section: HTMLElement): void {
+    for (const element of fieldsOf(section)) {
+      if (!element.classList.contains("hidden") || element.textContent) continue;
+      const field = this.#editor.kinds.fieldOf(element);
+      if (!field) continue;
+      field.node = element;
+      field.setValue(field.newValue(), true);
+      this.markFilled(field);
+    }
+  }
+
   /** Views that are no editor hide fields without a value; a record may become one as it stands. */
   markFilled(field: Field): void {
     const node = field.node as HTMLElement | undefined;

@@ -1,5 +1,5 @@
 import { escapeHtml, htmlToText, textToValue } from "../../../shared/html-text.ts";
-import { sameText } from "../../../shared/scalar.ts";
+import { asText, sameText } from "../../../shared/scalar.ts";
 import { deepMerge } from "../deep-merge.ts";
 import type { DomElement } from "../dom.ts";
 import { Dropdown, type DropdownItem, type DropdownOptions } from "../dropdown.ts";
@@ -96,10 +96,20 @@ export class FieldList extends Field {
     return known ? value : { value: "" };
   }
 
+  /** Imports and older programs stored only what is shown: other fields depend on which item that is. */
+  #findItem(value: FormattedValue): FormattedValue {
+    const text = typedText(value.value ?? "");
+    if (!text || asText(value.props?.["value"])) return value;
+    const item = this.values.filter(isListItem).find(({ label }) => typedText(textToValue(label)) === text);
+    return item ? { ...value, props: { ...value.props, value: item.id } } : value;
+  }
+
   override _formatValue(value: FieldInput): FormattedValue {
     if (typeof value === "object" && value !== null) {
       const isComplete = "props" in value || "historySource" in value;
-      return this.#dropUnknown(isComplete ? value : this.#formatItem(value as unknown as ListItem));
+      return this.#dropUnknown(
+        isComplete ? this.#findItem(value) : this.#formatItem(value as unknown as ListItem),
+      );
     }
     // Typed text arrives as the element's HTML.
     const text = typeof value === "string" ? typedText(value) : value;

@@ -659,8 +659,7 @@ export class Field {
     }
     if ([kbd["newLine"], kbd["next"], kbd["previous"]].includes(key) && !isReadonly) {
       // An unchanged value stays as it was given: set again, it would lose files or report an old number as new.
-      if (!node.textContent?.trim()) this._commit();
-      else this.takeOver();
+      this.takeOver();
       return false;
     }
     if (key === kbd["lockField"] && !node.classList.contains("readonly")) {

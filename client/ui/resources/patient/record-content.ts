@@ -4,6 +4,7 @@
  */
 import { dekurzToJSON, sectionEntries } from "../../../../lib/qzeditors/data/index.ts";
 import type { DekurzHTML, DekurzJSON, DekurzMeta, SectionEntry } from "../../../../shared/types/record.ts";
+import { isSameText } from "../../libs/merge-content.ts";
 
 /** The markup of each section; nothing when it can't be told where one ends. */
 function sectionsOf(html: DekurzHTML): string[] | undefined {
@@ -55,6 +56,6 @@ export function isSameContent(a: DekurzHTML, b: DekurzHTML): boolean {
   if (partsOfA.length !== partsOfB.length) return false;
   return partsOfA.every((part, at) => {
     const other = partsOfB[at] ?? "";
-    return part === other || JSON.stringify(dekurzToJSON(part)) === JSON.stringify(dekurzToJSON(other));
+    return part === other || isSameText(dekurzToJSON(part), dekurzToJSON(other));
   });
 }

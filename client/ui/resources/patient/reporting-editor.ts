@@ -102,9 +102,11 @@ export class ReportingEditor implements ViewModel {
     // What was written here has come back from the store.
     if (isSame && (model.content !== null || copy.data === this.shown?.data)) return;
     this.shown = { binding: model.binding, data: copy.data };
-    const html = JSONToDekurz(model.dataToState()?.data ?? {}, this.options.sections);
+    const stored = model.dataToState()?.data ?? {};
+    const html = JSONToDekurz(stored, this.options.sections, "view");
     wrapper.setValue(html, undefined, { recordKey: model.binding });
     this.known = wrapper.getValue() || "";
+    model.shown = { stored, content: this.known };
   }
 
   pushEditorToModel(): void {

@@ -12,6 +12,7 @@ import {
 import type { ShortcutMap } from "../../../../lib/qzeditors/olva-setup/shortcuts.ts";
 import type { Section } from "../../../../lib/qzeditors/sections/index.ts";
 import { isTempSessionId } from "../../../../shared/clever-data.ts";
+import { hrStates } from "../../../../shared/cs.ts";
 import { escapeHtml, textToValue } from "../../../../shared/html-text.ts";
 import type { DekurzJSON, SectionEntry } from "../../../../shared/types/record.ts";
 import {
@@ -31,6 +32,7 @@ import { Store } from "../../features/store-adaptor.ts";
 import { dialogActive } from "../../libs/dialogs.ts";
 import { desktop, environment } from "../../libs/environment.ts";
 import { afterSearch, EVENT_SESSION_EDITOR_BLUR, subscribe } from "../../libs/events.ts";
+import { withChanges } from "../../libs/merge-content.ts";
 import type { SessionView } from "../../libs/session-view.ts";
 import { type PatientData, type SessionData, useContentConverter } from "../../models/index.ts";
 import { docChanged, docChangedBulk } from "../../reducers/app.ts";
@@ -52,7 +54,8 @@ import { sessionServices } from "./session-services.ts";
 const knownCodes = new Set(
   [...getOlvaSections(), ...getOlvaSectionsForAccountingDocument()].map(({ code }) => code),
 );
-useContentConverter((content, stored = {}) => {
+useContentConverter((content, stored = {}, shown) => {
+  if (shown) return withChanges(shown.stored, contentOf(shown.content), contentOf(content));
   const unknown = Object.entries(stored).filter(([code]) => code !== "_" && !knownCodes.has(code));
   return { ...Object.fromEntries(unknown), ...contentOf(content) } as DekurzJSON;
 });
@@ -242,7 +245,7 @@ export class SessionEditor implements SessionView {
   private showNothing(): void {
     if (!this.armed) return;
     this.armed = undefined;
-    this.write("", undefined, true);
+    this.write({}, undefined, true);
   }
 
   /** Who deleted what he had written about somebody else would take it for gone. */
@@ -264,11 +267,14 @@ export class SessionEditor implements SessionView {
     return true;
   }
 
-  private write(html: string, refId: string | undefined, skipFocus: boolean): void {
+  private write(data: DekurzJSON, refId: string | undefined, skipFocus: boolean): void {
+    const { model } = this;
     this.isEmptied = false;
-    const recordKey = this.model.binding;
-    this.wrapper.setValue(html, refId, { recordKey, skipFocus });
+    const isClosed = model.state !== hrStates.open;
+    const html = JSONToDekurz(data, this.catalogue, isClosed ? "view" : "editor");
+    this.wrapper.setValue(html, refId, { recordKey: model.binding, skipFocus });
     this.known = this.wrapper.getValue(refId) || "";
+    model.shown = isClosed ? { stored: data, content: this.known } : undefined;
     prepareContent(this.known);
     this.onContent();
   }
@@ -285,7 +291,7 @@ export class SessionEditor implements SessionView {
     this.armed = { sessionId, binding: model.binding, name };
     const data = model.dataToState()?.data;
     this.shownData = model.slice?.data;
-    this.write(JSONToDekurz(data ?? {}, this.catalogue), sessionId, true);
+    this.write(data ?? {}, sessionId, true);
     if (left?.binding === model.binding) this.wrapper.setCaretPlace(left.caret);
     left = undefined;
     this.focusEditor();
@@ -298,8 +304,7 @@ export class SessionEditor implements SessionView {
     const top = scroller?.scrollTop ?? 0;
     this.wrapper.cleanFiles();
     this.shownData = model.slice?.data;
-    const html = JSONToDekurz(model.dataToState()?.data ?? {}, this.catalogue);
-    this.write(html, this.armed?.sessionId, !hasFocus);
+    this.write(model.dataToState()?.data ?? {}, this.armed?.sessionId, !hasFocus);
     if (scroller) scroller.scrollTop = top;
   }
 
@@ -493,7 +498,8 @@ export class SessionEditor implements SessionView {
 
   /** Another kind of document has other sections: what is written goes. */
   clear(): void {
-    this.write("", this.armed?.sessionId, true);
+    this.write({}, this.armed?.sessionId, true);
+    this.model.shown = undefined;
     // Otherwise an empty editor leaves a stored record as it is.
     this.model.content = "";
   }
@@ -508,6 +514,7 @@ export class SessionEditor implements SessionView {
     const own = new Set(this.toJSON()["obj"]?.map(({ props }) => props.objId));
     for (const { props } of content["obj"] ?? []) if (!own.has(props?.objId)) delete props?.objId;
     const html = JSONToDekurz(content, this.sections);
+    this.model.shown = undefined;
     this.wrapper.setValue(html, this.armed?.sessionId, { recordKey: this.model.binding, skipFocus: true });
     this.signalPushModelToHX();
   }

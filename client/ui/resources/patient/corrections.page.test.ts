@@ -1,0 +1,99 @@
+/** A closed visit is opened again: what its doctor corrects changes, and nothing else does. */
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { filledRecord, getOlvaSections } from "../../../../lib/qzeditors/olva-setup/filled-record.cases.ts";
+import type { DekurzJSON, SectionEntry } from "../../../../shared/types/record.ts";
+import { content, r, section } from "../../../../test/builders.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
+
+let practice: Practice;
+let doctor: PracticeWindow;
+
+const visit = (data: DekurzJSON) => ({
+  ownerId: "A90001020@P90001020101",
+  u: "doktor",
+  time: new Date().toISOString(),
+  type: "examination",
+  state: 1,
+  data,
+});
+
+beforeAll(async () => {
+  practice = await openPractice();
+  doctor = await practice.openWindow();
+});
+afterAll(async () => {
+  expect(doctor.faults).toEqual([]);
+  await practice.close();
+});
+
+const patientCalled = (name: string) => practice.patients.find(({ lastName }) => lastName === name)!.id;
+
+/** A closed visit with this content, opened for correction; gives how it is stored now. */
+const reopen = async (patient: string, data: DekurzJSON) => {
+  const { id } = await practice.call("POST", `/patients/${patient}/hrs`, visit(data));
+  const stored = async () => (await practice.records(patient)).find((record) => record.id === id)!.data!;
+  await doctor.open(patient, "history");
+  await doctor.page.locator(`.history-entry[data-key="${id}"] .history-header`).click();
+  await doctor.press("Alt+Enter").inEditor();
+  return stored;
+};
+
+/** Each section of the catalogue: filled in, empty, and as imports and older programs left it. */
+function allSections(): DekurzJSON {
+  const { _: meta, ...filled } = filledRecord(getOlvaSections());
+  const content = Object.entries(filled as DekurzJSON).map(([code, entries]) => {
+    const entry = (value: SectionEntry["value"]) =>
+      ({ id: `${code}-${Object.keys(value).length}`, props: { type: code }, value }) as SectionEntry;
+    const texts = Object.entries(entries[0]!.value).map(([name, { value }]) => [name, { value }]);
+    const dropped = { value: "pole staršej verzie", props: { id: "7" } };
+    return [code, [...entries, entry({}), entry({ ...Object.fromEntries(texts), dropped })]] as const;
+  });
+  for (const [order, entry] of content.flatMap(([, entries]) => entries).entries()) entry.order = order * 2;
+  return { _: meta, ...Object.fromEntries(content) } as DekurzJSON;
+}
+const textIn = (content: DekurzJSON) => content["t"]![0]!.value["t"]!;
+
+it("changes by the letter that is typed, and keeps every other section as it was stored", async () => {
+  const data = allSections();
+  expect(Object.keys(data).length).toBeGreaterThan(84);
+  const stored = await reopen(patientCalled("Dubový"), data);
+  const { value } = textIn(data);
+  await doctor.page.locator(".session .dekurz [data-name=t]").first().click();
+  await doctor.press("Control+End").pause(300);
+  await doctor.page.locator(".session .dekurz [data-name=t]").first().click();
+  await doctor.press("End").type("x");
+  await doctor.saved();
+  textIn(data).value = `${value}x<br>`;
+  expect(await stored()).toEqual(data);
+}, 120_000);
+
+it("shows what was not stored as empty, and what a correction makes appear with its default", async () => {
+  const patient = patientCalled("Borievková");
+  const measured = content(section("zfp", { sys: "185", diast: "110" }));
+  await practice.call("POST", `/patients/${patient}/hrs`, visit(measured));
+  const sections = [
+    section("zfp", { pulse: "70" }),
+    section("ko", { meno: "Ján", extended: "x", adresa: "Dlhá 1" }),
+    section("pl", { id: ["[12345] Vakcína", { id: "12345" }] }),
+    r("Paralen", "1-0-1", { repeatCount: "1" }),
+  ];
+  const stored = await reopen(patient, content(...sections));
+  const field = (code: string, name: string) =>
+    doctor.page.locator(`.session .dekurz [data-type=${code}] [data-name=${name}]`);
+  await field("zfp", "pulse").click();
+  await doctor.press("End").type("2");
+  await field("ko", "meno").click();
+  await doctor.press("End").type("a");
+  await field("r", "repeatCount").click();
+  await doctor.press("End", "Backspace").type("3").press("Tab");
+  await doctor.saved();
+  const now = await stored();
+  const valuesOf = (code: string) =>
+    Object.entries(now[code]![0]!.value).map(([name, { value }]) => `${name}: ${value}`);
+  expect(valuesOf("zfp")).toEqual(["pulse: 702"]);
+  expect(valuesOf("ko")).toEqual(["meno: Jána", "extended: x", "adresa: Dlhá 1"]);
+  expect(valuesOf("pl")).toEqual(["id: [12345] Vakcína"]);
+  expect(valuesOf("r")).toEqual(
+    expect.arrayContaining(["repeatCount: 3", "repeatAfter: 30", expect.stringMatching(/^repeatLast: \d/)]),
+  );
+});
