@@ -5,6 +5,7 @@ import type { MenuEntry } from "../editor-interface.ts";
 import { fieldsOf, isDisplayed, sectionAt } from "../editor-multi/record-dom.ts";
 import { ADD_SECTION_CHAR, ADD_SECTION_OPEN_HISTORY, ADD_TEMPLATE_CHAR, TYPED } from "./constants.ts";
 import { Field, type FieldInput } from "./field.ts";
+import { takeBack } from "./value-before.ts";
 
 /** Text of several lines with simple formatting, stored exactly as edited. */
 export class FieldHtml extends Field {
@@ -43,7 +44,7 @@ export class FieldHtml extends Field {
   /** The text is its own value; only an expression is worked out. */
   override _commit(): void {
     const { node } = this;
-    if (!node) return;
+    if (!node || takeBack(node)) return;
     node.removeAttribute(TYPED);
     if (node.getAttribute("data-expr") === null && this._parseExpr(node.innerHTML)) super._commit();
     this.#closeWithBreak(node);
@@ -52,6 +53,10 @@ export class FieldHtml extends Field {
   override openEditor(node: DomElement, force?: boolean, payload?: unknown): void {
     super.openEditor(node, force, payload);
     this.#closeWithBreak(node);
+  }
+
+  override get _hasMoreThanText(): boolean {
+    return this.node?.getAttribute("data-expr") !== null;
   }
 
   override handleInput(): void {

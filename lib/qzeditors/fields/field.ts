@@ -23,6 +23,7 @@ import {
   TYPED,
   VISITED,
 } from "./constants.ts";
+import { markTyped, noteEntered, noteWritten, takeBack } from "./value-before.ts";
 
 /** What a class's formatting gives: like a `FieldValue`, but nothing has to be there. */
 export type FormattedValue = Partial<Omit<FieldValue, "value">> & { value?: string | null };
@@ -380,6 +381,7 @@ export class Field {
     this.setIds(formatted.ids, formatted.itemId);
     this.setProps(formatted.props);
     this.setText(formatted.value);
+    noteWritten(node);
     this._limitWidth(node);
     if (!defaultValue && this.editor) {
       this._onSetValue?.(formatted, this);
@@ -547,6 +549,7 @@ export class Field {
   /** `force`: true for the field-editor key, false when the focus came from outside the editor. */
   openEditor(node: DomElement, force?: boolean, payload?: unknown): void {
     this.node = node;
+    if (!node.classList.contains("edit-expr")) noteEntered(node);
     if (this.editor) fireEditorEvent(this.editor, "open-field-editor", this);
     if (OPEN_HISTORY_SEARCH) this.editor?.searchSectionHistory();
     else if (this.#opensOwnEditor(node, force)) this._openCustomEditor?.(payload);
@@ -579,19 +582,24 @@ export class Field {
 
   _commit(): void {
     const { node } = this;
-    if (!node) return;
+    if (!node || takeBack(node)) return;
     const text = node.innerHTML;
     this.setValue(node.getAttribute("data-expr") === null ? this.evalExpr(text) : text);
+  }
+
+  /** Codes, an expression, or somebody who is told of new values: a stray key must not cost them. */
+  get _hasMoreThanText(): boolean {
+    return true;
   }
 
   /** The doctor changed the text by hand. */
   handleInput(): void {
     const { node } = this;
     if (!node) return;
+    markTyped(node, this._hasMoreThanText);
     if (this._allowUserOverride) this._clearIdsAndProps();
     node.removeAttribute("data-error");
     if (!node.classList.contains("edit-expr")) node.removeAttribute("data-expr");
-    node.setAttribute(TYPED, "true");
   }
 
   /** Before a text is typed; true when the field has carried it out itself. */
@@ -617,8 +625,8 @@ export class Field {
     else node.textContent = node.getAttribute("data-expr-value");
     node.removeAttribute("data-expr-value");
     node.classList.remove("edit-expr");
-    if (applies) node.setAttribute(TYPED, "true");
-    else node.removeAttribute(TYPED);
+    if (applies) markTyped(node, false);
+    else if (!takeBack(node)) node.removeAttribute(TYPED);
   }
 
   openCurrentValue(): void {
