@@ -7,14 +7,22 @@ export class FieldN extends Field {
   static override _our = "FieldN";
   _decimals = 0;
   _appendZeros = false;
+  #unit: RegExp | undefined;
 
   decimals(count: number): this {
     this._decimals = count;
     return this;
   }
 
+  /** May be written behind the number. Any other one would make it a wrong number, and stays no number. */
+  unit(unit: string): this {
+    this.#unit = new RegExp(`(?<=\\d)\\s*${unit}$`, "i");
+    return this;
+  }
+
   override _committedText(html: string): string {
-    return typedText(html);
+    const text = typedText(html);
+    return this.#unit ? text.replace(this.#unit, "") : text;
   }
 
   /** The rounded number as fixed-point text, and as shown: with a comma, by default without closing zeros. */
@@ -28,7 +36,7 @@ export class FieldN extends Field {
   /** Nothing for an empty text, and for a calculation that has no result. */
   _readNumber(value: Exclude<FieldInput, object>): ReturnType<FieldN["_formatNumber"]> | undefined {
     if (typeof value === "number") return Number.isFinite(value) ? this._formatNumber(value) : undefined;
-    const text = typedText(String(value ?? ""));
+    const text = this._committedText(String(value ?? ""));
     return text ? this._formatNumber(evaluateArithmetic(text)) : undefined;
   }
 

@@ -46,6 +46,7 @@ describe("fields depend on others", () => {
 describe("fields are calculated", () => {
   it.each<[string, { [name: string]: FieldInput }[], string, string]>([
     ["zfp", [{ height: 180, weight: 75 }], "bmi", "23,15"],
+    ["zfp", [{ height: "52,5", weight: "3,455" }], "bmi", "12,54"],
     ["zfp", [{ height: 180, weight: 81 }, { weight: "" }], "bmi", "25"],
     ["zfp", [{ height: 180, weight: 81 }, { height: 0 }], "bmi", ""],
     ["h-score", [{ score: 4, x: 1.5 }], "risk", "6"],
@@ -67,6 +68,26 @@ describe("fields are calculated", () => {
     section.set({ ks: 3 }, 1);
     expect([section.text("spolu", 0), section.text("spolu", 1)]).toEqual(["2", "15"]);
   });
+});
+
+it.each([
+  ["sys", "130 mmHg", "130", "130 kg"],
+  ["diast", "85mmHg", "85", "85 %"],
+  ["pulse", "72/min", "72", "72 bpm"],
+  ["sf", "72 /min", "72", "72 %"],
+  ["df", "16/min", "16", "16 cm"],
+  ["weight", "3,455 kg", "3,455", "3450 g"],
+  ["height", "52,5 cm", "52,5", "1,75 m"],
+  ["oh", "92 cm", "92", "0,92 m"],
+  ["op", "35,5cm", "35,5", "355 mm"],
+  ["o2", "98 %", "98", "98 cm"],
+  ["temp", "37,5 °C", "37,5", "99 °F"],
+])("%s reads %j as %s, and with another unit as nothing measured", (name, typed, value, other) => {
+  const section = editSections(fresh("zfp"));
+  section.set({ [name]: typed });
+  expect(section.text(name)).toBe(value);
+  section.set({ [name]: other });
+  expect(section.text(name)).toBe("0");
 });
 
 describe("defaults from the patient", () => {

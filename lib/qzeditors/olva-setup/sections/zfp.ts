@@ -39,18 +39,19 @@ class FieldUpperPressure extends FieldN {
 
 export const zfp = () =>
   new Section("zfp", "Základné fyzikálne parametre", "", [
-    new FieldUpperPressure("sys", "tlak sys. (mmHg)"),
-    new FieldN("diast", "tlak diast. (mmHg)"),
-    new FieldN("pulse", "pulz"),
-    new FieldN("sf", "SF (/min)", "srdcová frekvencia").minor(),
-    new FieldN("df", "DF (/min)", "dychová frekvencia").minor(),
-    new FieldN("weight", "hmotnosť (kg)").onNextLine(),
-    new FieldN("height", "výška (cm)").setDefault(measuredBefore),
+    new FieldUpperPressure("sys", "tlak sys. (mmHg)").unit("mmHg"),
+    new FieldN("diast", "tlak diast. (mmHg)").unit("mmHg"),
+    new FieldN("pulse", "pulz").unit("/min"),
+    new FieldN("sf", "SF (/min)", "srdcová frekvencia").unit("/min").minor(),
+    new FieldN("df", "DF (/min)", "dychová frekvencia").unit("/min").minor(),
+    // Babies are dosed by their weight, and their growth is judged by half centimetres.
+    new FieldN("weight", "hmotnosť (kg)").decimals(3).unit("kg").onNextLine(),
+    new FieldN("height", "výška (cm)").decimals(1).unit("cm").setDefault(measuredBefore),
     new FieldR("bmi", "BMI").setLock().setCalc(["height", "weight"], bodyMassIndex),
-    new FieldN("oh", "Obvod pásu (cm)").minor(),
-    new FieldN("op", "Obvod hlavy (cm)").setDefault(measuredBefore).minor(),
-    new FieldN("o2", "sat. O2 (%)").minor(),
-    new FieldR("temp", "teplota (°C)").minor(),
+    new FieldN("oh", "Obvod pásu (cm)").unit("cm").minor(),
+    new FieldN("op", "Obvod hlavy (cm)").decimals(1).unit("cm").setDefault(measuredBefore).minor(),
+    new FieldN("o2", "sat. O2 (%)").unit("%").minor(),
+    new FieldR("temp", "teplota (°C)").unit("°C").minor(),
   ])
     .once()
     .useLastValue();
