@@ -1,5 +1,6 @@
 /** Callback factories: each gives a function that does the work when it is called, for menus, keys and events. */
 
+import type { SectionMask } from "../../../lib/qzeditors/data/masks.ts";
 import { buildPersonFromStore, getQueryIdForPerson } from "../../../shared/clever-data.ts";
 import { hrAlterOperations } from "../../../shared/cs.ts";
 import type { AlterTask } from "../../../shared/types/alter-task.ts";
@@ -7,13 +8,7 @@ import { handleErrorFromApi } from "../features/errors.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
 import { currentPatientKey } from "../libs/ref-key.ts";
-import {
-  type NavigateToPayload,
-  sagaNavigateTo,
-  sagaSafeFlushModels,
-  showMaskPanel,
-  toggleMaskPanelModes,
-} from "../reducers/app.ts";
+import { type NavigateToPayload, sagaNavigateTo, sagaSafeFlushModels } from "../reducers/app.ts";
 import {
   type Appointment,
   prepareAppoItem,
@@ -21,7 +16,6 @@ import {
   sagaSaveAppointment,
 } from "../reducers/appointments.ts";
 import { selPreferredPatientMode } from "../reducers/current-user.ts";
-import { redDetailChangeMask } from "../reducers/detail.ts";
 import {
   patientModes,
   redToggleSessionExpanded,
@@ -51,6 +45,7 @@ import { hasErr, valuesToApi } from "../sagas/apis/api-helpers.ts";
 import { hxFetchDoc } from "../sagas/apis/hx-patient.ts";
 import templates from "../sagas/apis/templates.ts";
 import { type CalendarView, getCalendarView } from "./calendar-view.ts";
+import { askHistory } from "./mask-lists.ts";
 import { askForPatient, flushEditors } from "./ui-helpers.ts";
 
 const dispatch = (action: { type: string }): void => {
@@ -113,11 +108,9 @@ export const createCbNavigateToSectionInHistory =
 
 /** Shows the history through a mask, with all records open unless told otherwise. */
 export const createCbNavigateToHistoryAndApplyMask =
-  (mask: { readonly [key: string]: unknown }, mode: string = patientModes.MODE_SPLIT, expand = true) =>
+  (mask: SectionMask, mode: string = patientModes.MODE_SPLIT, expand = true) =>
   (): void => {
-    dispatch(showMaskPanel());
-    dispatch(toggleMaskPanelModes("notEmpty"));
-    dispatch(redDetailChangeMask(mask));
+    askHistory(mask);
     const patientId = selCurrentPatientId(state());
     if (expand && patientId) dispatch(redToggleSessionExpanded({ patientId, sessionId: true }));
     if (!selSeesHistory(state())) createCbGotoPatient(null, mode)();

@@ -1,10 +1,10 @@
 import { legacy_createStore } from "redux";
 import { beforeAll, expect, it, vi } from "vitest";
-import type { SectionMask } from "../../../../lib/qzeditors/data/masks.ts";
-import { Store } from "../../features/store-adaptor.ts";
-import { cuLoaded } from "../../reducers/current-user.ts";
-import { redDetailChangeMask } from "../../reducers/detail.ts";
-import { rootReducer } from "../../reducers/index.ts";
+import type { SectionMask } from "../../../lib/qzeditors/data/masks.ts";
+import { Store } from "../features/store-adaptor.ts";
+import { cuLoaded } from "../reducers/current-user.ts";
+import { redDetailChangeMask } from "../reducers/detail.ts";
+import { rootReducer } from "../reducers/index.ts";
 import { currentMask, type MaskTexts, maskTexts, readMaskTexts } from "./mask-lists.ts";
 
 beforeAll(() => {

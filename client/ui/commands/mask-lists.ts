@@ -1,10 +1,12 @@
 /** The history mask as the panel writes it: five lists of section shortcuts, which this workstation remembers. */
-import type { SectionMask } from "../../../../lib/qzeditors/data/masks.ts";
-import { getOlvaSections } from "../../../../lib/qzeditors/olva-setup/index.ts";
-import { sectionCodeToShortcut } from "../../../../shared/cs.ts";
-import { Store } from "../../features/store-adaptor.ts";
-import { selCurrentUserSectionShortcutMap } from "../../reducers/current-user.ts";
-import { redDetailChangeMask, selCurrentDetailState } from "../../reducers/detail.ts";
+import type { SectionMask } from "../../../lib/qzeditors/data/masks.ts";
+import { getOlvaSections } from "../../../lib/qzeditors/olva-setup/index.ts";
+import { sectionCodeToShortcut } from "../../../shared/cs.ts";
+import { Store } from "../features/store-adaptor.ts";
+import { selMaskPanel, showMaskPanel, toggleMaskPanelModes } from "../reducers/app.ts";
+import { selCurrentUserSectionShortcutMap } from "../reducers/current-user.ts";
+import { redDetailChangeMask, selCurrentDetailState } from "../reducers/detail.ts";
+import { selCurrentPatientId } from "../reducers/patient.ts";
 
 interface MaskList {
   key: string;
@@ -75,8 +77,9 @@ export function maskTexts(mask: SectionMask): MaskTexts {
 
 const storageKey = "mask";
 
-export const rememberMask = (mask: SectionMask): void =>
-  localStorage.setItem(storageKey, JSON.stringify(maskTexts(mask)));
+export function rememberMask(mask: SectionMask): void {
+  if (mask !== question?.mask) localStorage.setItem(storageKey, JSON.stringify(maskTexts(mask)));
+}
 
 function rememberedTexts(): MaskTexts {
   try {
@@ -91,9 +94,11 @@ export function changeMask(mask: SectionMask): void {
   Store.instance.dispatch(redDetailChangeMask(mask));
 }
 
+const maskInUse = () => selCurrentDetailState(state()).get("mask") as SectionMask;
+
 /** The mask in use. After a restart it is the last one that was, whoever had set it. */
 export function currentMask(): SectionMask {
-  const mask = selCurrentDetailState(state()).get("mask") as SectionMask;
+  const mask = maskInUse();
   if (Object.keys(mask).length > 0) {
     rememberMask(mask);
     return mask;
@@ -101,4 +106,40 @@ export function currentMask(): SectionMask {
   const remembered = readMaskTexts(rememberedTexts());
   if (Object.keys(remembered).length > 0) changeMask(remembered);
   return remembered;
+}
+
+/** A mask that shows one thing in one patient's history, and what the doctor had before it. */
+interface Question {
+  mask: SectionMask;
+  patientId: string | null;
+  before: { mask: SectionMask; panel: ReturnType<typeof selMaskPanel> };
+}
+let question: Question | undefined;
+
+/** For the open patient alone: the history of the next one is shown as it was before. */
+export function askHistory(mask: SectionMask): void {
+  const isAsking = question !== undefined && maskInUse() === question.mask;
+  const before = isAsking ? question!.before : { mask: currentMask(), panel: selMaskPanel(state()) };
+  if (!question) followPatient();
+  question = { mask, patientId: selCurrentPatientId(state()), before };
+  const { instance } = Store;
+  instance.dispatch(showMaskPanel());
+  instance.dispatch(toggleMaskPanelModes("notEmpty"));
+  instance.dispatch(redDetailChangeMask(mask));
+}
+
+function followPatient(): void {
+  const { instance } = Store;
+  const stop = instance.subscribe(() => {
+    const patientId = selCurrentPatientId(state());
+    if (!question || !patientId || patientId === question.patientId) return;
+    stop();
+    const { mask, before } = question;
+    question = undefined;
+    // A mask that the doctor has chosen since is his own.
+    if (maskInUse() !== mask) return;
+    instance.dispatch(showMaskPanel(before.panel.open));
+    instance.dispatch(toggleMaskPanelModes(before.panel.mode));
+    changeMask(before.mask);
+  });
 }

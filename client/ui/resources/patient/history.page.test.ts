@@ -67,6 +67,59 @@ it("changes sections of closed records, and is then walked through behind a mask
   await expect.poll(lines).toBe(81);
 });
 
+it("shows one question's mask for its patient alone", async () => {
+  const { page } = window;
+  const hidden = () => page.locator(".mask-panel [name=hide]").inputValue();
+  const ask = async () => {
+    const result = page.locator('.history-preview section[data-type="lv"] .section-label').first();
+    await result.scrollIntoViewIfNeeded();
+    await result.click({ button: "right" });
+    await page.getByText("historické záznamy").click();
+    await expect.poll(hidden).toMatch(/^\*,lv/);
+  };
+  const next = practice.patients.find(({ id }) => id !== patient)!.id;
+  const reopen = async () => {
+    await window.open(patient, "history");
+    await window.press("Alt+Shift+PageDown", "Control++");
+  };
+
+  // The panel was closed, and comes back to that also after a second question.
+  await reopen();
+  const shown = await lines();
+  await ask();
+  expect(await lines()).toBeLessThan(shown);
+  await ask();
+  await window.open(next, "history");
+  await expect.poll(() => page.locator(".mask-panel").count()).toBe(0);
+  await reopen();
+  await expect.poll(lines).toBe(shown);
+
+  // The doctor's own mask is there again, also after a restart in the middle of the question.
+  await window.press("Alt+f");
+  await page.locator(".mask-panel [name=hide]").fill("r");
+  await window.press("Enter");
+  await ask();
+  await window.open(next, "history");
+  await expect.poll(hidden).toBe("r");
+  await reopen();
+  await ask();
+  await window.reload();
+  await window.open(next, "history");
+  await window.press("Alt+f");
+  await expect.poll(hidden).toBe("r");
+
+  // What he has written into the panel since is his own as well.
+  await reopen();
+  await ask();
+  await page.locator(".mask-panel [name=hide]").fill("vd");
+  await window.press("Enter");
+  await window.open(next, "history");
+  await expect.poll(hidden).toBe("vd");
+  await page.locator(".mask-panel [name=hide]").fill("");
+  await window.press("Enter", "Alt+f");
+  await reopen();
+});
+
 it("stays in the section whose priority is changed by keys", async () => {
   const section = () =>
     window.page.evaluate(() => document.activeElement?.closest("section")?.getAttribute("data-type"));

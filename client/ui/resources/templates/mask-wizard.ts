@@ -1,11 +1,11 @@
 /** The history mask as a form of its own, from any page. */
 import { createCbNavigateTo } from "../../commands/callbacks.ts";
+import { changeMask, currentMask, shortcutOf } from "../../commands/mask-lists.ts";
 import { SectionsEditor } from "../../commands/sections-editor.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { showMaskPanel } from "../../reducers/app.ts";
 import { patientModes, selCurrentPatientId, selSeesHistory } from "../../reducers/patient.ts";
 import { endCharacter, sagaSearchEmit } from "../../reducers/search.ts";
-import { changeMask, currentMask, shortcutOf } from "./mask-lists.ts";
 import { fillMaskForm, maskSections, maskToContent, readMask, savedMaskHtml } from "./mask-sections.ts";
 
 /** The search bar offers saved masks, whose switches then replace those of the form. */
