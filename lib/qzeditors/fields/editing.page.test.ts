@@ -59,11 +59,11 @@ describe("typed values", () => {
 
   it("fill both pressures when they are written as one, and are calculated elsewhere", async () => {
     await start("zfp", "sys");
-    await editor.type("130/85").press("Tab");
+    await editor.type("130/85 mmHg").press("Tab");
     expect(await editor.place()).toBe("zfp.diast:|85");
     expect([(await attributes("sys")).text, (await attributes("diast")).text]).toEqual(["130", "85"]);
     await editor.press("Tab").type("130/65").press("Tab", "Control+z", "Control+z", "Control+z");
-    expect([(await attributes("sys")).text, (await attributes("diast")).text]).toEqual(["130/85", ""]);
+    expect([(await attributes("sys")).text, (await attributes("diast")).text]).toEqual(["130/85 mmHg", ""]);
   });
 
   it("are worked out in place by the key of the field's editor", async () => {
@@ -88,6 +88,89 @@ describe("typed values", () => {
     await start("r", "payoff");
     await editor.type("5").press("Alt+l").type("5").press("Tab");
     expect(await attributes("payoff")).toMatchObject({ text: "50", propValue: "50.00" });
+  });
+});
+
+describe("a stray key that is taken back", () => {
+  /** What the field would be stored as; saved in the middle of it, too. */
+  const stored = async (code: string, field: string) => (await editor.content())[code]![0]!.value[field];
+  const told = () =>
+    editor.page.evaluate(() =>
+      window.shown.events.splice(0).flatMap(({ name }) => (/^set|sequence/.test(name) ? [name] : [])),
+    );
+  const given = {
+    "an ended diagnosis": ["xtd", "id", "[I10] Hypertenzia", 'data-id="I10" data-id-classid="diagnoza"'],
+    "an appointment's type": ["obj", "type", "Objednanie", 'data-prop-value="O"'],
+    "an expression": [
+      "obj",
+      "time",
+      "05.01.2027 10:30",
+      `data-expr="=zajtra" data-prop-value="2027-01-05T09:30:00.000Z"`,
+    ],
+    "an older number": ["pn", "id", "A000004", 'data-error="Skontrolujte"'],
+    "a text with a blank": ["td", "text", "po operácii", 'data-id="7"'],
+  } as const;
+
+  it.each(Object.entries(given))("costs %s nothing", async (_name, [code, field, text, marks]) => {
+    const section = `<section data-type="${code}" data-x-id="1"><div data-name="${field}" ${marks}>${text}</div></section>`;
+    for (const [back, leave] of [
+      ["Backspace", "Tab"],
+      ["Backspace", "Enter"],
+      ["Control+z", "Tab"],
+      ["Backspace", ""],
+    ] as const) {
+      await editor.start(section);
+      await editor.page.evaluate((name) => {
+        const { editor: shown, events } = window.shown;
+        shown.elEdit.addEventListener("multi-editor:set-field-editor-value", () =>
+          events.push({ name: "set", detail: null }),
+        );
+        shown.focusEditable(shown.elEdit.querySelector<HTMLElement>(`div[data-name="${name}"]`)!, true);
+      }, field);
+      const before = await stored(code, field);
+      expect(before!.props).not.toEqual({});
+      await editor.press("End").type("x");
+      expect((await stored(code, field))!.props).not.toEqual(before!.props);
+      await editor.press(back);
+      expect(await stored(code, field)).toEqual(before);
+      if (leave) await editor.press(leave);
+      else await editor.page.evaluate(() => window.shown.editor.blur());
+      expect([await stored(code, field), await told()]).toEqual([before, []]);
+    }
+  });
+});
+
+describe("an appointment's time", () => {
+  const corrected = async (typed: string) => {
+    await editor.start();
+    await editor.page.evaluate(() => {
+      const { editor: shown } = window.shown;
+      shown.insertSection("obj");
+      shown.focusEditable(shown.elEdit.querySelector<HTMLElement>('div[data-name="time"]')!, true);
+    });
+    await editor
+      .type("5.1.2027 10:30")
+      .press("Tab", "Shift+Tab", "End", "Shift+Home", "Backspace")
+      .type(typed)
+      .press("Tab");
+    const { text, propValue }: { text: string; propValue?: string } = await attributes("time");
+    const messages = await editor.page.evaluate(() =>
+      window.shown.events.flatMap(({ name, detail }) =>
+        name === "ui-message" ? [(detail as { text: string }).text] : [],
+      ),
+    );
+    return [text, propValue, messages];
+  };
+  const unreadable = (typed: string) => [`Termín "${typed}" sa nedá prečítať, ostáva 05.01.2027 10:30.`];
+
+  it.each([
+    ["10:45", "05.01.2027 10:45", "2027-01-05T09:45:00.000Z", []],
+    ["6.1.2027 8:00", "06.01.2027 08:00", "2027-01-06T07:00:00.000Z", []],
+    ["zajtra", "05.01.2027 10:30", "2027-01-05T09:30:00.000Z", unreadable("zajtra")],
+    ["25:00", "05.01.2027 10:30", "2027-01-05T09:30:00.000Z", unreadable("25:00")],
+    ["", "", undefined, []],
+  ])("corrected to %j is %j", async (typed, text, instant, messages) => {
+    expect(await corrected(typed)).toEqual([text, instant, messages]);
   });
 });
 
@@ -277,9 +360,9 @@ describe("a number of a sequence", () => {
     await editor.page.evaluate(() => {
       window.shown.editor.injected!.appData!["postSequence"] = async () => [];
     });
-    await editor.press("F2").pause(10);
-    expect(await editor.page.locator("[data-name=id]").textContent()).toBe(number);
-    await editor.press("End").type("7").press("Tab");
+    await editor.press("End", "Shift+Home", "Backspace", "F2").pause(10);
+    expect(await editor.page.locator("[data-name=id]").textContent()).toBe("");
+    await editor.type(number!).press("End").type("7").press("Tab");
     expect(await numbers()).toEqual([`${number}7`]);
   });
 
@@ -297,6 +380,10 @@ describe("a number of a sequence", () => {
     for (const expected of ["A1", "A2"]) {
       await editor.press("F2", "F2", "F2").pause(200);
       expect(await editor.page.locator("[data-name=id]").textContent()).toBe(expected);
+      // It may be on paper already: another one is drawn only where none stands.
+      await editor.press("F2").pause(200);
+      expect(await editor.page.locator("[data-name=id]").textContent()).toBe(expected);
+      await editor.press("End", "Shift+Home", "Backspace");
     }
   });
 });

@@ -1,3 +1,4 @@
+import { escapeHtml } from "../../../shared/html-text.ts";
 import { type DateValue, toDate } from "../../../shared/time-helper.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { parseValue, type SectionData } from "../data/read.ts";
@@ -10,6 +11,7 @@ import { OPEN_ON_HOTKEY, type OpenMode } from "./constants.ts";
 import { type AnyField, Field, type FieldInput, type FormattedValue } from "./field.ts";
 import { FieldSearchOnce } from "./field-search-once.ts";
 import { typedText } from "./typed-text.ts";
+import { bringBack, valueBefore } from "./value-before.ts";
 
 /** Beside a typed text: a date, true for now, or seconds since 1970. */
 export type DateInput = FieldInput | Date;
@@ -29,6 +31,7 @@ export class FieldDateTime extends Field {
   _defaultTime: string | (() => string) | undefined;
   _searchInCalendar: string | ((data: SectionData) => string) | undefined;
   _refDate: ReferenceDate | undefined;
+  _keepsUnreadable = false;
   #picker: DatePicker | undefined;
 
   /** The time of a day chosen in the calendar. */
@@ -45,6 +48,12 @@ export class FieldDateTime extends Field {
   /** The date from which typed durations ("2 dni") count, instead of now. */
   refDate(reference: ReferenceDate): this {
     this._refDate = reference;
+    return this;
+  }
+
+  /** A typed text that can't be read gives way to the date before it, and the doctor is told so. */
+  keepDateWhenUnreadable(keeps = true): this {
+    this._keepsUnreadable = keeps;
     return this;
   }
 
@@ -115,6 +124,31 @@ export class FieldDateTime extends Field {
 
   override _committedText(html: string): string {
     return typedText(html);
+  }
+
+  /** A time alone that is typed over a date with a time belongs to that day. */
+  #withDay(text: string): string {
+    const day = new Date((this.node && valueBefore(this.node)?.attributes["data-prop-value"]) ?? "");
+    const isTime = /^\d{1,2}:\d{2}$/.test(text) && this.format.startsWith("DD") && this.format.endsWith("mm");
+    return isTime && isValidDate(day) ? `${formatDateTime(day, "DD.MM.YYYY")} ${text}` : text;
+  }
+
+  override evalExpr(text: string): FieldInput {
+    return super.evalExpr(this.#withDay(this._committedText(text)));
+  }
+
+  override _commit(): void {
+    const { node } = this;
+    const before = node && this._keepsUnreadable ? valueBefore(node) : undefined;
+    const typed = typedText(node?.innerHTML ?? "");
+    const isRead = () => (this._evalExpr(typed) || this._formatValue(this.#withDay(typed))).value;
+    if (!node || !before?.attributes["data-prop-value"] || !typed || isRead()) {
+      super._commit();
+      return;
+    }
+    bringBack(node, before);
+    const text = `Termín "${escapeHtml(typed)}" sa nedá prečítať, ostáva ${escapeHtml(node.textContent)}.`;
+    this.editor?.uiMessage({ id: "unreadable-date", text, severity: 5, autoremove: 12_000 });
   }
 
   #referenceDate(): Date {

@@ -1,5 +1,5 @@
 import { sequenceLegend } from "../../../shared/clever-sequence.ts";
-import { textToValue } from "../../../shared/html-text.ts";
+import { escapeHtml, textToValue } from "../../../shared/html-text.ts";
 import type { DomElement } from "../dom.ts";
 import { fireEditorEvent } from "../editor-interface.ts";
 import type { Title } from "../title.ts";
@@ -64,7 +64,14 @@ export class FieldSequence extends Field {
     super.help = text;
   }
 
+  /** A number may be on paper already: no key replaces it. */
   override _openCustomEditor(): void {
+    const number = this.node?.textContent?.trim();
+    if (number) {
+      const text = `Číslo ${escapeHtml(number)} je už pridelené. Ak chcete nové, najprv ho vymažte.`;
+      this.editor?.uiMessage({ id: "number-taken", text, severity: 5, autoremove: 12_000 });
+      return;
+    }
     requestNumber(this, this._prefix, this._pattern);
   }
 

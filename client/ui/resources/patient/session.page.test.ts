@@ -598,19 +598,36 @@ it("shows a damaged record in the history, and leaves it as it is", async () => 
   expect(await practice.call("GET", `/patients/${patient}/hrs/${id}`)).toMatchObject({ data: { t: 5 } });
 });
 
-it("keeps the appointment that a section describes", async () => {
-  const patient = nextPatient();
-  const times = async (): Promise<string[]> =>
+it("keeps the appointment that a section describes, also when its time is corrected", async () => {
+  const appointments = async (): Promise<string[][]> =>
     (await practice.call("GET", "/appointments/query?dateFrom=2031-01-01&dateTo=2031-12-31")).map(
-      ({ start }: { start: string }) => start.slice(0, 10),
+      ({ id, start }: { id: string; start: string }) => [id, start.slice(0, 16)],
     );
-  await window.open(patient);
+  const times = async () => (await appointments()).map(([, start]) => start);
+  await window.open(nextPatient());
   await window.type("obj.").press("Tab", "Tab").type("5.1.2031 10:00").press("Control+End");
-  await expect.poll(times).toEqual(["2031-01-05"]);
+  await expect.poll(times).toEqual(["2031-01-05T10:00"]);
   await window.press("ArrowUp", "Control+Delete");
   await expect.poll(times).toEqual([]);
   await window.press("Control+z");
-  await expect.poll(times).toEqual(["2031-01-05"]);
+  await expect.poll(times).toEqual(["2031-01-05T10:00"]);
+
+  const [[id] = []] = await appointments();
+  const correct = async (typed: string) => {
+    await page.locator('.session [data-name="time"]').click();
+    await window.press("End", "Shift+Home", "Backspace").type(typed).press("Control+End");
+  };
+  for (const [typed, start] of [
+    ["10:45", "2031-01-05T10:45"],
+    ["6.1.2031 14.20", "2031-01-06T14:20"],
+    ["zajtra", "2031-01-06T14:20"],
+  ] as const) {
+    await correct(typed);
+    await expect.poll(appointments).toEqual([[id, start]]);
+  }
+  await page.getByText('Termín "zajtra" sa nedá prečítať, ostáva 06.01.2031 14:20.').waitFor();
+  await correct("");
+  await expect.poll(times).toEqual([]);
 });
 
 it("never takes another patient's appointment over with content that is pasted as JSON", async () => {
