@@ -105,12 +105,33 @@ it("goes round at both ends, by Ctrl+Home and Ctrl+End too, and chooses with Ent
 });
 
 describe("while it filters", () => {
-  it("shows what was found, prefers what begins with the text, and keeps the last filter when nothing is", async () => {
+  it("shows what was found, prefers what begins with the text, and highlights nothing that isn't", async () => {
     await open({ items: FRUIT, mode: "filter" }, { "": [0, 1, 2, 3, 4], m: [1, 4], mx: [] });
     await keyboard.type("m");
     expect(await rows()).toEqual(["hruška", "> malina"]);
-    await keyboard.type("x");
+    await keyboard.type("x").press("Enter");
+    expect(await rows()).toEqual(["hruška", "malina"]);
+    // Chosen by hand a row stays so, whatever key follows.
+    await keyboard.press("ArrowDown", "ArrowDown", "Control", "Shift");
     expect(await rows()).toEqual(["hruška", "> malina"]);
+    await keyboard.press("Enter");
+    expect(await page.evaluate(() => told)).toEqual(["malina"]);
+  });
+
+  it("searches for the last letters before a key that comes right behind them", async () => {
+    await open({ items: FRUIT, mode: "filter" }, { "": [0, 1, 2, 3, 4], m: [1, 4], mx: [], v: [3] });
+    await page.evaluate(() => {
+      const context = document.activeElement!;
+      const enter = () =>
+        context.dispatchEvent(
+          new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }),
+        );
+      for (const text of ["m", "mx", "v"]) {
+        context.textContent = text;
+        enter();
+      }
+    });
+    expect(await page.evaluate(() => told)).toEqual(["malina", "višňa"]);
   });
 
   it("leaves the highlight where the user put it, unless it is hidden", async () => {

@@ -17,7 +17,7 @@ type ItemInput<Value> = Omit<DropdownItem<Value>, "options"> & Partial<DropdownI
 /** Items, texts that are label and value alike, or an object from labels to values. */
 export type DropdownItems<Value> = readonly ItemInput<Value>[] | readonly Value[] | { [key: string]: Value };
 
-/** The matching places among the items, and the searched text when it differs from the context's. */
+/** The matching places among the items, and the searched text when it differs from the context's: empty for no search. */
 export type ItemSearch<Value> = (
   context: Element,
   items: readonly (DropdownItem<Value> | undefined)[],
@@ -87,6 +87,8 @@ export class Dropdown<Value = unknown> {
   _exactPosition: Point | false = false;
   readonly _defaultPosition: Required<DropdownSides> = { horizontal: "right", vertical: "bottom" };
   _prevValue: string | undefined;
+  /** The context's text at the last search. */
+  #seen: string | undefined;
   #items: (DropdownItem<Value> | undefined)[] = [];
   #windowHandlers: AbortController | undefined;
 
@@ -150,6 +152,7 @@ export class Dropdown<Value = unknown> {
     if (!this.$dropdown) return;
     const list = this.$dropdown;
     this._prevValue = undefined;
+    this.#seen = undefined;
     this.#windowHandlers?.abort();
     this.$dropdown = false;
     this.$selected = false;
@@ -351,6 +354,8 @@ export class Dropdown<Value = unknown> {
   }
 
   #handleKey(event: KeyboardEvent): void {
+    // The key may come before the search for the letters typed last.
+    if (this.getContext()?.textContent?.trim() !== this.#seen) this._searchBestMatch();
     if (this.options.keyHandler?.(event, this)) return;
     if (!this.$dropdown) return;
     const consume = (): void => {
@@ -444,6 +449,8 @@ export class Dropdown<Value = unknown> {
     const context = this.getContext();
     if (!this.$dropdown || !context) return;
     let text = context.textContent?.trim() ?? "";
+    const hasChanged = this.#seen !== undefined && this.#seen !== text;
+    this.#seen = text;
     const previous = this._prevValue;
     this._prevValue = text;
     if (text === previous) return;
@@ -459,7 +466,11 @@ export class Dropdown<Value = unknown> {
       if (best >= 0) candidates = [best];
     }
     this._prevValue = text;
-    if (!candidates.length) return;
+    if (!candidates.length) {
+      // What was found before is not what is typed now: Enter must not choose it.
+      if (hasChanged && text && text !== "@") this._gotoItem(false);
+      return;
+    }
 
     let target: number | undefined = candidates[0];
     if (mode === "filter") {

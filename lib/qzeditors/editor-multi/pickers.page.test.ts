@@ -167,6 +167,23 @@ describe("templates", () => {
     expect(await editor.events()).toContain("template-inserted");
   });
 
+  it("stay out of the record when the typed letters match none, as do sections", async () => {
+    const [found, line] = ["tlak", "tlakomer"];
+    for (const key of ["F4", "Control+Space"]) {
+      await editor.start(text(1, "a<br>"));
+      await editor.press("ArrowDown", key).type(key === "F4" ? found : "recept");
+      expect((await offered()).filter((row) => row.startsWith(">"))).toHaveLength(1);
+      await editor.type("omer");
+      expect((await offered()).filter((row) => row.startsWith(">"))).toEqual([]);
+      await editor.press("Enter");
+      expect(await offered()).toEqual([]);
+      expect(await editor.lines()).toEqual([`t: a|${key === "F4" ? line : "receptomer"}`]);
+    }
+    await editor.start(text(1, "a<br>"));
+    await editor.press("ArrowDown", "F4").type(line).press("ArrowDown", "Shift", "Enter").pause(10);
+    expect(await editor.lines()).toContain("t: Kontrola krvného tlaku, bez ťažkostí.");
+  });
+
   it("give only their text with Shift", async () => {
     await editor.start(text(1, "a"));
     await editor.press("End", "Enter", "F4").type("tk").press("Shift+Enter");

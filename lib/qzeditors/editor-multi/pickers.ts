@@ -57,7 +57,7 @@ export class Pickers {
         const index = this.#templateIndex();
         return index
           ? this.#search(index, items, (template) => (template as EditorTemplate)["_id"])
-          : { indexes: [] };
+          : { indexes: [], text: "" };
       },
       onSelect: (template, event) => this.#insertChosenTemplate(template, event),
       keyHandler: (event) => this.#handleTemplateKey(event),
@@ -94,6 +94,15 @@ export class Pickers {
       },
     });
     return picker;
+  }
+
+  /** Enter behind letters that match nothing: they are a text. */
+  #endsUnfound(event: KeyboardEvent, picker: Pick<Dropdown, "$selected" | "close">): boolean {
+    if (picker.$selected || !matchesKey(event, "enter")) return false;
+    event.preventDefault();
+    event.stopPropagation();
+    picker.close();
+    return true;
   }
 
   #showHint(text: string | false): void {
@@ -134,7 +143,7 @@ export class Pickers {
       const indexes = [...items.keys()].filter((at) => isFound(items[at]));
       if (indexes.length) return { indexes, text };
     }
-    return { indexes: [], text: "" };
+    return { indexes: [], text: typed };
   }
 
   #typedText(): string {
@@ -243,6 +252,7 @@ export class Pickers {
   }
 
   #handleSectionKey(event: KeyboardEvent): boolean {
+    if (this.#endsUnfound(event, this.sectionDropdown)) return true;
     const kbd = this.#editor.getKbd();
     const isKey = (name: string) => Boolean(kbd[name]) && matchesKey(event, kbd[name]!);
     const isPrevious = isKey("searchInPrevSession");
@@ -337,6 +347,7 @@ export class Pickers {
   }
 
   #handleTemplateKey(event: KeyboardEvent): boolean {
+    if (this.#endsUnfound(event, this.templateDropdown)) return true;
     const editor = this.#editor;
     const kbd = editor.getKbd();
     const isKey = (name: string) => Boolean(kbd[name]) && matchesKey(event, kbd[name]!);
