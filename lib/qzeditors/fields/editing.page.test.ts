@@ -202,6 +202,15 @@ describe("lists", () => {
     expect(await attributes("ok")).toEqual({ name: "ok", text: "", class: expect.any(String) });
   });
 
+  it("keep a text of the doctor's own, though it begins like an item", async () => {
+    await start("b-pd", "ucel");
+    await editor.press("F2").type("Úhrada").press("Enter");
+    expect(await attributes("ucel")).toMatchObject({ text: "Úhrada za poskytnutie LSPP" });
+    await start("b-pd", "ucel");
+    await editor.press("F2").type("Úhrada výpisu").press("Enter");
+    expect(await attributes("ucel")).toMatchObject({ text: "Úhrada výpisu" });
+  });
+
   it("cycle through their items with the space key and a double click", async () => {
     await start("td", "dispenzarizacia");
     const shown = [];
