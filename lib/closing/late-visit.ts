@@ -1,34 +1,53 @@
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
 import { billto2ZP } from "../../shared/clever-utils.ts";
-import { performanceBatches } from "../../shared/cs.ts";
+import { hrStates } from "../../shared/cs.ts";
+import { formatDay } from "../../shared/date-math.ts";
+import { HrHelper, type SectionHelper } from "../../shared/hr-helper.ts";
+import { codeOf, sectionsOf } from "../../shared/hrval/sections.ts";
+import { htmlToText } from "../../shared/html-text.ts";
+import { sameText } from "../../shared/scalar.ts";
 import type { Hr } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import type { Instance } from "../rest/index.ts";
 import { dateToMonthId } from "../utils.ts";
+import { ClosedMonths } from "./closed-months.ts";
 import { companyOf } from "./company.ts";
 import { UzavierkyIndex } from "./month-index.ts";
 import { closingEnds } from "./run.ts";
 
-/** The month that was closed without a visit that is finished only now: no later closing claims it. */
+/** Of these the claims are made: diagnoses, performances, given drugs. */
+const claimedSections = ["vd", "vv", "pl"];
+const claimedFields = ["count", "qty", "payoff", "typ"];
+
+const saidIn = (section: SectionHelper): string[] => [
+  section.getSectionType(),
+  codeOf(section),
+  ...claimedFields.map((name) => htmlToText(section.getValueFromField(name)).trim()),
+];
+
+/** What an insurer is told of a visit, as a text that changes with it. Of a cancelled one, and of none, nothing. */
+export function claimOf(hr: Hr | undefined): string {
+  if (!hr || sameText(hr.state, hrStates.canceled)) return "";
+  const sections = sectionsOf(new HrHelper(hr), ...claimedSections).sort((a, b) => a.order - b.order);
+  return JSON.stringify([formatDay(hr.time ?? ""), billto2ZP(hr.billTo), sections.map(saidIn)]);
+}
+
+/** Of the company whose visit it is. One that is under way has read the visits already, so its end is waited for. */
+async function closedMonths(app: ServerApp, hr: Instance<Hr>): Promise<ClosedMonths> {
+  await closingEnds();
+  return new ClosedMonths(new UzavierkyIndex(companyOf(app, hr.ownerId)));
+}
+
+/** The closed month for which the visit was claimed, whatever date it has now. */
+export async function claimedFor(app: ServerApp, hr: Instance<Hr>): Promise<string | undefined> {
+  return (await (await closedMonths(app, hr)).visits()).get(hr.id);
+}
+
+/** The month that was closed without a finished visit: no later closing claims it. */
 export async function closedWithout(app: ServerApp, hr: Instance<Hr>): Promise<string | undefined> {
   const month = dateToMonthId(hr.time);
   const isPaid = hr.data?.["vv"]?.length && billto2ZP(hr.billTo) && app.get("qzUnifyDekurzType")(hr);
   if (!month || !isPaid) return undefined;
-  // One that is under way has read the visits already.
-  await closingEnds();
-  const index = new UzavierkyIndex(companyOf(app, hr.ownerId));
-  if (!(await index.isFinalized(month)) || (await isClaimed(index, month, hr.id))) return undefined;
-  return month;
-}
-
-/** It may have been claimed, and opened again since. */
-async function isClaimed(index: UzavierkyIndex, month: string, id: string): Promise<boolean> {
-  const shown = performanceBatches.map((contextId) => `print-mc-${contextId}.json`);
-  for (const { fn } of (await index.readFilesIndex(month)) ?? []) {
-    if (!shown.includes(fn)) continue;
-    // Each line of a batch begins with its visit.
-    if ((await readFile(join(index.pathMonth(month), fn), "utf8")).includes(`"${id}/`)) return true;
-  }
-  return false;
+  const closed = await closedMonths(app, hr);
+  const isMissing = (await closed.months()).includes(month) && !(await closed.visits()).has(hr.id);
+  return isMissing ? month : undefined;
 }

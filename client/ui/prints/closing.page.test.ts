@@ -141,6 +141,20 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
   await doctor.press("F6");
   await confirm("Ste si istý, že chcete uzavrieť vyšetrenie?");
   await confirm(`mesiac ${monthId} je už uzavretý`);
+
+  // Who changes one that was claimed reads the same in the list of messages, and goes on writing.
+  await doctor.open(patient?.id ?? "", "history");
+  await doctor.page.evaluate((visitId) => window.ui["createCbNavigateToEditClosedDekurz"](visitId)(), id);
+  await doctor.page.locator(".session .dekurz [data-name=count]").first().click();
+  await doctor.press("End").type("2").press("Control+End").type("Kontrola");
+  await doctor.saved();
+  const message = doctor.page.getByText("Zmena dekurzu z");
+  await message.waitFor();
+  await look(doctor.page, "changed");
+  await doctor.type(" o týždeň.");
+  await doctor.saved();
+  expect(await doctor.page.locator(".session .dekurz").innerText()).toContain("Kontrola o týždeň.");
+  expect(await message.count()).toBe(1);
 });
 
 it("the insurer's batch files are asked for by keys", async () => {

@@ -2,6 +2,7 @@ import { type HookContext, invalid } from "../../../lib/rest/index.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { removeLostAppointments } from "./appointments.ts";
+import { tellClaimChanges } from "./claim-changes.ts";
 import { announceState } from "./close.ts";
 import { rebuildInfo } from "./info.ts";
 import { tellPrescriptionChanges } from "./prescription-changes.ts";
@@ -25,12 +26,14 @@ export function beforeSave(ctx: Context): void {
 export async function afterSave(ctx: Context): Promise<void> {
   announceState(ctx);
   tellPrescriptionChanges(ctx);
+  tellClaimChanges(ctx);
   rebuildInfo(ctx);
   await removeLostAppointments(ctx);
 }
 
 export async function afterDelete(ctx: Context): Promise<void> {
   await ctx.app.models.deleteLog.logDeletion(ctx);
+  tellClaimChanges(ctx);
   rebuildInfo(ctx);
 }
 

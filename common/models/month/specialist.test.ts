@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type { DavkaData, Doklad } from "../../../lib/closing/types.ts";
 import type { ConfigEntry } from "../../../lib/practice/types.ts";
-import { type SectionDraft, section, td, vd, vv } from "../../../test/builders.ts";
+import type { UiMessagePayload } from "../../../shared/types/ui-message.ts";
+import { content, type SectionDraft, section, td, vd, vv } from "../../../test/builders.ts";
 import { javor, lipova, openPractice, person, visit } from "../../../test/claims.ts";
 import { type ClosingApp, startClosing } from "../../../test/closing.ts";
 
@@ -141,4 +142,60 @@ it("what a closed month has claimed is not claimed again", async () => {
     ],
     invoices: ["25 76.40"],
   });
+});
+
+it("who changes, moves or cancels a visit of a closed month reads once that the insurer won't hear of it", async () => {
+  const frames: unknown[][] = [];
+  rest.app.set("hxToUI", (...frame) => void frames.push(frame));
+  /** "new" is shown in any case, "again" only in the place of the one before. */
+  const told = () =>
+    frames.flatMap(([type, message]) => {
+      const { text, refresh } = message as UiMessagePayload;
+      if (type !== "MESSAGE") return [];
+      return text === true ? "gone" : `${refresh ? "again" : "new"}: ${text}`;
+    });
+  const change = (id: string, fields: object) => rest.patch("/hrs", { id, ...fields });
+  const counted = (count: number, ...more: SectionDraft[]) => ({
+    data: content(od, vd("E11.9"), vv("60", {}, count), ...more),
+  });
+
+  // The page saves while he writes 39.
+  await change("Breza 12-03", counted(3));
+  await change("Breza 12-03", counted(39));
+  await change("Breza 12-03", counted(1));
+  // Neither a remark nor another hour is anything to the insurer.
+  const remark = section("t", { t: "áno" });
+  await change("Breza 12-03", { ...counted(1, remark), time: "2026-12-03T09:30:00.000Z" });
+  await change("Breza 12-03", { billTo: "0" });
+  vi.setSystemTime(new Date(2027, 1, 4, 10));
+  await change("Breza 12-03", counted(1, remark, vv("1", {}, 1)));
+  const breza =
+    "Zmena dekurzu z 03.12.2026 (Breza Emil) sa poisťovni nevykáže, lebo mesiac 2026/12 je už uzavretý. Vykážte ju opravnou dávkou mimo programu.";
+  const edited = [`new: ${breza}`, `again: ${breza}`, "gone", `new: ${breza}`, `new: ${breza}`];
+  await expect.poll(told).toEqual(edited);
+
+  // It stands in January by now, but December has claimed it.
+  frames.length = 0;
+  await change("Novák 12-01", { state: 2 });
+  await expect
+    .poll(told)
+    .toEqual([expect.stringMatching(/^new: Zmena dekurzu z 20\.01\.2027 .* mesiac 2026\/12 je už uzavretý/)]);
+  frames.length = 0;
+  await rest.delete("/hrs/Malá 12-02");
+  await expect.poll(told).toEqual([expect.stringContaining("Zmena dekurzu z 02.12.2026 (Malá Eva)")]);
+
+  // February will be claimed with what stands there then, unless the visit is moved.
+  frames.length = 0;
+  await store(on("02-03", mala, performed));
+  await change("Malá 02-03", counted(2));
+  await change("Malá 02-03", { time: "2027-01-28T08:00:00.000Z" });
+  await change("Malá 02-03", counted(3));
+  await change("Malá 02-03", { time: "2027-02-03T08:00:00.000Z" });
+  await expect
+    .poll(told)
+    .toEqual([
+      "new: Dekurz z 28.01.2027 (Malá Eva) sa poisťovni nevykáže, lebo mesiac 2027/01 je už uzavretý. Vykážte ho opravnou dávkou mimo programu.",
+      expect.stringContaining("again: Dekurz z 28.01.2027"),
+      "gone",
+    ]);
 });

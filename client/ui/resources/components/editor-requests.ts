@@ -9,6 +9,7 @@ import type {
   FieldModalDialog,
   FieldSearch,
 } from "../../../../lib/qzeditors/fields/index.ts";
+import { hrStates } from "../../../../shared/cs.ts";
 import { htmlToText, textToValue } from "../../../../shared/html-text.ts";
 import { createCbNavigateToHistoryAndApplyMask } from "../../commands/callbacks.ts";
 import { blurActiveElement, qzDispatchUiMessage } from "../../commands/ui-helpers.ts";
@@ -208,7 +209,9 @@ class EditorRequests {
 
   // The rest
 
+  /** A new block of forms begins with a typed number. One that is corrected later is old: others have those behind it. */
   changeSequence({ field, value }: { field: SequenceField; value: { value: string; props?: object } }): void {
+    if (field.getAppData("sessionModel")()?.state !== hrStates.open) return;
     const place = field.node && this.editor.placeOf(field.node as unknown as HTMLElement);
     const { name, pattern } = (value.props ?? {}) as { name?: string; pattern?: string };
     const typed = htmlToText(value.value);

@@ -217,6 +217,23 @@ describe("what is typed", () => {
       .toEqual([expect.stringMatching(/^pn: A000078, /), "t: Odporucam pokoj"]);
     expect(await window.caret()).toBe("t:Odporucam pokoj");
     await page.unrouteAll({ behavior: "wait" });
+    await window.saved();
+
+    // Corrected in the closed visit, it leaves the numbers of the next sick leaves alone.
+    const { id } = (await openRecord(patient))!;
+    await practice.call("PATCH", `/hrs/${id}`, { state: 1 });
+    await window.open(nextPatient());
+    await window.open(patient, "history");
+    await page.evaluate((visitId) => window.ui["createCbNavigateToEditClosedDekurz"](visitId)(), id);
+    const changes: string[] = [];
+    page.on("request", (request) => {
+      if (request.method() === "PATCH" && request.url().includes("/sequences")) changes.push(request.url());
+    });
+    await page.locator(".session .dekurz [data-type=pn] [data-name=id]").click();
+    await window.press("End", "Backspace").type("9").press("Control+End").type(".");
+    await window.saved();
+    expect((await window.lines())[0]).toMatch(/^pn: A000079, /);
+    expect(changes).toEqual([]);
   });
 
   it("is saved and left before the record is changed from outside", async () => {
