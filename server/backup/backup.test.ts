@@ -18,6 +18,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import Sqlite from "better-sqlite3";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { createStorage, type StorageKind } from "../../lib/db/pouch.ts";
+import { freeSpace } from "../../lib/free-space.ts";
 import { serverFlags } from "../../test/server.ts";
 import type { ToolMessage } from "./run.ts";
 import { settingsVariable } from "./settings.ts";
@@ -210,7 +211,8 @@ it.runIf(process.platform === "linux" && process.getuid?.() === 0)(
     });
     await onDisk(120, async (root) => {
       files(root, { "20-01-01-07-00-00/binstore-files/x": 95 });
-      expect((await run(["backup", data, root, ...daily])).at(-1)).toMatchObject({ exitCode: 666 });
+      const [end] = await run(["backup", data, root, ...daily]);
+      expect(end).toMatchObject({ exitCode: 666, isDiskFull: true });
       expect(backupsIn(root)).toEqual(["20-01-01-07-00-00"]);
     });
     const whole = join(folder, "whole");
@@ -221,6 +223,27 @@ it.runIf(process.platform === "linux" && process.getuid?.() === 0)(
       const restoring = run(["restore", copied, join(root, "data")], { adapter: "sqlite" });
       expect(await restoring).toMatchObject([{ exitCode: 666, err: "disk je plný" }]);
     });
+  },
+);
+
+it.runIf(process.platform === "linux" && process.getuid?.() === 0)(
+  "a data folder that moved onto the disk of its backups has some there, as long as they leave it room",
+  async () => {
+    const before = join(folder, "before-move");
+    cpSync(data, before, { recursive: true });
+    for (const [megabytes, end] of [
+      [320, success],
+      [250, expect.objectContaining({ isDiskFull: true })],
+    ] as const) {
+      await onDisk(megabytes, async (disk) => {
+        const [moved, backups] = [join(disk, "data"), join(disk, "zalohy")];
+        expect((await run(["backup", before, backups], { map: { root: before } })).at(-1)).toEqual(success);
+        rmSync(backups, { recursive: true });
+        cpSync(before, moved, { recursive: true });
+        expect((await run(["backup", moved, backups], { map: { root: moved } })).at(-1)).toEqual(end);
+        expect(freeSpace(disk)).toBeGreaterThan(200 * 2 ** 20);
+      });
+    }
   },
 );
 

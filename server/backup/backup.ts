@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { createLogger } from "../../lib/logger.ts";
 import { compress } from "./archive.ts";
 import { BackupQuick } from "./copy.ts";
+import type { Room } from "./disk.ts";
 import { BackupNative } from "./export.ts";
 import { backupsOf, databaseFolder, exportFolder, nameAt, removeUnfinished, timeOf } from "./folders.ts";
 import { type BackupType, restore, typeOf } from "./restore.ts";
@@ -17,9 +18,11 @@ export class Backup {
   static readonly EXPORT_PATH_NAME = exportFolder;
 
   readonly #path: string;
+  readonly #room: Room | undefined;
 
-  constructor(path: string) {
+  constructor(path: string, room?: Room) {
     this.#path = path;
+    this.#room = room;
   }
 
   /**
@@ -32,13 +35,13 @@ export class Backup {
     settings: DataSettings,
     onCopied: (folder: string) => void = () => {},
   ): Promise<string> {
-    const quick = new BackupQuick(join(this.#path, nameAt(new Date())));
+    const quick = new BackupQuick(join(this.#path, nameAt(new Date())), this.#room);
     await quick.createFrom(root, settings, () => onCopied(quick.getTargetFolder()));
     return quick.getTargetFolder();
   }
 
   async createNative(folder: string, settings: DataSettings): Promise<void> {
-    await new BackupNative(folder).createFrom(kindOf(settings));
+    await new BackupNative(folder, this.#room).createFrom(kindOf(settings));
   }
 
   /** Whole copies without a whole export, which their own run had no time or room for. */
@@ -83,7 +86,7 @@ export class Backup {
   }
 
   compress(level: number): Promise<void> {
-    return compress(this.#path, level);
+    return compress(this.#path, level, this.#room);
   }
 
   removeUnneeded(): Promise<void> {

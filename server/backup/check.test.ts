@@ -5,7 +5,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { ServerApp } from "../../lib/application.ts";
 import { BackupCheck, type BackupSettings, substitutePath, wantedBackups } from "./check.ts";
-import { busy, diskAway, type RunningTool } from "./fork.ts";
+import { busy, diskAway, diskFull, type RunningTool } from "./fork.ts";
 import { noteBackup } from "./last-backup.ts";
 
 let root: string;
@@ -105,20 +105,21 @@ it("people are told when the tool has failed, which is tried again a day later",
   expect(tool).toHaveBeenCalledTimes(2);
 });
 
-it("a disk that isn't there is asked for, and gets its backup soon after it is plugged in", async () => {
+it.each([
+  [diskAway, "Disk so zálohami nie je pripojený: /zalohy", "Pripojte disk so zálohami.", 15],
+  [diskFull, "Na disku so zálohami nie je miesto: /zalohy", "Na disku so zálohami nie je miesto.", 60],
+])("%s: people are told, and the next try comes soon", async (outcome, failure, reminder, minutes) => {
   vi.useFakeTimers({ now: at(1), toFake: ["Date", "setInterval"] });
-  const tool = vi.fn((): RunningTool => ({ safe: never, ended: Promise.resolve(diskAway) }));
+  const tool = vi.fn((): RunningTool => ({ safe: never, ended: Promise.resolve(outcome) }));
   const check = new BackupCheck(app, buildIn, tool);
   check.watch();
   await check.execBackup();
-  expect(said.at(-1)).toBe("Disk so zálohami nie je pripojený: /zalohy");
+  expect(said.at(-1)).toBe(failure);
   vi.advanceTimersByTime(180_000);
   await settle();
-  expect(hxToUI.mock.lastCall?.[1]).toMatchObject({
-    text: "Vykonajte zálohu databázy. Pripojte disk so zálohami.",
-  });
+  expect(hxToUI.mock.lastCall?.[1]).toMatchObject({ text: `Vykonajte zálohu databázy. ${reminder}` });
   expect(tool).toHaveBeenCalledTimes(1);
-  vi.advanceTimersByTime(720_000);
+  vi.advanceTimersByTime((minutes - 3) * 60_000);
   await settle();
   expect(tool).toHaveBeenCalledTimes(2);
 });

@@ -8,7 +8,7 @@ import { createLogger } from "../../lib/logger.ts";
 import { deliverTo } from "../../lib/utils.ts";
 import { userFolder } from "../../modules/shell/system.ts";
 import { runScript } from "../run-script.ts";
-import { busy, diskAway, forkTool } from "./fork.ts";
+import { busy, diskAway, diskFull, forkTool } from "./fork.ts";
 import { lastBackup, noteBackup } from "./last-backup.ts";
 import { isElsewhere } from "./settings.ts";
 
@@ -34,6 +34,25 @@ const QUARTER = HOUR / 4;
 const BETWEEN_REMINDERS = 180_000;
 /** A network disk that doesn't answer must not keep the practice closed. */
 const LONGEST_WAIT = 60_000;
+
+/** Why a try was in vain, what people are told, and how long after it the next one comes. */
+interface Obstacle {
+  failure: string;
+  reminder: string;
+  pause: number;
+}
+const obstacles: { [outcome: string]: Obstacle } = {
+  [diskAway]: {
+    failure: "Disk so zálohami nie je pripojený",
+    reminder: "Pripojte disk so zálohami.",
+    pause: QUARTER,
+  },
+  [diskFull]: {
+    failure: "Na disku so zálohami nie je miesto",
+    reminder: "Na disku so zálohami nie je miesto.",
+    pause: HOUR,
+  },
+};
 
 const log = createLogger("backup");
 
@@ -71,8 +90,8 @@ export class BackupCheck {
   #isRunning = false;
   /** Since when another tool is at work, as that of a server which was started again soon. */
   #busySince: number | undefined;
-  /** Somebody may plug it in at any time. */
-  #isDiskAway = false;
+  /** What somebody may put right at any time. */
+  #obstacle: Obstacle | undefined;
 
   constructor(app: ServerApp, settings: BackupSettings, startTool = forkTool) {
     this.#app = app;
@@ -155,8 +174,8 @@ export class BackupCheck {
     const end = ended
       .then((code) => {
         this.#busySince = code === busy ? (this.#busySince ?? Date.now()) : undefined;
-        this.#isDiskAway = code === diskAway;
-        if (code === diskAway) forUI(`Disk so zálohami nie je pripojený: ${words[2]}`);
+        this.#obstacle = obstacles[code];
+        if (this.#obstacle) forUI(`${this.#obstacle.failure}: ${words[2]}`);
         else if (code === busy) forUI("zálohu už robí skôr spustený zálohovací systém");
         else if (code === 0) forUI("interný zálohovací systém skončil úspešne");
         else forUI(`interný zálohovací systém skončil s chybou (${code})`);
@@ -188,7 +207,7 @@ export class BackupCheck {
 
   /** How long after a try in vain the next one comes: each copies everything while people work. */
   #pause(): number {
-    if (this.#isDiskAway) return QUARTER;
+    if (this.#obstacle) return this.#obstacle.pause;
     return this.#busySince === undefined ? DAY : HOUR;
   }
 
@@ -204,7 +223,7 @@ export class BackupCheck {
       if (!isRunning && now - this.#lastTry >= this.#pause()) return this.execBackup();
     }
     const byScript = this.#script ? "Vypnutím a zapnutím OlvaHX." : "Manuálne.";
-    const how = this.#isDiskAway ? "Pripojte disk so zálohami." : byScript;
+    const how = this.#obstacle?.reminder ?? byScript;
     const message = { id: "hx_backup", text: `Vykonajte zálohu databázy. ${how}`, severity: 5 };
     this.#app.get("hxToUI")?.("MESSAGE", message, null, deliverTo.toAll);
   }

@@ -6,9 +6,12 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { copyDatabases, copyUnlessGone, unlessGone } from "../../lib/db/copy.ts";
+import { filesBelow } from "../../lib/files-below.ts";
+import { slices } from "../../lib/lists.ts";
 import { createLogger } from "../../lib/logger.ts";
-import { DiskAwayError, DiskWatch } from "./disk.ts";
+import { DiskAwayError, DiskWatch, type Room } from "./disk.ts";
 import { ExitError } from "./exit-error.ts";
+import { FILES_AT_A_TIME } from "./files.ts";
 import { databaseFolder, isMarked, mark, quickMarker, unfinishedName } from "./folders.ts";
 import { copyLaboratories, laboratoryFolder } from "./laboratories.ts";
 import { type DataSettings, foldersElsewhere, isElsewhere } from "./settings.ts";
@@ -30,12 +33,24 @@ export async function copyTree(source: string, target: string): Promise<void> {
     await copyTree(join(source, name), join(target, name));
 }
 
+/** What the laboratories have archived counts, too, although it stays out: these files are small. */
+async function sizeOf(path: string): Promise<number> {
+  const files = (await stat(path)).isDirectory() ? await filesBelow(path) : [path];
+  let size = 0;
+  for (const some of slices(files, FILES_AT_A_TIME))
+    for (const found of await Promise.all(some.map((file) => unlessGone(stat(file)))))
+      size += found?.size ?? 0;
+  return size;
+}
+
 export class BackupQuick {
   readonly #folder: string;
+  readonly #room: Room | undefined;
 
   /** @param folder the new backup */
-  constructor(folder: string) {
+  constructor(folder: string, room?: Room) {
     this.#folder = folder;
+    this.#room = room;
   }
 
   getTargetFolder(): string {
@@ -86,8 +101,12 @@ export class BackupQuick {
     // that is closed meanwhile comes back open, and its numbers are given out already.
     const first = [databaseFolder, "uzavierka", laboratoryFolder];
     const ordered = [...places].sort(([a], [b]) => first.indexOf(b) - first.indexOf(a));
-    for (const [name, path] of ordered) {
-      if (!isCopied(name) || !existsSync(path)) continue;
+    const copied = ordered.filter(([name, path]) => isCopied(name) && existsSync(path));
+    if (this.#room?.isShared) {
+      const sizes = await Promise.all(copied.map(([, path]) => sizeOf(path)));
+      this.#room.check(sizes.reduce((sum, size) => sum + size, 0));
+    }
+    for (const [name, path] of copied) {
       if (name === databaseFolder) await copyDatabases(path, join(folder, name));
       else if (name === laboratoryFolder) await copyLaboratories(path, join(folder, name));
       else await copyTree(path, join(folder, name));

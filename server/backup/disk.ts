@@ -1,7 +1,8 @@
 /** The disk of the backups, which may have been pulled: what is written then ends on the system's own. */
-import { readdir, readFile, rm, rmdir, stat, writeFile } from "node:fs/promises";
+import { readdir, readFile, realpath, rm, rmdir, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { replaceFile } from "../../lib/flush.ts";
+import { freeSpace } from "../../lib/free-space.ts";
 import { diskOf, isUnplugged, nearestFolder, systemDisks } from "../../modules/shell/plugged.ts";
 import { timeOf, unfinishedName } from "./folders.ts";
 
@@ -30,6 +31,8 @@ export const isOfMissingDisk = (error: unknown): boolean =>
 interface DiskNote {
   target: string;
   isOnOwnDisk: boolean;
+  /** The data root itself, which may move, as onto the disk of the backups. Earlier versions didn't name it. */
+  root?: string;
 }
 const noteIn = (root: string): string => join(root, "backup-disk.json");
 
@@ -41,7 +44,11 @@ async function isOnOwnDisk(folder: string, root: string): Promise<boolean> {
 
 /** A share that is mounted on first access shows its own disk only after a backup was written. */
 export async function noteDisk(target: string, root: string): Promise<void> {
-  const note: DiskNote = { target, isOnOwnDisk: await isOnOwnDisk(target, root) };
+  const note: DiskNote = {
+    target,
+    isOnOwnDisk: await isOnOwnDisk(target, root),
+    root: await realpath(root),
+  };
   await replaceFile(noteIn(root), JSON.stringify(note));
 }
 
@@ -50,10 +57,41 @@ export async function expectDisk(target: string, root: string): Promise<void> {
   const note: Partial<DiskNote> = await readFile(noteIn(root), "utf8")
     .then(JSON.parse)
     .catch(() => ({}));
-  const wasOnOwnDisk = note.target === target && note.isOnOwnDisk;
+  const isOfRoot = note.root === undefined || note.root === (await realpath(root).catch(() => root));
+  const wasOnOwnDisk = isOfRoot && note.target === target && note.isOnOwnDisk;
   const nearest = await nearestFolder(target);
   if ((await isUnplugged(target)) || !nearest || (wasOnOwnDisk && !(await isOnOwnDisk(nearest, root))))
     throw new DiskAwayError(target);
+}
+
+/** Below 50 MB the databases save nothing, and a working day brings some. */
+const LEFT_FOR_DATABASES = 200 * 2 ** 20;
+
+/** The room that backups may take: beside the databases, they leave some for these. */
+export class Room {
+  readonly #folder: string;
+  readonly #left: number;
+
+  private constructor(folder: string, left: number) {
+    this.#folder = folder;
+    this.#left = left;
+  }
+
+  static async of(target: string, databases: string): Promise<Room> {
+    const isShared = (await diskOf(target)) === (await diskOf(databases).catch(() => undefined));
+    return new Room(target, isShared ? LEFT_FOR_DATABASES : 0);
+  }
+
+  get isShared(): boolean {
+    return this.#left > 0;
+  }
+
+  /** Before so many bytes are written, and while nobody knows how many. Too little counts as a full disk. */
+  check(bytes = 0): void {
+    if (!this.isShared || freeSpace(this.#folder) - bytes >= this.#left) return;
+    const text = `na disku databáz musí ostať ${this.#left / 2 ** 20} MB`;
+    throw Object.assign(new Error(text), { code: "ENOSPC" });
+  }
 }
 
 /** A folder that has to stay on its disk while somebody works in it. */

@@ -14,7 +14,7 @@ import { filesBelow } from "../../lib/files-below.ts";
 import { slices } from "../../lib/lists.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { BackupQuick } from "./copy.ts";
-import { DiskAwayError, DiskWatch } from "./disk.ts";
+import { DiskAwayError, DiskWatch, type Room } from "./disk.ts";
 import { ExitError } from "./exit-error.ts";
 import { placeOf } from "./export-tree.ts";
 import { FILES_AT_A_TIME } from "./files.ts";
@@ -61,10 +61,12 @@ async function writeNew(folder: string, file: string, text: string): Promise<voi
 export class BackupNative {
   readonly #backup: string;
   readonly #folder: string;
+  readonly #room: Room | undefined;
 
   /** @param backup the folder of one backup */
-  constructor(backup: string) {
+  constructor(backup: string, room?: Room) {
     this.#backup = backup;
+    this.#room = room;
     this.#folder = join(backup, exportFolder);
   }
 
@@ -121,6 +123,7 @@ export class BackupNative {
     let read = 0;
     for await (const page of pagesOf(db, { limit: DOCS_AT_A_TIME, include_docs: true })) {
       for (const rows of slices(page.rows, FILES_AT_A_TIME)) {
+        this.#room?.check();
         await Promise.all(rows.map(({ doc }) => doc && this.#write(name, folder, doc, db)));
         read += rows.length;
         tell(read, page.total_rows);

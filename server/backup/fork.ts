@@ -10,13 +10,14 @@ export interface RunningTool {
   safe: Promise<void>;
   /**
    * Its exit code, or the signal that ended it; `busy` when another one is at work already, `diskAway` when there is no
-   * disk to write on.
+   * disk to write on, `diskFull` when it has no room.
    */
   ended: Promise<number | string>;
 }
 
 export const busy = "busy";
 export const diskAway = "disk away";
+export const diskFull = "disk full";
 
 /** Starts the backup tool, which goes on when this server ends. */
 export function forkTool(app: ServerApp, words: string[]): RunningTool {
@@ -33,7 +34,8 @@ export function forkTool(app: ServerApp, words: string[]): RunningTool {
         if (message.type === "safe") resolve();
         // Outside Windows the process itself tells only the low eight bits.
         else if (message.isBusy) outcome = busy;
-        else outcome = message.isDiskAway ? diskAway : (message.exitCode ?? 0);
+        else if (message.isDiskAway) outcome = diskAway;
+        else outcome = message.isDiskFull ? diskFull : (message.exitCode ?? 0);
       });
     }),
     ended: new Promise((resolve, reject) => {

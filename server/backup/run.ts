@@ -7,19 +7,22 @@ import { createLogger } from "../../lib/logger.ts";
 import { takeSingleInstance } from "../../modules/shell/single-instance.ts";
 import { runScript } from "../run-script.ts";
 import { Backup } from "./backup.ts";
-import { DiskAwayError, DiskWatch, expectDisk, isOfMissingDisk, noteDisk } from "./disk.ts";
+import { DiskAwayError, DiskWatch, expectDisk, isOfMissingDisk, noteDisk, Room } from "./disk.ts";
 import { BusyError, ExitError, isDiskFull } from "./exit-error.ts";
-import { removeUnfinished } from "./folders.ts";
+import { databaseFolder, removeUnfinished } from "./folders.ts";
 import { halfRestored, isHalfRestored, restoreLog } from "./half-restored.ts";
 import { noteBackup } from "./last-backup.ts";
 import type { Counts } from "./rotation.ts";
-import { readSettings } from "./settings.ts";
+import { foldersElsewhere, readSettings } from "./settings.ts";
 
 /** What the tool tells the process that started it. */
 export type ToolMessage =
   | { type: "safe"; path: string }
-  /** `isBusy`: another tool is making a backup into the same folder. `isDiskAway`: the disk for it isn't there. */
-  | { type: "end"; exitCode?: number; err?: string; isBusy?: true; isDiskAway?: true };
+  /**
+   * `isBusy`: another tool is making a backup into the same folder. `isDiskAway`: the disk for it isn't there, or has no
+   * room: `isDiskFull`.
+   */
+  | { type: "end"; exitCode?: number; err?: string; isBusy?: true; isDiskAway?: true; isDiskFull?: true };
 
 export interface RestoreOptions {
   source: string;
@@ -74,8 +77,13 @@ async function reporting(words: { ofWhat: string }, work: () => Promise<void>): 
     log.info(`oznámenie o neúspešnom ukončení %s${cause}`, words.ofWhat);
     const isBusy = error instanceof BusyError;
     const isDiskAway = error instanceof DiskAwayError;
-    const why = { ...(isBusy && { isBusy }), ...(isDiskAway && { isDiskAway }) };
-    const text = isDiskFull(error) ? "disk je plný" : String((error as Error).message);
+    const isFull = isDiskFull(error);
+    const why = {
+      ...(isBusy && { isBusy }),
+      ...(isDiskAway && { isDiskAway }),
+      ...(isFull && { isDiskFull: isFull }),
+    };
+    const text = isFull ? "disk je plný" : String((error as Error).message);
     tell({ type: "end", exitCode, err: text, ...why });
     log.error({ err: error }, "%s", text);
     return exitCode;
@@ -129,7 +137,8 @@ async function backUp(options: BackupOptions): Promise<void> {
   if (!existsSync(source)) throw new ExitError(`dátový adresár '${source}' neexistuje`, 100);
   if (isHalfRestored(source)) throw new Error(halfRestored);
   const settings = await readSettings();
-  const backup = new Backup(target);
+  const databases = foldersElsewhere(settings, source)[databaseFolder] ?? join(source, databaseFolder);
+  const backup = new Backup(target, await Room.of(target, databases));
   const copy = () =>
     backup.createQuick(source, settings, (path) => {
       log.info("oznámenie, že je možné bezpečne používať databázu");
