@@ -1,3 +1,8 @@
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { ServerApp } from "../../lib/application.ts";
@@ -39,14 +44,11 @@ const app = {
     (_type: string, { text }: { text: unknown }) =>
       told.push(text),
 } as unknown as ServerApp;
-const open = (given: InsurerSettings = {}) => {
-  const settings = { ...given, olvaPath: () => "", reqlog: { disable: true } };
-  return new Insurer(
-    settings as unknown as PluginConfig<InsurerSettings>,
-    new Response("test", app, {}, log),
-    log,
-  );
+const given = (chosen: InsurerSettings = {}): ConstructorParameters<typeof ZpWs> => {
+  const settings = { ...chosen, olvaPath: () => "", reqlog: { disable: true } };
+  return [settings as unknown as PluginConfig<InsurerSettings>, new Response("test", app, {}, log), log];
 };
+const open = (chosen?: InsurerSettings) => new Insurer(...given(chosen));
 
 describe("whether an insurer answers", () => {
   beforeEach(() => {
@@ -108,6 +110,41 @@ describe("whether an insurer answers", () => {
     insurer.checkIfOnline(new SoapError("nie", { fault: "nie" }));
     expect(insurer.isOnline).toBe(true);
   });
+});
+
+it("holds a request back while the service's description can't be loaded, no longer than its close waits", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "olva-published-"));
+  mkdirSync(join(folder, "wsdl/test"), { recursive: true });
+  const waiting: (() => void)[] = [];
+  const site = createServer((_request, response) => waiting.push(() => response.writeHead(404).end()));
+  await once(site.listen(0, "127.0.0.1"), "listening");
+  const { port } = site.address() as { port: number };
+  const imported = `<wsdl:import namespace="a" location="http://127.0.0.1:${port}/"/>`;
+  const description = `<wsdl:definitions xmlns:wsdl="http://schemas.xmlsoap.org/wsdl/">${imported}</wsdl:definitions>`;
+  writeFileSync(join(folder, "wsdl/test/erecept.wsdl"), description);
+  class Published extends ZpWs {
+    readonly key = "test";
+    readonly zpCode = "Test";
+    protected readonly files = { erecept: "erecept.wsdl" };
+    protected readonly folder = folder;
+  }
+  const insurer = new Published(...given());
+  const send = (signal?: AbortSignal) =>
+    insurer.send("erecept", "UlozPreskripcnyZaznam", identity, {}, { signal, hasLeft: false });
+  const close = new AbortController();
+  const closing = send(close.signal);
+  await expect.poll(() => waiting.length).toBe(1);
+  close.abort();
+  await expect(closing).rejects.toMatchObject({ isHeldBack: true, insurer: "Test" });
+  const later = send();
+  waiting[0]?.();
+  await expect(later).rejects.toMatchObject({ isHeldBack: true, insurer: "Test" });
+  const again = send();
+  await expect.poll(() => waiting.length).toBe(2);
+  waiting[1]?.();
+  await expect(again).rejects.toMatchObject({ isHeldBack: true });
+  site.close();
+  rmSync(folder, { recursive: true });
 });
 
 it("puts the practice into each request, while developing another one", () => {

@@ -14,9 +14,9 @@ import { type KeptCall, keepRequest } from "./kept-requests.ts";
 import { Notices } from "./notices.ts";
 import { openRequestLog, type RequestLogSettings } from "./request-log.ts";
 import { signWith } from "./sign.ts";
-import { type Credentials, SoapClient } from "./soap/client.ts";
+import { type Credentials, SoapClient, type SoapClientOptions, whenNeeded } from "./soap/client.ts";
 import { SoapError } from "./soap/soap-error.ts";
-import type { Passage } from "./soap/transport.ts";
+import { inTime, type Passage } from "./soap/transport.ts";
 
 export type ServiceKey = "system" | "poskytovatel" | "poistenec" | "lieky" | "erecept" | "platby";
 
@@ -83,7 +83,9 @@ export abstract class ZpWs {
   readonly #response: Response;
   /** In whose name it is asked whether an insurer who was away is back: the last one whose login he took. */
   protected confirmed: SafeIdentity | undefined;
-  #services: Promise<{ [service in ServiceKey]?: SoapClient }> | undefined;
+  /** By the file of their description: services that share one share its client too. */
+  readonly #clients = new Map<string, () => Promise<SoapClient>>();
+  #onExchange: SoapClientOptions["onExchange"];
   #recheck: NodeJS.Timeout | undefined;
 
   constructor(settings: PluginConfig<InsurerSettings>, response: Response, log: Logger) {
@@ -114,37 +116,37 @@ export abstract class ZpWs {
     else this.app.get("hxToUI")("OPEN_CANCELLATIONS", payload, null, deliverTo.toAll);
   }
 
-  /** Loaded when the first plugin needs them: the server's start does not wait for it. */
-  get services(): Promise<{ [service in ServiceKey]?: SoapClient }> {
-    this.#services ??= this.#load();
-    return this.#services;
+  /** The client of a service; fails with a `SoapError` when its description can't be loaded. */
+  protected async client(service: ServiceKey): Promise<SoapClient> {
+    const file = this.files[service] ?? "";
+    const load = this.#clients.get(file) ?? whenNeeded(() => this.#load(file));
+    this.#clients.set(file, load);
+    try {
+      return await load();
+    } catch (error) {
+      const { message } = error as Error;
+      this.log.error(`service ${service} of ${this.zpCode} can't be loaded: ${message}`);
+      throw this.#named(new SoapError(message, { isHeldBack: true, isTechnical: true }));
+    }
   }
 
-  async #load(): Promise<{ [service in ServiceKey]?: SoapClient }> {
+  async #load(file: string): Promise<SoapClient> {
     const { hxIsProduction, wsdlPath = "prod", soap = {}, reqlog, eZdravie, olvaPath } = this.settings;
     const set = hxIsProduction ? wsdlPath : "test";
-    const onExchange = openRequestLog(this.key, olvaPath("log", `${this.key}-req.log`), reqlog);
-    const services: { [service in ServiceKey]?: SoapClient } = {};
-    // Services that share a description share its client too.
-    const clients = new Map<string, Promise<SoapClient>>();
-    for (const [service, file] of Object.entries(this.files)) {
-      let client = clients.get(file);
-      client ??= SoapClient.create(join(this.folder, "wsdl", set, file), {
-        ...soap,
-        rejectUnauthorized: set !== "test" || soap.rejectUnauthorized !== false,
-        prepare: eZdravie ? signWith(eZdravie, this.log) : undefined,
-        onExchange,
-      });
-      clients.set(file, client);
-      try {
-        services[service as ServiceKey] = await client;
-      } catch (error) {
-        this.log.error(`service ${service} of ${this.zpCode} can't be loaded: ${(error as Error).message}`);
-      }
-    }
-    const addresses = new Set(Object.values(services).map(({ address }) => address));
-    this.log.info(`${this.zpCode}: services of the set "${set}" at ${[...addresses].join(", ")}`);
-    return services;
+    this.#onExchange ??= openRequestLog(this.key, olvaPath("log", `${this.key}-req.log`), reqlog);
+    const client = await SoapClient.create(join(this.folder, "wsdl", set, file), {
+      ...soap,
+      rejectUnauthorized: set !== "test" || soap.rejectUnauthorized !== false,
+      prepare: eZdravie ? signWith(eZdravie, this.log) : undefined,
+      onExchange: this.#onExchange,
+    });
+    this.log.info(`${this.zpCode}: ${file} of the set "${set}" at ${client.address}`);
+    return client;
+  }
+
+  #named(error: SoapError): SoapError {
+    error.insurer = this.zpCode;
+    return error;
   }
 
   /** Does what belongs behind the close that asks for it, and must not hold it up. */
@@ -196,19 +198,17 @@ export abstract class ZpWs {
     operation: string,
     identity: SafeIdentity,
     request: object,
-    passage?: Passage,
+    passage: Passage = { hasLeft: false },
   ): Promise<Output | null> {
-    const client = (await this.services)[service];
-    if (!client) throw new SoapError(`Služba ${service} nie je dostupná`, { isHeldBack: true });
-    const { username = "", password = "" } = this.accountOf(identity);
-    const token = client.token({ username, password });
-    const answer = await client
-      .call<{ Vystup?: Output } | null>(operation, request, token, passage)
-      .catch((error: SoapError) => {
-        error.insurer = this.zpCode;
-        throw error;
-      });
-    return answer && "Vystup" in answer ? (answer.Vystup ?? ({} as Output)) : null;
+    try {
+      const client = await inTime(this.client(service), passage);
+      const { username = "", password = "" } = this.accountOf(identity);
+      const token = client.token({ username, password });
+      const answer = await client.call<{ Vystup?: Output } | null>(operation, request, token, passage);
+      return answer && "Vystup" in answer ? (answer.Vystup ?? ({} as Output)) : null;
+    } catch (error) {
+      throw this.#named(error as SoapError);
+    }
   }
 
   /**
@@ -223,9 +223,9 @@ export abstract class ZpWs {
     keepFor = 0,
   ): Promise<Output | null | undefined> {
     const request = this.request(service, identity, input);
-    const client = (await this.services)[service];
-    if (!identity || (client ? !client.offers(operation) : !this.files[service])) return undefined;
+    if (!identity || !this.files[service]) return undefined;
     try {
+      if (!(await this.client(service)).offers(operation)) return undefined;
       return await this.send<Output>(service, operation, identity, request);
     } catch (error) {
       const failure = error as SoapError;

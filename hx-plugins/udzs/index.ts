@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { PluginFactory } from "../../server/hxplugins/types.ts";
 import { billto2ZP, rcDigits } from "../../shared/clever-utils.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
-import { type Credentials, SoapClient } from "../_zp/soap/client.ts";
+import { type Credentials, SoapClient, whenNeeded } from "../_zp/soap/client.ts";
 import { SoapError } from "../_zp/soap/soap-error.ts";
 
 interface Settings {
@@ -19,11 +19,12 @@ interface Result {
 }
 
 const udzs: PluginFactory<Settings> = ({ endpoint }, _response, log, memoize) => {
-  let client: Promise<SoapClient> | undefined;
+  const client = whenNeeded(() =>
+    SoapClient.create(join(import.meta.dirname, "overenie-poistenosti.wsdl"), { endpoint }),
+  );
 
   async function ask(birthNumber: string, login: Credentials): Promise<Result> {
-    client ??= SoapClient.create(join(import.meta.dirname, "overenie-poistenosti.wsdl"), { endpoint });
-    const service = await client;
+    const service = await client();
     const answer = await service.call<{ vysledokOverenia?: Result } | null>(
       "overitPoistenca",
       { rodneCislo: birthNumber },

@@ -1,7 +1,7 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
-import { createServer as createHttpServer } from "node:http";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer as createHttpServer, type Server as HttpServer, type RequestListener } from "node:http";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -9,7 +9,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import type { InsurersDeeds } from "../../../demo/services/poistovne/index.ts";
 import { type StandIn, startStandIn } from "../../../demo/services/start.ts";
 import { freePort } from "../../../test/server.ts";
-import { SoapClient, type SoapClientOptions } from "./client.ts";
+import { SoapClient, type SoapClientOptions, whenNeeded } from "./client.ts";
 
 const root = mkdtempSync(join(tmpdir(), "olva-soap-"));
 const description = join(import.meta.dirname, "../vszp/wsdl/test/ESB.Service.WS.B2B.V03.ERecept.wsdl");
@@ -65,6 +65,40 @@ it("speaks HTTPS, also through a proxy, and only with a service whose certificat
   });
   expect(await ask({ rejectUnauthorized: false })).toEqual(allowed);
   expect(await ask({ rejectUnauthorized: false, socksHost: "127.0.0.1", socksPort })).toEqual(allowed);
+});
+
+/** A published description: the rest of it lies at a web address. */
+async function publish(serve: RequestListener): Promise<{ file: string; site: HttpServer }> {
+  const site = createHttpServer(serve).listen(0, "127.0.0.1");
+  await once(site, "listening");
+  const { port } = site.address() as { port: number };
+  const file = join(root, `published-${port}.wsdl`);
+  const content = readFileSync(description, "utf8");
+  writeFileSync(file, content.replace("../../../wsdl/", `http://127.0.0.1:${port}/`));
+  return { file, site };
+}
+
+it("loads what a description imports by web address, also through a proxy, and again after a failure", async () => {
+  const imports = join(import.meta.dirname, "../wsdl");
+  const asked: string[] = [];
+  let isBroken = true;
+  const { file, site } = await publish((request, response) => {
+    asked.push(`${request.method} ${request.url}`);
+    response.writeHead(isBroken ? 503 : 200).end(readFileSync(join(imports, request.url ?? "")));
+  });
+  const load = whenNeeded(() => SoapClient.create(file));
+  await expect(load()).rejects.toThrow("503");
+  isBroken = false;
+  const ways = [load, whenNeeded(() => SoapClient.create(file, { socksHost: "127.0.0.1", socksPort }))];
+  for (const way of ways) {
+    asked.length = 0;
+    expect((await way()).offers("UlozPreskripcnyZaznam")).toBe(true);
+    expect(asked).toContain("GET /ERecept.wsdl");
+    expect(await way()).toBe(await way());
+  }
+  const noProxy = { socksHost: "127.0.0.1", socksPort: await freePort() };
+  await expect(SoapClient.create(file, noProxy)).rejects.toThrow("ECONNREFUSED");
+  site.close();
 });
 
 it("tells a request that never left from one that may have arrived", async () => {

@@ -16,6 +16,18 @@ export interface Credentials {
   password: string;
 }
 
+/** Loads something when it is first needed; what could not be loaded is tried again at the next use. */
+export function whenNeeded<Loaded>(load: () => Promise<Loaded>): () => Promise<Loaded> {
+  let loading: Promise<Loaded> | undefined;
+  return () => {
+    loading ??= load().catch((error: Error) => {
+      loading = undefined;
+      throw error;
+    });
+    return loading;
+  };
+}
+
 /** Dates and amounts stay as they were sent: they are shown, compared and sent back, not reckoned with. */
 const asSent = (text: string) => text;
 
@@ -42,7 +54,7 @@ export class SoapClient {
     this.address = endpoint ?? Object.values(services[0]?.ports ?? {})[0]?.location ?? "";
   }
 
-  /** Loads the description; what it imports from elsewhere takes the proxy too. */
+  /** Loads the description, and what it imports from elsewhere. */
   static async create(file: string, options: SoapClientOptions = {}): Promise<SoapClient> {
     // Both take long to load, and many a practice never calls a service.
     const soap = await import("soap");
@@ -51,7 +63,6 @@ export class SoapClient {
     const transport = new Transport({ rejectUnauthorized: true, timeLimit: 30_000, ...given, agent: way });
     const client = await soap.createClientAsync(file, {
       ...(endpoint && { endpoint }),
-      ...(way && { wsdl_options: { httpAgent: way, httpsAgent: way, proxy: false } }),
       httpClient: transport,
       customDeserializer: { date: asSent, dateTime: asSent, decimal: asSent },
       // Each client has credentials and options of its own.

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { type Agent, request as httpRequest, type IncomingMessage } from "node:http";
+import { type Agent, request as httpRequest, type IncomingMessage, type RequestOptions } from "node:http";
 import { request as httpsRequest } from "node:https";
 import { text } from "node:stream/consumers";
 import { TLSSocket } from "node:tls";
@@ -50,14 +50,15 @@ export class Transport implements Pick<IHttpClient, "request"> {
     this.#options = options;
   }
 
+  /** Without a body it fetches what stands at the address: what a service's description imports comes this way, too. */
   request(
     url: string,
-    body: string,
+    body: string | null,
     callback: (error: unknown, response?: unknown, body?: string) => unknown,
     headers: { [name: string]: string } = {},
     { passage = { hasLeft: false } }: { passage?: Passage } = {},
   ): never {
-    Promise.race([this.#send(url, body, headers, passage), heldBack(passage)]).then(
+    inTime(this.#send(url, body, headers, passage), passage).then(
       ({ response, content }) => callback(null, response, content),
       (error) => callback(error),
     );
@@ -82,27 +83,28 @@ export class Transport implements Pick<IHttpClient, "request"> {
 
   async #send(
     url: string,
-    unprepared: string,
+    unprepared: string | null,
     given: { [name: string]: string },
     passage: Passage,
   ): Promise<Answer> {
     const { prepare, onExchange } = this.#options;
     // Nobody is asked for his card for a request that is given up already.
-    const body = prepare && !passage.signal?.aborted ? await prepare(unprepared) : unprepared;
+    const body = prepare && unprepared && !passage.signal?.aborted ? await prepare(unprepared) : unprepared;
     if (passage.signal?.aborted) throw late(passage);
     passage.onLeave?.();
-    const headers = { ...given, "content-length": String(Buffer.byteLength(body)) };
+    const headers = body === null ? given : { ...given, "content-length": String(Buffer.byteLength(body)) };
+    const method = body === null ? "GET" : "POST";
     const id = randomUUID();
-    onExchange?.({ request: { id, url, method: "POST", headers, body } });
-    const { answer, content } = await this.#exchange(url, body, headers, passage);
+    onExchange?.({ request: { id, url, method, headers, body: body ?? "" } });
+    const { answer, content } = await this.#exchange(url, { method, headers }, body, passage);
     const { statusCode, statusMessage } = answer;
     onExchange?.({ response: { id, statusCode, headers: answer.headers, body: content } });
     return { response: { status: statusCode, statusText: statusMessage, headers: answer.headers }, content };
   }
 
-  async #exchange(url: string, body: string, headers: { [name: string]: string }, passage: Passage) {
+  async #exchange(url: string, head: RequestOptions, body: string | null, passage: Passage) {
     const { agent = false, rejectUnauthorized, timeLimit } = this.#options;
-    const request = senderOf(url)(url, { method: "POST", headers, agent, rejectUnauthorized });
+    const request = senderOf(url)(url, { ...head, agent, rejectUnauthorized });
     let isOpen = false;
     request.once("socket", (socket) => {
       isOpen = request.reusedSocket || !(socket instanceof TLSSocket || socket.connecting);
@@ -145,12 +147,14 @@ const late = ({ hasLeft }: Passage): SoapError =>
     ? new SoapError("Služba neodpovedá", { isUnanswered: true })
     : new SoapError("Požiadavka neodišla včas", { isHeldBack: true });
 
-/** Fails when nobody waits any longer for a call whose request has not left. */
-const heldBack = (passage: Passage): Promise<never> =>
-  new Promise((_, reject) => {
+/** A step of a call; fails when nobody waits any longer and the request has not left. */
+export function inTime<Result>(step: Promise<Result>, passage: Passage): Promise<Result> {
+  const heldBack = new Promise<never>((_, reject) => {
     const leave = () => !passage.hasLeft && reject(late(passage));
     whenAborted(passage, leave);
   });
+  return Promise.race([step, heldBack]);
+}
 
 /** Ends when nobody waits any longer for the answer to a request that has left. */
 export const abandoned = (passage: Passage): Promise<void> =>

@@ -27,7 +27,8 @@ class Union extends ZpWs {
   }
 
   protected override async isBack(): Promise<boolean> {
-    return Boolean(await (await this.services).erecept?.answers());
+    const erecept = await this.client("erecept").catch(() => undefined);
+    return Boolean(await erecept?.answers());
   }
 }
 
