@@ -166,6 +166,7 @@ it("sends no prescription twice, and none that its record no longer has", async 
   records = {
     waits: record(2),
     silent: record(2),
+    nonsense: record(2),
     canceled: record(2, { state: 2 }),
     removed: record(2, { data: {} }),
     // Its close was never stored: the next one sends the prescription.
@@ -178,20 +179,23 @@ it("sends no prescription twice, and none that its record no longer has", async 
   };
   for (const [id, { data }] of Object.entries(records))
     for (const section of data?.["r"] ?? []) section.id = id;
-  for (const [place, name] of Object.keys(records).slice(0, 6).entries()) keep(name, 20 - place, ref(name));
+  for (const [place, name] of Object.keys(records).slice(0, 7).entries()) keep(name, 20 - place, ref(name));
   keep("closing", 0, ref("closing"));
   keep("underWay", 30, ref("underWay"), "underWay.sent");
   keep("underWay", 2, ref("underWay"));
   keep("later", 1, ref("later"));
   // Somebody is typing.
   keep("corrected", -1, ref("corrected"));
-  insurer.endings = { silent: { isUnanswered: true } };
+  // An answer that nobody can read.
+  insurer.endings = { silent: { isUnanswered: true }, nonsense: { isTechnical: true } };
   // A new section got the id of one that was removed.
   await insurer.notices.tell({ ...ref("replaced"), identityKey: "A1@P1", outcome: "unsent" });
+  const logged = vi.spyOn(log, "info").mock.calls;
   start();
-  // The silence ends the run; the next one has the rest.
+  // Each of them ends a run; the third one has the rest.
   await expect.poll(left).toEqual(["closing", "corrected"]);
-  expect(names()).toEqual(["waits", "silent", "later"]);
+  expect(names()).toEqual(["waits", "silent", "nonsense", "later"]);
+  expect(logged.filter(([text]) => String(text) === "collecting recovery data").length).toBeGreaterThan(2);
   expect(insurer.notices.about("replaced")).toHaveLength(1);
 });
 

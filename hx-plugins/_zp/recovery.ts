@@ -46,7 +46,10 @@ const signed = [REGISTRATION, "StornujPreskripcnyZaznam"];
 /** Milliseconds for the question whose card is in the reader. */
 const PATIENCE = 25_000;
 
-/** "heldBack": nothing left, and nothing else that needs a signature would. */
+/**
+ * "heldBack": nothing left, and nothing else that needs a signature would. "unanswered": silence, or what nobody can
+ * read; the next one would fare no better.
+ */
 type Outcome = "done" | "failed" | "later" | "heldBack" | "unanswered";
 
 class Recovery {
@@ -90,7 +93,6 @@ class Recovery {
           log.error(`${file} can't be handled and is left: ${error.message}`);
         });
         if (outcome === "heldBack") this.#canSign = false;
-        // The others would go into the same silence.
         if (outcome === "unanswered") break;
       }
       this.#schedule();
@@ -112,7 +114,8 @@ class Recovery {
     if (underWay.has(file + UNDER_WAY) || existsSync(file + UNDER_WAY) || !existsSync(file)) return "later";
     const record: OldRecord = JSON.parse(await readFile(file, "utf8"));
     const outcome = await this.#resend(file, record);
-    const hasFailed = outcome === "failed" || outcome === "heldBack";
+    // A prescription whose answer was lost is never sent again.
+    const hasFailed = outcome !== "done" && outcome !== "later" && existsSync(file);
     const isExpired = hasFailed && Date.now() >= Date.parse(record.expire);
     if (isExpired) {
       const { identity: _login, data: _data, ...shown } = record;
@@ -183,7 +186,8 @@ class Recovery {
       const reasons = [other?.reason, reason].filter(Boolean).join("<br>");
       await this.#tell({ ...record, reason: reasons }, isCancellation ? "notCancelled" : "waits");
     }
-    return failure.isHeldBack ? "heldBack" : "failed";
+    if (failure.isHeldBack) return "heldBack";
+    return refusal || failure.isUnreachable ? "failed" : "unanswered";
   }
 
   async #tell(
@@ -213,7 +217,7 @@ class Recovery {
       return this.#fail(file, kept, failure);
     }
     await conclude(this.#ws, note.file);
-    return failure?.isUnanswered ? "unanswered" : "done";
+    return failure ? "unanswered" : "done";
   }
 
   /** Whose card is in the reader: a doctor answers for what his signs. */

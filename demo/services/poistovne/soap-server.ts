@@ -33,6 +33,8 @@ export interface Mood {
   page?: string;
   fault?: string;
   nonsense?: string;
+  /** The HTTP status of that page, 502 by default; 503 while he is closed for maintenance. */
+  status?: number;
   /** The mood holds for these operations alone. */
   only?: string[];
 }
@@ -121,9 +123,9 @@ export class SoapServer {
       const body = document.get("/e:Envelope/e:Body", names);
       const [call] = body instanceof XmlElement ? childrenOf(body) : [];
       const operation = call?.name ?? "";
-      const { delay, page, fault, nonsense, only } = this.mood;
+      const { delay, page, status = 502, fault, nonsense, only } = this.mood;
       const isAffected = !only || only.includes(operation);
-      if (isAffected && page !== undefined) return { status: 502, type: "text/html", body: page };
+      if (isAffected && page !== undefined) return { status, type: "text/html", body: page };
       if (isAffected && fault !== undefined) return faultOf(fault);
       if (isAffected && nonsense !== undefined) return { status: 200, body: nonsense };
 

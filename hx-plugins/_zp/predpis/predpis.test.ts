@@ -174,6 +174,21 @@ it("keeps a prescription for an insurer who is not there, and registers it once 
   ]);
 });
 
+it("keeps a prescription while the insurer is closed for maintenance, and registers it once afterwards", async () => {
+  const waits = /^10 <b>Poisťovňa VšZP je nedostupná\.<\/b> Predpisy sa odošlú neskôr.*PERINDOPRIL$/;
+  const closed = { page: "<html><body>Údržba</body></html>", status: 503 };
+  await practice.insurers.deeds.behave("vszp", closed);
+  const { stored, messages } = await practice.close(doctor, await write("Dubový", vd("I10"), drug()));
+  expect([stored.state, answers(stored)]).toEqual([1, [[2, null]]]);
+  expect(messages).toEqual([expect.stringMatching(waits)]);
+  // Several runs later it still waits.
+  await wait(1500);
+  expect(waiting()).toHaveLength(1);
+  await practice.insurers.deeds.behave("vszp");
+  await expect.poll(waiting).toEqual([]);
+  expect(await registered(stored)).toHaveLength(1);
+});
+
 it("sends what the record says then, and writes the answer into it for good", async () => {
   const [corrected, reopened] = [
     await write("Dubový", vd("I10"), drug("0001", { qty: "3" })),

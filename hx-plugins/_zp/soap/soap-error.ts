@@ -27,7 +27,10 @@ export interface SoapFailure {
   isUnreachable?: boolean;
   /** The request left, and no answer came: the service may have done what was asked. */
   isUnanswered?: boolean;
-  /** Nothing left: the call was given up before, nobody signed its request, or the connection broke before it stood. */
+  /**
+   * Nothing was done: the call was given up before it left, nobody signed its request, the connection broke before it
+   * stood, or the service is closed for maintenance.
+   */
   isHeldBack?: boolean;
   /** The connection failed, or the answer is none: the message is for the log alone. */
   isTechnical?: boolean;
@@ -97,10 +100,11 @@ export class SoapError extends Error implements SoapFailure {
     const body = getProp(error, "body");
     const page = typeof body === "string" && /<html\b/i.test(body) ? body : undefined;
     const hasNoWay = !hasLeft && isUnreachable(error);
+    const isClosed = response?.status === 503 && !fault;
     return new SoapError(message || code || "Nezrozumiteľná odpoveď", {
       isTechnical: true,
       isUnreachable: hasNoWay,
-      isHeldBack: !hasNoWay && !response && (isCutOff || !hasLeft),
+      isHeldBack: isClosed || (!hasNoWay && !response && (isCutOff || !hasLeft)),
       // A server on the way says 504 when the service itself was silent.
       isUnanswered: hasLeft && !isCutOff && (!response || response.status === 504),
       fault: fault || undefined,
