@@ -11,6 +11,7 @@ import type { SafeIdentity } from "../../lib/practice/types.ts";
 import { Response } from "../../server/hxplugins/response.ts";
 import type { PluginConfig } from "../../server/hxplugins/types.ts";
 import { fixKodPolozky, foreignInsurance, getPatientIds, monthCode, unfixKodPolozky } from "./codes.ts";
+import type { SoapClient } from "./soap/client.ts";
 import { SoapError, type SoapFailure } from "./soap/soap-error.ts";
 import { type InsurerSettings, ZpWs } from "./zp-ws.ts";
 
@@ -24,11 +25,15 @@ const identity = {
 class Insurer extends ZpWs {
   readonly key = "test";
   readonly zpCode = "Test";
-  protected readonly files = {};
+  protected readonly files = { lieky: "lieky.wsdl" };
   protected readonly folder = "";
   failure: SoapFailure | undefined;
   asked = 0;
   state = { JeOnline: true };
+
+  protected override async client(): Promise<SoapClient> {
+    return { offers: () => true } as unknown as SoapClient;
+  }
 
   override async send<Output>(): Promise<Output> {
     this.asked += 1;
@@ -86,6 +91,23 @@ describe("whether an insurer answers", () => {
     insurer.state = { JeOnline: true };
     await vi.advanceTimersByTimeAsync(30_000);
     expect(insurer.isOnline).toBe(true);
+  });
+
+  it("is asked again also when nobody has logged in since the server's start", async () => {
+    const insurer = open();
+    insurer.failure = { isUnreachable: true };
+    await expect(insurer.ask("lieky", "NajdiLieky", identity)).rejects.toThrow("failed");
+    expect(insurer.isOnline).toBe(false);
+    insurer.failure = undefined;
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(insurer.isOnline).toBe(true);
+    // Nobody asks in the name of whom he refuses.
+    const other = open();
+    other.failure = { fault: "Nesprávne prihlasovacie údaje." };
+    await expect(other.ask("lieky", "NajdiLieky", identity)).rejects.toThrow("failed");
+    other.setIsOnline(false);
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(other.asked).toBe(1);
   });
 
   it("is not known from a silence, and nobody asks in the name of whom he refused", async () => {

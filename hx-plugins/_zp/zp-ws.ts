@@ -81,7 +81,10 @@ export abstract class ZpWs {
   readonly settings: PluginConfig<InsurerSettings>;
   readonly log: Logger;
   readonly #response: Response;
-  /** In whose name it is asked whether an insurer who was away is back: the last one whose login he took. */
+  /**
+   * In whose name it is asked whether an insurer who was away is back: the last one whose login he took, or who found him
+   * away. Windows that stay open over a restart of the server send no new login.
+   */
   protected confirmed: SafeIdentity | undefined;
   /** By the file of their description: services that share one share its client too. */
   readonly #clients = new Map<string, () => Promise<SoapClient>>();
@@ -226,9 +229,12 @@ export abstract class ZpWs {
     if (!identity || !this.files[service]) return undefined;
     try {
       if (!(await this.client(service)).offers(operation)) return undefined;
-      return await this.send<Output>(service, operation, identity, request);
+      const output = await this.send<Output>(service, operation, identity, request);
+      this.confirmed = identity;
+      return output;
     } catch (error) {
       const failure = error as SoapError;
+      if (!failure.isLoginRefused) this.confirmed ??= identity;
       this.checkIfOnline(failure);
       if (keepFor) this.repeatCall(failure, { action: operation, data: request, ttl: keepFor, identity });
       throw failure;
