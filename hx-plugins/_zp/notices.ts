@@ -74,6 +74,7 @@ const outcomes: { [outcome in PrescriptionNotice["outcome"]]: [reason: string, n
   ],
 };
 const final: PrescriptionNotice["outcome"][] = ["uncertain", "refused", "expired"];
+const promised: PrescriptionNotice["outcome"][] = ["waits", "notCancelled"];
 const cancellationEnds = "Storno sa už neodošle, predpis platí ďalej";
 const mayBeCancelled = "Na prvé storno neodpovedala, overte, či predpis ešte platí";
 
@@ -117,6 +118,17 @@ export class Notices {
     this.#all.delete(key);
     this.#write();
     if (!known.isRead) await this.#show(known.identityKey, deliverTo.toAll, { refresh: true });
+  }
+
+  /**
+   * What waits was taken back with its section or its visit: it is never sent. Only of a cancellation that may have
+   * arrived there is still something to say.
+   */
+  async takeBack(prescription: PrescriptionRef, barcode = ""): Promise<void> {
+    const { identityKey, outcome } = this.#all.get(keyOf(prescription)) ?? {};
+    if (!identityKey || !outcome || !promised.includes(outcome)) return;
+    if (!this.#ws.cancelled.mayBeDone(barcode)) return this.settle(prescription);
+    await this.tell({ prescription, identityKey, outcome: "uncertain" });
   }
 
   /** The insurer no longer has it, in whatever form. */

@@ -10,7 +10,7 @@ import { Response } from "../../server/hxplugins/response.ts";
 import type { PluginConfig } from "../../server/hxplugins/types.ts";
 import type { PredpisResult } from "../../shared/types/plugin.ts";
 import type { DekurzJSON, Hr } from "../../shared/types/record.ts";
-import { hr, r } from "../../test/builders.ts";
+import { content, hr, r, section } from "../../test/builders.ts";
 import type { ZpRecoveryRecord } from "./kept-requests.ts";
 import { prescriptionIn } from "./predpis/request.ts";
 import { recovery } from "./recovery.ts";
@@ -231,19 +231,19 @@ it("stores the answer to what was corrected, removed or cancelled meanwhile, and
   ]);
 });
 
+/** Keeps a cancellation for both of the insurer's lists: nobody knew which of them has the prescription. */
+function keepCancellation(name: string, changes: Partial<Hr> = {}): void {
+  records[name] = { ...hr(section("xr", { barcode: name })), state: 1, ...changes };
+  for (const [place, action] of ["StornujPreskripcnyZaznam", "ZneplatniPreskripcnyZaznam"].entries()) {
+    const prescription = { recordId: name, sectionCode: "xr", sectionId: "s0" };
+    const data = { name: `${name}${place}`, Vstup: { CiarovyKod: name } };
+    keep("", 9 - place, { action, data, prescription }, `${action}-${name}`);
+  }
+}
+
 it("tells of a cancellation once both of the insurer's lists have refused it, and of one that may be done", async () => {
   const told = vi.spyOn(insurer.notices, "tell");
-  const lists = ["StornujPreskripcnyZaznam", "ZneplatniPreskripcnyZaznam"];
-  const keepBoth = (name: string) => {
-    for (const [place, action] of lists.entries()) {
-      const prescription = { recordId: name, sectionCode: "xr", sectionId: "s0" };
-      const data = { name: `${name}${place}`, Vstup: { CiarovyKod: name } };
-      keep("", 9 - place, { action, data, prescription }, `${action}-${name}`);
-    }
-  };
-  keepBoth("taken");
-  keepBoth("refused");
-  keepBoth("silent");
+  for (const name of ["taken", "refused", "silent"]) keepCancellation(name);
   // Its first answer was lost.
   insurer.cancelled.ask("silent");
   const fault = (text: string) => ({ fault: text });
@@ -259,5 +259,33 @@ it("tells of a cancellation once both of the insurer's lists have refused it, an
   expect(told.mock.calls.map(([{ outcome, reason }]) => `${outcome}: ${reason}`)).toEqual([
     "notCancelled: iná operácia<br>vydaný",
     "uncertain: už stornovaný",
+  ]);
+});
+
+it("sends no cancellation that was taken back", async () => {
+  keepCancellation("stands");
+  keepCancellation("removed", { data: {} });
+  keepCancellation("rewritten", { data: content(section("xr", { barcode: "another" })) });
+  keepCancellation("cancelled", { state: 2 });
+  // Nobody knows whether its first try arrived.
+  keepCancellation("uncertain", { state: 2 });
+  insurer.cancelled.ask("uncertain");
+  // Opened again, it may still be taken back.
+  keepCancellation("open", { state: 0 });
+  // Files of older versions name no record.
+  keep("old", 1, { data: { name: "old", Vstup: { CiarovyKod: "old" } } });
+  for (const recordId of Object.keys(records))
+    await insurer.notices.tell({
+      prescription: { recordId, sectionCode: "xr", sectionId: "s0" },
+      identityKey: "A1@P1",
+      outcome: "notCancelled",
+    });
+  start();
+  await expect.poll(left).toHaveLength(2);
+  expect(names()).toEqual(["stands0", "old"]);
+  const told = Object.keys(records).flatMap((id) => insurer.notices.about(id));
+  expect(told.map(({ prescription, outcome }) => [prescription.recordId, outcome])).toEqual([
+    ["uncertain", "uncertain"],
+    ["open", "notCancelled"],
   ]);
 });

@@ -2,10 +2,10 @@
 import { existsSync, readFileSync } from "node:fs";
 import { readdir, readFile, rm, stat, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { isDeepStrictEqual } from "node:util";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 import type { PluginHandler } from "../../server/hxplugins/types.ts";
 import { hrStates, receptStatuses } from "../../shared/cs.ts";
+import { barcodeOf } from "../../shared/registered-prescriptions.ts";
 import { asNumber, sameText } from "../../shared/scalar.ts";
 import type { Hr } from "../../shared/types/record.ts";
 import {
@@ -19,6 +19,7 @@ import {
 import type { PrescriptionNotice } from "./notices.ts";
 import { getPredpisErrorMessage, type Output, reasonToWait } from "./predpis/answers.ts";
 import { barcodeIn, cancellations } from "./predpis/cancellation.ts";
+import { endPromises } from "./predpis/changes.ts";
 import { conclude, deliver } from "./predpis/delivery.ts";
 import { currentRequest, REGISTRATION, sectionIn } from "./predpis/request.ts";
 import type { SoapError } from "./soap/soap-error.ts";
@@ -138,12 +139,15 @@ class Recovery {
       );
       return "failed";
     }
+    const stored = prescription && (await this.#ws.app.models.hr.findById(prescription.recordId));
+    const state = prescription && (await this.#stateOf(stored, record, prescription, file));
+    if (state && state !== "waiting") return state;
     if (signed.includes(action)) {
       if (!this.#canSign) return "later";
       const card = await this.#cardFor(identity);
       if (card !== "own") return card === "other" ? "failed" : "heldBack";
     }
-    if (action === REGISTRATION) return this.#register(file, record, identity);
+    if (action === REGISTRATION) return this.#register(file, record, identity, stored);
     const barcode = barcodeIn(record.data);
     const wasAsked = barcode !== undefined && cancelled.mayBeDone(barcode);
     const passage = { hasLeft: false, onLeave: () => barcode && cancelled.ask(barcode) };
@@ -197,12 +201,14 @@ class Recovery {
     if (prescription) await this.#ws.notices.tell({ prescription, identityKey, outcome, reason });
   }
 
-  async #register(file: string, kept: OldRecord, identity: SafeIdentity): Promise<Outcome> {
+  async #register(
+    file: string,
+    kept: OldRecord,
+    identity: SafeIdentity,
+    stored: Hr | undefined,
+  ): Promise<Outcome> {
     const { identity: _login, prescription, ...record } = kept;
     if (prescription) {
-      const stored = await this.#ws.app.models.hr.findById(prescription.recordId);
-      const state = await this.#stateOf(stored, prescription, file);
-      if (state !== "waiting") return state;
       const request = await currentRequest(this.#ws, { ...record, prescription }, stored);
       if (!request) {
         await this.#ws.notices.settle(prescription);
@@ -232,29 +238,30 @@ class Recovery {
     }
   }
 
-  /** Whether a prescription still waits for its insurer: its record may have been cancelled meanwhile. */
+  /** Whether a prescription, or a cancellation, still waits for its insurer: it may have been taken back meanwhile. */
   async #stateOf(
     record: Hr | undefined,
+    { data }: OldRecord,
     prescription: PrescriptionRef,
     file: string,
   ): Promise<"waiting" | Outcome> {
     const section = sectionIn(record, prescription);
+    const barcode = barcodeIn(data);
     const age = Date.now() - (await stat(file)).mtimeMs;
-    if (section && record?.state !== hrStates.canceled) {
-      const isWaiting = asNumber(section.print("status")) === receptStatuses.zpError.val;
+    if (record && record.state !== hrStates.canceled) {
+      const isWaiting =
+        section !== undefined &&
+        (barcode
+          ? barcodeOf(section.data) === barcode
+          : asNumber(section.print("status")) === receptStatuses.zpError.val);
       // A closed record is saved every few seconds while somebody corrects it: half a dose is no prescription.
       const rest = this.#pause / 5;
-      if (isWaiting && record?.state !== hrStates.open) return age < rest ? "later" : "waiting";
+      if (isWaiting && record.state !== hrStates.open) return age < rest ? "later" : "waiting";
       // Opened again, the record may be changed until its next close.
       if (isWaiting || age < CLOSING) return "later";
     }
-    this.#ws.log.warn(prescription, "prescription dropped: its record no longer waits for it");
-    const told = this.#ws.notices.about(prescription.recordId);
-    // Another one stands in its place, which nobody sends.
-    const isReplaced = told.some(
-      (one) => one.outcome === "unsent" && isDeepStrictEqual(one.prescription, prescription),
-    );
-    if (!isReplaced) await this.#ws.notices.settle(prescription);
+    this.#ws.log.warn(prescription, "request dropped: its record no longer waits for it");
+    await this.#ws.notices.takeBack(prescription, barcode);
     return "done";
   }
 }
@@ -281,6 +288,11 @@ export function recovery(ws: ZpWs): PluginHandler {
   const queue = new Recovery(ws);
   return (msg, { identity, insurer, identityKey, until }, response) => {
     if (msg === "APP_STARTED") void queue.recover();
+    if (msg === "DATA_SESSION_CANCEL")
+      ws.afterwards(async () => {
+        const record = await ws.app.models.hr.findById(response.params.forSession ?? "");
+        if (record) await endPromises(ws, record, {});
+      });
     if (!identity) return false;
     if (msg === "LOGIN_INFO_OPEN" && !response.isLeftOver) {
       void ws.notices.remind(identity, response);

@@ -1,5 +1,5 @@
 /** What a doctor reads who changes a visit whose prescriptions the insurer has. */
-import { readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { DekurzJSON, Hr, SectionEntry } from "../../../shared/types/record.ts";
@@ -90,8 +90,41 @@ it("says that nothing is sent of what comes into a closed visit", async () => {
     .toEqual(
       has("predpis platí ďalej", `storno predpisu ${barcodeOf(earlier["r"]?.[0])}`, "predpíšte", "Novin"),
     );
+  await close(section("xr", { barcode: barcodeOf(earlier["r"]?.[0]) }));
+  await expect.poll(read).toEqual(has("predpíšte v novom dekurze", "Novin"));
   await write();
   await expect.poll(read).toEqual([]);
+});
+
+it("promises nothing any more of what is taken back while the insurer is away, and sends none of it", async () => {
+  const { data } = await close(vd("I10"), drug("Platin"), drug("Ruskin"));
+  const barcodes = data["r"]?.map(barcodeOf) ?? [];
+  await practice.insurers.stop();
+  const prescribed = await close(vd("I10"), drug("Cakin"));
+  const [cancelled, corrected] = [
+    await close(section("xr", { barcode: barcodes[0] as string })),
+    await close(section("xr", { barcode: barcodes[1] as string })),
+  ];
+  await expect.poll(read).toEqual(has("dovtedy platí", ...barcodes.toReversed(), "odošlú neskôr", "Cakin"));
+  for (const { id } of [prescribed, cancelled]) await doctor.call("PATCH", "/hrs", { id, state: 2 });
+  await expect.poll(read).toEqual(has("dovtedy platí", barcodes[1] as string));
+  await save(corrected, (content) => {
+    content["xr"] = [];
+  });
+  await expect.poll(read).toEqual([]);
+
+  const folder = join(practice.server.root, "vszp-recovery");
+  // Nobody writes into these records any more.
+  for (const name of readdirSync(folder)) utimesSync(join(folder, name), new Date(0), new Date(0));
+  await practice.startInsurers();
+  await practice.server.stop();
+  await practice.startServer();
+  doctor = await practice.server.openWindow("doktor");
+  await expect.poll(() => readdirSync(folder)).toEqual([]);
+  const all = await practice.insurers.deeds.registered("vszp");
+  const valid = all.filter(({ isCancelled }) => !isCancelled).map(({ barcode }) => barcode);
+  expect(valid.slice(-2)).toEqual(barcodes);
+  expect(read()).toEqual([]);
 });
 
 it("tells of a visit that stayed open, until the old form is cancelled", async () => {

@@ -100,6 +100,15 @@ async function cancellations({ app, cancelled }: ZpWs, { session }: Prescription
   return (barcode: string): boolean => cancelled.has(barcode) || elsewhere.has(barcode);
 }
 
+/** What waits for its insurer is sent no more once its section has gone. `content`: what is left of the record. */
+export async function endPromises(ws: ZpWs, record: Hr, content: Hr["data"]): Promise<void> {
+  for (const { prescription } of ws.notices.about(String(record.id))) {
+    if (sectionIn({ ...record, data: content }, prescription)) continue;
+    const section = sectionIn(record, prescription);
+    await ws.notices.takeBack(prescription, section && barcodeOf(section.data));
+  }
+}
+
 /** `previous`: the record as it was stored before this change. */
 export async function tellChanges(
   ws: ZpWs,
@@ -110,6 +119,7 @@ export async function tellChanges(
   if (!identity || !patientKey) return;
   const context: PrescriptionContext = { session, patient, identity, patientKey };
   const identityKey = response.params.uiInfo?.ci ?? identityKeyOf(identity);
+  await endPromises(ws, { ...session, data: previous.data }, session.data);
   for (const section of sectionsOf(session, registeredCodes)) {
     const prescription = refOf(context, section);
     // It follows its correction, which may still be typed.
