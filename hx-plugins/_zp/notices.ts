@@ -131,10 +131,10 @@ export class Notices {
     await this.tell({ prescription, identityKey, outcome: "uncertain" });
   }
 
-  /** The insurer no longer has it, in whatever form. */
+  /** The insurer no longer has it, in whatever form, and no other cancellation of it matters any more. */
   async settleCancelled(cancelled: string): Promise<void> {
-    for (const { barcode, prescription } of [...this.#all.values()])
-      if (barcode === cancelled) await this.settle(prescription);
+    for (const { barcode, item, prescription } of [...this.#all.values()])
+      if (barcode === cancelled || item === cancellationOf(cancelled)) await this.settle(prescription);
   }
 
   /** What is told of a record, also what the doctor has deleted. */
@@ -268,9 +268,11 @@ export function patientText({ lastName, firstName, birthDate }: Patient): string
   return [lastName, firstName, toDate(birthDate).getFullYear()].filter(Boolean).join(" ");
 }
 
+const cancellationOf = (barcode: string): string => `storno predpisu ${barcode}`;
+
 /** As the record shows it, without its code and form: the list of messages is narrow. */
 export function itemOf(section: SectionHelper): string {
-  if (section.getSectionType() === "xr") return `storno predpisu ${barcodeOf(section.data)}`;
+  if (section.getSectionType() === "xr") return cancellationOf(barcodeOf(section.data));
   const [name = ""] = nameOf(section.data)
     .replace(/^\[[^\]]*\]/, "")
     .split("|");

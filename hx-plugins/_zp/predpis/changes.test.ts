@@ -92,6 +92,11 @@ it("says that nothing is sent of what comes into a closed visit", async () => {
     );
   await close(section("xr", { barcode: barcodeOf(earlier["r"]?.[0]) }));
   await expect.poll(read).toEqual(has("predpíšte v novom dekurze", "Novin"));
+  // Written once more, it says nothing wrong.
+  await write("r");
+  await write("r", "xr");
+  await write("xr");
+  await expect.poll(read).toEqual([]);
   await write();
   await expect.poll(read).toEqual([]);
 });

@@ -78,11 +78,13 @@ const toBeSent = (record: Pick<Hr, "data">): Map<string, SectionHelper> =>
 function findAdded(
   context: PrescriptionContext,
   previous: Pick<Hr, "data">,
+  isCancelled: (barcode: string) => boolean,
   isTold: (found: Found) => boolean,
 ): Found[] {
   const old = toBeSent(previous);
   return [...toBeSent(context.session)].flatMap(([key, section]) => {
     const isCancellation = section.getSectionType() === "xr";
+    if (isCancellation && isCancelled(key)) return [];
     const found: Found = {
       prescription: refOf(context, section),
       item: itemOf(section),
@@ -158,7 +160,7 @@ export async function tellChanges(
   const isClosed = [previous, session].every(({ state }) => state === hrStates.closed);
   const found = findRewritten(context, registered.values());
   if (isClosed && ws.isEnabled({ identity }, true))
-    found.push(...findAdded(context, previous, (one) => noticesOf(one).length > 0));
+    found.push(...findAdded(context, previous, isCancelled, (one) => noticesOf(one).length > 0));
 
   const changedNow = findRewritten(context, sectionsOf(previous, registeredCodes)).map((one) => one.barcode);
   const open = new Set(told);
