@@ -1,6 +1,6 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
 import { getTempSessionId, isTempPatientId, prepareNewHr } from "../../../shared/clever-data.ts";
-import { hrStates, hrTypesDontCheckAge } from "../../../shared/cs.ts";
+import { hrStates, hrTypes, hrTypesDontCheckAge } from "../../../shared/cs.ts";
 import { getFieldValue } from "../../../shared/hr-helper.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
 import type { Hr, HrReporting, SectionEntry } from "../../../shared/types/record.ts";
@@ -645,8 +645,11 @@ export function selTargetSession(state: RootState, tactics: string): KeyedRecord
   if (tactics === cTargetHrTactics.alwaysCreateANewHr) return undefined;
   const ci = selCurrentUser(state)?.ci;
   const { items, storeKeys } = selCurrentPatientSessionsCollection(state);
-  const isMine = (key: string | null): key is string =>
-    key !== null && items[key]?.state === hrStates.open && items[key]?.ownerId === ci;
+  const isMine = (key: string | null): key is string => {
+    const { state: recordState, ownerId, type } = (key !== null && items[key]) || {};
+    // An invoice doesn't show what comes into it, and nothing of it is sent.
+    return recordState === hrStates.open && ownerId === ci && type !== hrTypes.accountingDocument;
+  };
   const current = selCurrentPatientSessionId(state);
   const key =
     tactics === cTargetHrTactics.currentSessionOrNew && isMine(current) ? current : storeKeys.find(isMine);

@@ -61,6 +61,20 @@ it("adds to the visit that is being written, or makes one of its own, and opens 
   expect(patient.selCurrentPatientSessionId(ui.state)).toBe(stored()[1]?.id);
 });
 
+it("adds nothing to an invoice, also while it is open in the editor", async () => {
+  const invoice = record({ id: "f1", type: "accounting-document", data: {} as DekurzJSON });
+  await open(invoice);
+  ui.bindSession("p1", "f1");
+  ui.dispatch(patient.sagaHrAppendXr({ barcodes: ["111"] }));
+  await ui.ready();
+  // The next ones go to the visit that is there now.
+  ui.dispatch(patient.sagaSwitchCurrentSession({ sessionId: "f1" }));
+  await ui.ready();
+  ui.dispatch(patient.sagaHrAppendSectionPreukazTrvaniaDpn({ pnIds: ["A1"] }));
+  await ui.ready();
+  expect(inShort()).toEqual([[""], ["Storno receptu", "xr 111", "t-preukaz-trvania-dpn A1", "vv "]]);
+});
+
 it("does each thing once when several are asked for at once, and leaves another doctor's visit alone", async () => {
   await open(record({ ownerId: "B@P" }));
   ui.dispatch(patient.sagaHrAppendSectionPreukazTrvaniaDpn({ pnIds: ["A1"] }));
