@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { Hr } from "../../../shared/types/record.ts";
+import { content, r, type SectionDraft, section } from "../../../test/builders.ts";
 import { Workflows } from "../../../test/workflows.ts";
 import type { PromptModel } from "../libs/prompt.ts";
 import { cuUpdated, selCurrentUser } from "../reducers/current-user.ts";
@@ -48,6 +49,22 @@ describe("checking a record", () => {
     expect((await check()).errors).toEqual([]);
     workAs("020", { validateVvEmpty: {} });
     expect((await check()).errors).toHaveLength(1);
+  });
+
+  it("warns at a closing that cancels a prescription of the same visit and sends no new one", async () => {
+    workAs("020", { neznamy: {} });
+    const registered = r("Perinin <5>", "1-0-0", { status: "1", barcode: "250001" });
+    const cancelled = [registered, section("xr", { barcode: " 250001" })];
+    const closing = async (...sections: SectionDraft[]) =>
+      (await check({ ...visit, data: content(...sections) }, true)).errors.map(({ text }) => text);
+    const warning = expect.stringMatching(/stornuje predpis .*Perinin &lt;5&gt;.* nový neodošle/);
+    expect(await closing(...cancelled)).toEqual([warning]);
+    // Others are none in its place; nor is one that has been sent.
+    const others = [r("Ibalin"), r("Perinin <5>", "", { status: "2" })];
+    expect(await closing(...cancelled, ...others)).toEqual([warning]);
+    expect(await closing(...cancelled, r("Perinin <5>", "1-1-1"))).toEqual([]);
+    expect(await closing(registered, section("xr", { barcode: "250002" }))).toEqual([]);
+    expect((await check({ ...visit, data: content(...cancelled) })).errors).toEqual([]);
   });
 
   it("lets the user go back only from a closing", async () => {

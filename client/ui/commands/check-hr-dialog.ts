@@ -2,6 +2,13 @@
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { HrHelper } from "../../../shared/hr-helper.ts";
 import { type SummaryForValidators, setUpValidatorStore } from "../../../shared/hrval/index.ts";
+import { escapeHtml } from "../../../shared/html-text.ts";
+import {
+  barcodeOf,
+  isUnanswered,
+  nameOf,
+  registeredCodes,
+} from "../../../shared/registered-prescriptions.ts";
 import type { Hr, Patient } from "../../../shared/types/record.ts";
 import { allValidations, getValidationPlan, type PlanEntry } from "../configs/validation-plan.ts";
 import { Store } from "../features/store-adaptor.ts";
@@ -50,6 +57,23 @@ const textsOf = (error: { message?: string; data?: unknown }): string[] =>
     ? error.data.map(({ message }: Error) => message)
     : [error.message ?? String(error)];
 
+/**
+ * Prescriptions that a close of the record takes back without sending another one. Who was told that the insurer has an
+ * older form of one may have written its cancellation beside it.
+ */
+function findLost({ data = {} }: Hr): string[] {
+  const prescriptions = registeredCodes.flatMap((code) => data[code] ?? []);
+  const cancelled = (data["xr"] ?? []).map(barcodeOf);
+  const sentNow = prescriptions.filter((one) => !barcodeOf(one) && !isUnanswered(one)).map(nameOf);
+  return prescriptions
+    .filter((one) => barcodeOf(one) && cancelled.includes(barcodeOf(one)) && !sentNow.includes(nameOf(one)))
+    .map(
+      (one) =>
+        `Tento dekurz stornuje predpis ${escapeHtml(nameOf(one))} a nový neodošle. ` +
+        "Ak ho pacient potrebuje, odstráňte ho a napíšte ho nanovo.",
+    );
+}
+
 /** With `isClosing`, the user can go back to the record instead of closing it as it is. */
 export async function checkHrDialog(
   patient: StorePatient,
@@ -63,10 +87,9 @@ export async function checkHrDialog(
       f(patient as unknown as Patient, record, reader, opts, patientInfo as SummaryForValidators | null),
     ),
   );
-  const errors = results
-    .filter(({ resolved }) => !resolved)
-    .flatMap(({ err }) => textsOf(err as Error))
-    .map((text) => ({ text: cleanHtml(text) }));
+  const texts = results.filter(({ resolved }) => !resolved).flatMap(({ err }) => textsOf(err as Error));
+  if (isClosing) texts.push(...findLost(record));
+  const errors = texts.map((text) => ({ text: cleanHtml(text) }));
   if (errors.length === 0) {
     qzDispatchUiMessage({ text: "Záznam o vyšetrení je valídny.", severity: 1, autoremove: 4000 });
     return { confirmed: true, errors };
