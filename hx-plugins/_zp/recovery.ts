@@ -6,7 +6,7 @@ import type { SafeIdentity } from "../../lib/practice/types.ts";
 import type { PluginHandler } from "../../server/hxplugins/types.ts";
 import { hrStates, receptStatuses } from "../../shared/cs.ts";
 import { barcodeOf } from "../../shared/registered-prescriptions.ts";
-import { asNumber, sameText } from "../../shared/scalar.ts";
+import { asNumber } from "../../shared/scalar.ts";
 import type { Hr } from "../../shared/types/record.ts";
 import {
   type PrescriptionRef,
@@ -22,6 +22,7 @@ import { barcodeIn, cancellations } from "./predpis/cancellation.ts";
 import { endPromises } from "./predpis/changes.ts";
 import { conclude, deliver } from "./predpis/delivery.ts";
 import { currentRequest, REGISTRATION, sectionIn } from "./predpis/request.ts";
+import { whoseCard } from "./sign.ts";
 import type { SoapError } from "./soap/soap-error.ts";
 import { insurerEvents, type ServiceKey, type ZpWs } from "./zp-ws.ts";
 
@@ -43,9 +44,6 @@ type OldRecord = ZpRecoveryRecord & { identity?: SafeIdentity };
 
 /** What the doctor's card signs, where an e-health gateway runs. */
 const signed = [REGISTRATION, "StornujPreskripcnyZaznam"];
-
-/** Milliseconds for the question whose card is in the reader. */
-const PATIENCE = 25_000;
 
 /**
  * "heldBack": nothing left, and nothing else that needs a signature would. "unanswered": silence, or what nobody can
@@ -144,7 +142,7 @@ class Recovery {
     if (state && state !== "waiting") return state;
     if (signed.includes(action)) {
       if (!this.#canSign) return "later";
-      const card = await this.#cardFor(identity);
+      const card = await whoseCard(this.#ws, identity);
       if (card !== "own") return card === "other" ? "failed" : "heldBack";
     }
     if (action === REGISTRATION) return this.#register(file, record, identity, stored);
@@ -224,18 +222,6 @@ class Recovery {
     }
     await conclude(this.#ws, note.file);
     return failure ? "unanswered" : "done";
-  }
-
-  /** Whose card is in the reader: a doctor answers for what his signs. */
-  async #cardFor({ eZdravie: { zdravotnyPracovnik } = {} }: SafeIdentity): Promise<"own" | "other" | "none"> {
-    const { eZdravie } = this.#ws.settings;
-    if (!eZdravie || !zdravotnyPracovnik) return "own";
-    try {
-      return sameText(await eZdravie.within(PATIENCE).przsId(), zdravotnyPracovnik) ? "own" : "other";
-    } catch (error) {
-      this.#ws.log.warn(`what waits for a signature is left: ${(error as Error).message}`);
-      return "none";
-    }
   }
 
   /** Whether a prescription, or a cancellation, still waits for its insurer: it may have been taken back meanwhile. */

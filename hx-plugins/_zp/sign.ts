@@ -1,7 +1,11 @@
 import type { ServiceError } from "@grpc/grpc-js";
 import { codeOf, grpcStatus } from "../../lib/ezdravie/nzis-error.ts";
 import type { Logger } from "../../lib/logger.ts";
+import type { SafeIdentity } from "../../lib/practice/types.ts";
+import { sameText } from "../../shared/scalar.ts";
 import { SoapError } from "./soap/soap-error.ts";
+import type { Passage } from "./soap/transport.ts";
+import type { ZpWs } from "./zp-ws.ts";
 
 /** Of the client of the national e-health system, what signs with the doctor's card. */
 export interface Signer {
@@ -11,6 +15,9 @@ export interface Signer {
 
 /** The card may have to be put in and its PIN typed; at night nobody does. */
 const PATIENCE = 60_000;
+
+/** Milliseconds for the question whose card is in the reader. */
+const QUESTION = 25_000;
 
 /** What a doctor answers for with his signature. */
 const signed = { UdajeStornoPZS: "StornujPreskripcnyZaznam", PreskripcnyZaznam: "PreskripcnyZaznam" };
@@ -22,25 +29,47 @@ function reasonOf(error: unknown): string {
   return details || message || "karta neodpovedá";
 }
 
+/**
+ * Whose card is in the reader: a doctor answers for what his signs. "none" when nobody can say. Without a gateway, or
+ * when the doctor's own card isn't known, any will do.
+ */
+export async function whoseCard(
+  { settings: { eZdravie }, log }: Pick<ZpWs, "settings" | "log">,
+  { eZdravie: { zdravotnyPracovnik } = {} }: SafeIdentity,
+): Promise<"own" | "other" | "none"> {
+  if (!eZdravie || !zdravotnyPracovnik) return "own";
+  try {
+    return sameText(await eZdravie.within(QUESTION).przsId(), zdravotnyPracovnik) ? "own" : "other";
+  } catch (error) {
+    log.warn(`nobody knows whose card is in the reader: ${(error as Error).message}`);
+    return "none";
+  }
+}
+
 /** The signing step of prescriptions and their cancellations; every other request goes out as it is. */
 export function signWith(signer: Signer, log: Logger, patience = PATIENCE) {
-  return async (xml: string): Promise<string> => {
+  return async (xml: string, { signal, maySign }: Passage = { hasLeft: false }): Promise<string> => {
     for (const [element, request] of Object.entries(signed)) {
       // The prefix follows the service's description.
       const [, name] = new RegExp(`<((?:[\\w.-]+:)?${element})[\\s/>]`).exec(xml) ?? [];
       if (!name) continue;
       log.debug(`xml sign ${request} request`);
-      let timer: NodeJS.Timeout | undefined;
+      const end = AbortSignal.any([AbortSignal.timeout(patience), ...(signal ? [signal] : [])]);
       const late = new Promise<never>((_, reject) => {
-        timer = setTimeout(() => reject(new Error("karta neodpovedá")), patience);
+        end.addEventListener("abort", () => reject(new Error("karta neodpovedá")));
       });
+      const sign = async () => {
+        await maySign?.();
+        // Nobody is asked for his PIN for a request that is given up already.
+        end.throwIfAborted();
+        return signer.signXmlPart(xml, name);
+      };
       try {
-        return await Promise.race([signer.signXmlPart(xml, name), late]);
+        return await Promise.race([sign(), late]);
       } catch (error) {
+        if (error instanceof SoapError) throw error;
         // Whatever the card's service says, it is nothing about the insurer.
         throw new SoapError(`Podpis zlyhal: ${reasonOf(error)}`, { isHeldBack: true });
-      } finally {
-        clearTimeout(timer);
       }
     }
     return xml;

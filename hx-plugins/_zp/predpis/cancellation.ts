@@ -7,7 +7,7 @@ import { abandoned, type Passage } from "../soap/transport.ts";
 import type { ZpWs } from "../zp-ws.ts";
 import { getPredpisErrorMessage, type Output, reasonToWait } from "./answers.ts";
 import { type JobOutcome, refOf } from "./outcomes.ts";
-import type { PrescriptionContext } from "./prescription.ts";
+import type { Close, PrescriptionContext } from "./prescription.ts";
 import { KEPT_FOR } from "./request.ts";
 
 /** Both lists of the insurer; which one holds a prescription depends on whether it may be filled repeatedly. */
@@ -40,7 +40,7 @@ export async function cancel(
   ws: ZpWs,
   context: PrescriptionContext,
   section: SectionHelper,
-  signal: AbortSignal,
+  close: Close,
 ): Promise<JobOutcome> {
   const { identity } = context;
   const barcode = htmlToText(section.print("barcode")).trim();
@@ -50,7 +50,7 @@ export async function cancel(
   });
   // By a former close whose answer was lost: what he did then, the insurer refuses to do again.
   const wasAsked = ws.cancelled.mayBeDone(barcode);
-  const outcomes = await Promise.all(calls.map((call) => send(ws, call, barcode, signal)));
+  const outcomes = await Promise.all(calls.map((call) => send(ws, call, barcode, close)));
   const done = outcomes.findLast(({ output }) => output);
   if (done?.output) return { answer: { result: done.output } };
   if (ws.cancelled.has(barcode)) return { answer: { result: false } };
@@ -83,9 +83,9 @@ async function send(
   ws: ZpWs,
   { action, data, identity }: KeptCall,
   barcode: string,
-  signal: AbortSignal,
+  close: Close,
 ): Promise<Answer> {
-  const passage: Passage = { signal, hasLeft: false, onLeave: () => ws.cancelled.ask(barcode) };
+  const passage: Passage = { ...close, hasLeft: false, onLeave: () => ws.cancelled.ask(barcode) };
   const answer = ws.send<Output>("erecept", action, identity, data, passage).then(
     (output): Answer => {
       const refusal = getPredpisErrorMessage(undefined, output);

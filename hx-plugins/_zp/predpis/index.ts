@@ -7,11 +7,13 @@ import { HrHelper, type SectionHelper } from "../../../shared/hr-helper.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { asNumber } from "../../../shared/scalar.ts";
 import { patientKeyOf } from "../codes.ts";
+import { whoseCard } from "../sign.ts";
+import { SoapError } from "../soap/soap-error.ts";
 import type { ZpWs } from "../zp-ws.ts";
 import { cancel } from "./cancellation.ts";
 import { tellChanges } from "./changes.ts";
 import { type JobOutcome, tellOutcomes } from "./outcomes.ts";
-import type { PrescriptionContext } from "./prescription.ts";
+import type { Close, PrescriptionContext } from "./prescription.ts";
 import { register } from "./registration.ts";
 import { kindOf } from "./request.ts";
 
@@ -42,6 +44,15 @@ export function predpis(ws: ZpWs): PluginHandler {
     response.start("uloženie predpisov", `predpis_${session.id}`);
     const signal = AbortSignal.timeout(PATIENCE);
     setMaxListeners(0, signal);
+    let card: ReturnType<typeof whoseCard> | undefined;
+    const close: Close = {
+      signal,
+      async maySign() {
+        card ??= whoseCard(ws, identity);
+        if ((await card) === "other")
+          throw new SoapError("V čítačke je karta iného lekára", { isHeldBack: true });
+      },
+    };
     const context: PrescriptionContext = { session, patient, identity, patientKey };
 
     const jobs: { section: SectionHelper; run: () => Promise<JobOutcome> }[] = [];
@@ -50,9 +61,9 @@ export function predpis(ws: ZpWs): PluginHandler {
       for (const section of record.getSectionsByType(code) || []) {
         const kind = kindOf(code);
         if (kind && checkPredpisStatus(section))
-          jobs.push({ section, run: () => register(ws, context, section, kind, signal) });
+          jobs.push({ section, run: () => register(ws, context, section, kind, close) });
         if (code === "xr" && section.print("barcode"))
-          jobs.push({ section, run: () => cancel(ws, context, section, signal) });
+          jobs.push({ section, run: () => cancel(ws, context, section, close) });
       }
 
     const queue = new PQueue({ concurrency: availableParallelism() });

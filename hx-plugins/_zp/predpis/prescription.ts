@@ -6,6 +6,7 @@ import { localIso } from "../../../shared/time-helper.ts";
 import type { Hr, Patient } from "../../../shared/types/record.ts";
 import { fixKodPolozky, foreignInsurance } from "../codes.ts";
 import { shareData } from "../patient-memory.ts";
+import type { Passage } from "../soap/transport.ts";
 import { dosageOf, type PrescriptionKind } from "./dosage.ts";
 
 export interface PrescriptionContext {
@@ -14,6 +15,9 @@ export interface PrescriptionContext {
   identity: SafeIdentity;
   patientKey: string;
 }
+
+/** What all requests of one close share: until when it waits, and whether they may be signed. */
+export type Close = Pick<Passage, "signal" | "maySign">;
 
 type Section = SectionHelper;
 

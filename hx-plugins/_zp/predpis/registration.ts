@@ -8,7 +8,7 @@ import { reasonToWait } from "./answers.ts";
 import { conclude, deliver } from "./delivery.ts";
 import type { PrescriptionKind } from "./dosage.ts";
 import type { JobOutcome } from "./outcomes.ts";
-import type { PrescriptionContext } from "./prescription.ts";
+import type { Close, PrescriptionContext } from "./prescription.ts";
 import { requestOf } from "./request.ts";
 
 const { sentNoBarcode, zpError } = receptStatuses;
@@ -19,7 +19,7 @@ export async function register(
   context: PrescriptionContext,
   section: SectionHelper,
   kind: PrescriptionKind,
-  signal: AbortSignal,
+  close: Close,
 ): Promise<JobOutcome> {
   const call = requestOf(ws, context, section, kind);
   const { sectionCode, sectionId } = call.prescription;
@@ -38,7 +38,7 @@ export async function register(
   if (noted && !noted.answer)
     return { answer: unregistered(sentNoBarcode.val), outcome: "uncertain", reason: lostAnswer };
 
-  const passage: Passage = { signal, hasLeft: false };
+  const passage: Passage = { ...close, hasLeft: false };
   const delivery = deliver(ws, note, context.identity, passage);
   const inTime = await Promise.race([delivery, abandoned(passage)]);
   if (!inTime) {

@@ -49,21 +49,41 @@ it("signs later what the card or the gateway was missing for, with the card of t
   expect([stored.state, stored.data?.["r"]?.[0]?.value["status"]?.value]).toEqual([1, 2]);
   expect(messages.at(-1)).toMatch(/Podpis zlyhal: V čítačke nie je karta\..*Žltá/);
   expect((await doctor.next("SAGA_SESSION_R_WARNING")).payload).toBeTruthy();
+
+  // A colleague's card signs nothing.
+  await practice.gateway?.deeds.insertCard(other);
+  const asked = async () => (await practice.gateway?.deeds.seen())?.map(({ name }) => name) ?? [];
+  const from = (await asked()).length;
+  const { messages: read } = await close("Dubový", vd("I10"), drug, drug);
+  expect(read.at(-1)).toMatch(
+    /^10 <b>VšZP: V čítačke je karta iného lekára\.<\/b> Predpisy sa odošlú neskôr/,
+  );
+  expect(new Set((await asked()).slice(from))).toEqual(new Set(["GetHealthProfessionalIdentifier"]));
+  expect(await registered()).toHaveLength(before);
   await practice.gateway?.stop();
   expect((await close("Dubový", vd("I10"), drug)).messages.at(-1)).toContain("brána eZdravie neodpovedá");
 
   await practice.startGateway();
   await practice.gateway?.deeds.insertCard(other);
-  const asked = async () => (await practice.gateway?.deeds.seen())?.map(({ name }) => name) ?? [];
   await expect.poll(async () => (await asked()).length).toBeGreaterThan(5);
   expect(new Set(await asked())).toEqual(new Set(["GetHealthProfessionalIdentifier"]));
   expect(await registered()).toHaveLength(before);
 
   await practice.gateway?.deeds.insertCard(own);
-  await expect.poll(async () => (await registered()).length).toBe(before + 2);
+  await expect.poll(async () => (await registered()).length).toBe(before + 4);
   await expect
     .poll(async () => (await registered()).find((one) => one.barcode === barcode)?.isCancelled)
     .toBe(true);
+});
+
+it("says that nobody has signed when the gateway is silent", async () => {
+  await practice.gateway?.deeds.behave({ stalls: true });
+  const { stored, messages } = await close("Dubový", vd("I10"), drug);
+  expect([stored.state, messages.at(-1)]).toEqual([
+    1,
+    expect.stringMatching(/^10 <b>VšZP: Podpis zlyhal: karta neodpovedá\.<\/b> Predpisy sa odošlú neskôr/),
+  ]);
+  await practice.gateway?.deeds.behave();
 });
 
 it("refuses what came unsigned", async () => {

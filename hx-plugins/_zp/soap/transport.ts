@@ -16,8 +16,8 @@ export interface TransportOptions {
   rejectUnauthorized: boolean;
   /** Milliseconds from the sending to the end of the answer. */
   timeLimit: number;
-  /** May exchange the body before it is sent; its failure is that of the call. */
-  prepare?: ((body: string) => Promise<string>) | undefined;
+  /** May exchange the body before it is sent; its failure is that of the call. Ends when nobody waits any longer. */
+  prepare?: ((body: string, passage: Passage) => Promise<string>) | undefined;
   onExchange?: ((exchange: Exchange) => void) | undefined;
 }
 
@@ -28,6 +28,8 @@ export interface Passage {
    * the answer to one that has may still come.
    */
   signal?: AbortSignal | undefined;
+  /** Fails when the request may not be signed now; asked before the signature. */
+  maySign?: (() => Promise<void>) | undefined;
   /** Called right before the request leaves; when it fails, nothing does. */
   onLeave?: (() => void) | undefined;
   hasLeft: boolean;
@@ -58,7 +60,7 @@ export class Transport implements Pick<IHttpClient, "request"> {
     headers: { [name: string]: string } = {},
     { passage = { hasLeft: false } }: { passage?: Passage } = {},
   ): never {
-    inTime(this.#send(url, body, headers, passage), passage).then(
+    this.#send(url, body, headers, passage).then(
       ({ response, content }) => callback(null, response, content),
       (error) => callback(error),
     );
@@ -89,7 +91,8 @@ export class Transport implements Pick<IHttpClient, "request"> {
   ): Promise<Answer> {
     const { prepare, onExchange } = this.#options;
     // Nobody is asked for his card for a request that is given up already.
-    const body = prepare && unprepared && !passage.signal?.aborted ? await prepare(unprepared) : unprepared;
+    const body =
+      prepare && unprepared && !passage.signal?.aborted ? await prepare(unprepared, passage) : unprepared;
     if (passage.signal?.aborted) throw late(passage);
     passage.onLeave?.();
     const headers = body === null ? given : { ...given, "content-length": String(Buffer.byteLength(body)) };
