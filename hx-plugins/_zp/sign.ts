@@ -54,14 +54,16 @@ export function signWith(signer: Signer, log: Logger, patience = PATIENCE) {
       const [, name] = new RegExp(`<((?:[\\w.-]+:)?${element})[\\s/>]`).exec(xml) ?? [];
       if (!name) continue;
       log.debug(`xml sign ${request} request`);
-      const end = AbortSignal.any([AbortSignal.timeout(patience), ...(signal ? [signal] : [])]);
+      let timer: NodeJS.Timeout | undefined;
       const late = new Promise<never>((_, reject) => {
-        end.addEventListener("abort", () => reject(new Error("karta neodpovedá")));
+        const giveUp = () => reject(new Error("karta neodpovedá"));
+        timer = setTimeout(giveUp, patience);
+        signal?.addEventListener("abort", giveUp);
       });
       const sign = async () => {
         await maySign?.();
         // Nobody is asked for his PIN for a request that is given up already.
-        end.throwIfAborted();
+        signal?.throwIfAborted();
         return signer.signXmlPart(xml, name);
       };
       try {
@@ -70,6 +72,8 @@ export function signWith(signer: Signer, log: Logger, patience = PATIENCE) {
         if (error instanceof SoapError) throw error;
         // Whatever the card's service says, it is nothing about the insurer.
         throw new SoapError(`Podpis zlyhal: ${reasonOf(error)}`, { isHeldBack: true });
+      } finally {
+        clearTimeout(timer);
       }
     }
     return xml;
