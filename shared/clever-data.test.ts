@@ -71,6 +71,8 @@ describe("new patient", () => {
     ["novák +421 905123456 7602161237", { rc: "760216/1237", telephone: "+421905123456", firstName: "" }],
     ["novák ján 0905123453", { rc: null, code: null, telephone: "+421905123453", firstName: "Ján" }],
     ["novák ján 0905123450", { rc: "090512/3450", code: "0905123450", firstName: "Ján" }],
+    ["novák 090511/1222", { rc: "090511/1222", code: "0905111222", lastName: "Novák" }],
+    ["novák 090511 1222", { rc: "090511/1222", code: "0905111222" }],
     ["novák ján 25", { rc: null, billTo: "25", lastName: "Novák", firstName: "Ján" }],
     ["7602161237 NOVÁK ján", { rc: "760216/1237", code: "7602161237", lastName: "Novák", firstName: "Ján" }],
     ["novák rc=760216/1237", { rc: "760216/1237", code: "7602161237", gender: "male" }],
@@ -82,6 +84,20 @@ describe("new patient", () => {
   ])("%s", (line, fields) => {
     expect(prepareNewPatient(line)).toMatchObject(fields);
   });
+
+  it.each(["0905/111222", "0905/111 222", "0905 111 222", "0905-111-222"])(
+    "has the telephone %s",
+    (number) => {
+      expect(prepareNewPatient(`Malý Ján ${number} 25`)).toEqual({
+        rc: null,
+        code: null,
+        telephone: "+421905111222",
+        lastName: "Malý",
+        firstName: "Ján",
+        billTo: "25",
+      });
+    },
+  );
 
   it("has a name and a code of its own when nothing is known", () => {
     const [a, b] = [prepareDummyPatient(), prepareDummyPatient("Záhadný")];

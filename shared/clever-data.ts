@@ -80,9 +80,16 @@ export interface NewPatient extends Partial<Omit<RcFields, "code" | "rc">> {
 const isTelephone = (word: string) =>
   /^\+\d/.test(word) || (/^09\d{8}$/.test(word) && !verifyRC(word).isChecked);
 const isEmail = (word: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(word);
-/** The groups of a Slovak or Czech number written with blanks would pass for a birth number. */
+/**
+ * The groups of a Slovak or Czech number would pass for a birth number: "+421 905 111 222", "0905/111222". One of 2009
+ * has six digits before its slash or blank.
+ */
 const joinTelephone = (line: string) =>
-  line.replace(/\+42[01](?:\s*\d){9}(?!\d)/g, (number) => number.replace(/\s/g, ""));
+  line
+    .replace(/\+42[01](?:\s*\d){9}(?!\d)/g, (number) => number.replace(/\s/g, ""))
+    .replace(/(?<![\d+/-])09(?:[\s/-]*\d){8}(?!\d)/g, (number) =>
+      /^\d{6}[\s/]*\d{4}$/.test(number) ? number : normalizePhoneNumber(number),
+    );
 const looksLikeRc = (word: string) => rxPossibleRC.test(word.replace(/^p/i, ""));
 const capitalise = (word: string) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
 
