@@ -72,6 +72,18 @@ describe("the procedure", () => {
 
   it.each<[name: string, record: Partial<Hr>, rows: unknown[][], after: object | null]>([
     ["patchRemoveEmptyDekurz", { data: withMeta() }, [["empty dekurz.UZATVORENY!", "id"]], null],
+    [
+      "patchRemoveEmptyDekurz",
+      { data: withMeta(), summary: "telefonát: Warfarin vysadiť" },
+      [],
+      { summary: "telefonát: Warfarin vysadiť" },
+    ],
+    [
+      "patchRemoveEmptyDekurz",
+      { data: {}, bak_data: content(section("t")) } as Partial<Hr>,
+      [],
+      { data: {} },
+    ],
     // As the server writes it: one kind of section and nothing else.
     ["patchRemoveEmptyDekurz", { data: content(section("kp")) }, [], { data: { kp: [{ id: "s0" }] } }],
     [
