@@ -1,4 +1,4 @@
-import fs, { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import fs, { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
@@ -73,6 +73,40 @@ it("an import that was cut off goes on: everything is there once, with what doct
   expect(existsSync(note)).toBe(false);
   expect(await importPatients(rest.app)).toBe(false);
   expect(await stored()).toEqual(all);
+});
+
+it("brings the records of both cards that another program keeps of one person, also at every start", async () => {
+  const { patient, hr } = rest.models;
+  const clear = () => Promise.all([patient.destroyAll(), hr.destroyAll()]);
+  const summaries = async () => (await hr.find()).map(({ summary }) => summary).sort();
+  const card = (name: string, ...records: string[]) => {
+    write("4", records);
+    renameSync(join(folder, "4.json"), join(folder, `${name}.json`));
+  };
+  card("4a", "first", "both");
+  card("4b", "second", "both");
+  const all = ["a", "b", "both", "c", "d", "first", "second"];
+  const { qz } = { qz: rest.app.get("qz") };
+  for (const when of [1, 2, 2]) {
+    if (when === 1) await clear();
+    rest.app.set("qz", { ...qz, patientImport: { when, source: folder } });
+    await importPatients(rest.app);
+    expect(await summaries()).toEqual(all);
+  }
+
+  // Cut off behind the first card, and in the middle of the second.
+  rest.app.set("qz", qz);
+  for (const cutBehind of ["first", "second"]) {
+    await clear();
+    await importPatients(rest.app);
+    const [{ id } = { id: "" }] = await patient.find({ where: { code: "4" } });
+    writeFileSync(note, `1.json\t\n2.json\t\n3.json\t\n4a.json\t${id}\n`);
+    if (cutBehind === "first") await hr.destroyAll({ summary: "second" });
+    await importPatients(rest.app);
+    expect(await summaries()).toEqual(all);
+  }
+  for (const name of ["4a", "4b"]) rmSync(join(folder, `${name}.json`));
+  await clear();
 });
 
 it("passes over a file that can't be read, and begins only where there is nobody", async () => {

@@ -32,10 +32,13 @@ export async function importPatients(app: ServerApp): Promise<boolean> {
     await note.begin();
   }
   const began = Date.now();
+  const brought = new Set(done?.values());
   for (const name of readdirSync(folder).sort()) {
     if (done?.has(name)) continue;
+    let id: string | undefined;
     try {
-      await importPatient(app, join(folder, name), done ? goingOn : anew);
+      id = await importPatient(app, join(folder, name), { ...(done ? goingOn : anew), brought });
+      if (id) brought.add(id);
     } catch (error) {
       // The file is sound, and so are all that follow.
       if (isFirst && statusOf(error) === 507) {
@@ -44,14 +47,17 @@ export async function importPatients(app: ServerApp): Promise<boolean> {
       }
       log.warn({ err: error }, `${name} is passed over`);
     }
-    if (isFirst) note.add(name);
+    if (isFirst) note.add(name, id);
   }
   if (isFirst) await note.end();
   console.log(`data to HX uploaded: ${Date.now() - began} ms`);
   return true;
 }
 
-/** Stands in the data folder while the first import lasts, and names the files that are done: a line for each. */
+/**
+ * Stands in the data folder while the first import lasts, and names the files that are done with their patients: a line
+ * for each.
+ */
 class ImportNote {
   readonly #path: string;
   constructor(path: string) {
@@ -59,15 +65,17 @@ class ImportNote {
   }
 
   /** Nothing when no import was cut off. */
-  done(): Set<string> | undefined {
-    return existsSync(this.#path) ? new Set(readFileSync(this.#path, "utf8").split("\n")) : undefined;
+  done(): Map<string, string> | undefined {
+    if (!existsSync(this.#path)) return undefined;
+    const lines = readFileSync(this.#path, "utf8").split("\n");
+    return new Map(lines.map((line) => [line.replace(/\t.*/, ""), /\t(.*)/.exec(line)?.[1] ?? ""]));
   }
   /** On the disk before the first patient: without it, he would count as the whole import. */
   async begin(): Promise<void> {
     await replaceFile(this.#path, "");
   }
-  add(name: string): void {
-    appendFileSync(this.#path, `${name}\n`);
+  add(name: string, patientId = ""): void {
+    appendFileSync(this.#path, `${name}\t${patientId}\n`);
   }
   async end(): Promise<void> {
     await rm(this.#path);

@@ -1,20 +1,60 @@
+import { billto2ZP, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
+import { billTo as insurers } from "../../shared/cs.ts";
 import { removeAccents } from "../../shared/remove-accents.ts";
 import { asText } from "../../shared/scalar.ts";
+import { makeHxError } from "../utils.ts";
 
 export type Cell = string | number | boolean | Date | null;
 
 interface Column {
   field: string;
   isRequired?: boolean;
-  /** The cell as the patient's field; nothing for a value that is left out. Without it the cell's text. */
-  format?(value: Cell): unknown;
+  /**
+   * The cell as the patient's field; nothing for a value that is left out. Without it the cell's text. Fails when the
+   * whole row can't be trusted then. `written`: the digits of the row's birth numbers that have their slash.
+   */
+  format?(value: Cell, written: string[]): unknown;
 }
 
-/** "16.02.1976", or a date of the workbook, which arrives as midnight UTC. */
+/** Whether somebody born then may be a patient: nobody is older than 110 years. */
+function mayLive(birthDate: Date | null): boolean {
+  const oldest = new Date();
+  oldest.setFullYear(oldest.getFullYear() - 110);
+  return birthDate !== null && birthDate >= oldest;
+}
+
+/**
+ * A spreadsheet keeps a birth number as a number, without the zeros at its start. Nine digits may also be a whole one
+ * from before 1954. With its slash, a number has lost nothing.
+ */
+function readRc(value: Cell, written: string[]): string {
+  const text = asText(value).trim();
+  if (!/^\d{7,9}$/.test(text)) return text;
+  const whole = text.padStart(10, "0");
+  const asWritten = written.find((digits) => digits === text || digits === whole);
+  if (asWritten) return asWritten;
+  const { isValid, isChecked, birthDate } = verifyRC(whole);
+  if (!isValid || !isChecked) return text;
+  if (mayLive(birthDate) && mayLive(verifyRC(text).birthDate)) {
+    throw makeHxError("rodné číslo bez lomky môže patriť dvom ľuďom, napíšte ho s lomkou");
+  }
+  return whole;
+}
+
+/** Birth numbers are stored as digits alone; the codes of others have letters. */
+function readCode(value: Cell, written: string[]): string {
+  const text = readRc(value, written);
+  return /^\d{6}[\s/]+\d{3,4}$/.test(text) ? rcDigits(text) : text;
+}
+
+/** "16.02.1976", "1976-02-16", or a date of the workbook, which arrives as midnight UTC. */
 function readDay(value: Cell): string | undefined {
   if (value instanceof Date)
     return Number.isNaN(value.getTime()) ? undefined : value.toISOString().slice(0, 10);
-  const [, day, month, year] = /^\s*(\d{1,2})\.\s*(\d{1,2})\.\s*(\d{4})/.exec(asText(value)) ?? [];
+  const text = asText(value);
+  const [, isoYear, isoMonth, isoDay] = /^\s*(\d{4})-(\d{1,2})-(\d{1,2})(?!\d)/.exec(text) ?? [];
+  const [, day = isoDay, month = isoMonth, year = isoYear] =
+    /^\s*(\d{1,2})\.\s*(\d{1,2})\.\s*(\d{4})/.exec(text) ?? [];
   const date = new Date(Date.UTC(Number(year), Number(month) - 1, Number(day)));
   // 31.2. is no day.
   return date.getUTCDate() === Number(day) ? date.toISOString().slice(0, 10) : undefined;
@@ -25,20 +65,44 @@ function readAction(value: Cell): { action: string; params: string[] } | undefin
   return action === "" || action === "nic" ? undefined : { action, params };
 }
 
-const readGender = (value: Cell): string => (asText(value).trim().toLowerCase() === "m" ? "male" : "female");
+function readGender(value: Cell): string | undefined {
+  const text = removeAccents(asText(value)).trim().toLowerCase();
+  if (/^m(uz.*)?$/.test(text)) return "male";
+  return /^[zf]/.test(text) ? "female" : undefined;
+}
+
+const lettersOf = (name: string): string =>
+  removeAccents(name)
+    .toLowerCase()
+    .replace(/[^a-z]/g, "");
+/** "Union", "Union ZP", "Union zdravotná poisťovňa, a.s." */
+const insurerNames = insurers.flatMap(({ code, short, v }) =>
+  [short, `${short} ZP`, v, v.replace(/,.*/, "")].map((name) => [lettersOf(name), code] as const),
+);
+
+function readInsurer(value: Cell): string {
+  const text = asText(value).trim();
+  if (text === "0" || lettersOf(text) === "samoplatca") return "0";
+  // Some write the branch behind the insurer's code; older versions stored foreigners as "CU25".
+  const code = /^(\d\d(\d\d)?|[A-Z]{2}\d\d)$/.test(text) && billto2ZP(text);
+  const name = /\d/.test(text) ? "" : lettersOf(text);
+  const found = insurers.find((insurer) => insurer.code === code)?.code ?? new Map(insurerNames).get(name);
+  if (!found) throw makeHxError(`neznáma zdravotná poisťovňa "${text}"`);
+  return found;
+}
 
 /** By the header, in lower case and without accents. */
 const columns: { readonly [name: string]: Column } = {
   priezvisko: { field: "lastName" },
   meno: { field: "firstName" },
-  rc: { field: "rc" },
-  kod: { field: "code" },
+  rc: { field: "rc", format: readRc },
+  kod: { field: "code", format: readCode },
   psc: { field: "postcode" },
   adresa: { field: "address" },
   mesto: { field: "city" },
   email: { field: "email" },
   telefon: { field: "telephone" },
-  zp: { field: "billTo" },
+  zp: { field: "billTo", format: readInsurer },
   pohlavie: { field: "gender", format: readGender },
   "dat.nar.": { field: "birthDate", format: readDay },
   poznamka: { field: "comment" },
@@ -86,8 +150,17 @@ const sameCell = (a: Cell, b: Cell): boolean =>
     ? a.getTime() === b.getTime()
     : asText(a).trim() === asText(b).trim();
 
-/** One row as a patient; nothing when it says nothing new. */
+/** The row as it stands in the sheet, for who has to correct it. */
+export const cellsOf = (row: Cell[], defs: ColumnDef[]): { [name: string]: string } =>
+  Object.fromEntries(
+    defs.flatMap(({ index, name }) => (isEmpty(row[index]) ? [] : [[name, asText(row[index])]])),
+  );
+
+/** One row as a patient; nothing when it says nothing new. Fails when it can't be told whom it means. */
 export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefined {
+  const written = row.flatMap((cell) =>
+    /^\s*\d{6}\s*\/\s*\d{3,4}\s*$/.test(asText(cell)) ? rcDigits(cell) : [],
+  );
   const document: SheetPatient["document"] = {};
   let knownCode: string | undefined;
   let isChanged = false;
@@ -98,9 +171,9 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
     const given = row[index] ?? null;
     const value = isEmpty(given) ? (params[0] ?? null) : given;
     const old = oldIndex === undefined ? null : (row[oldIndex] ?? null);
-    if (field === "code") knownCode = asText(isEmpty(old) ? value : old).trim() || undefined;
+    if (field === "code") knownCode = readCode(isEmpty(old) ? value : old, written) || undefined;
     if (isEmpty(value) || (!isEmpty(old) && sameCell(value, old))) continue;
-    const formatted = format ? format(value) : asText(value).trim();
+    const formatted = format ? format(value, written) : asText(value).trim();
     if (isRequired && isEmpty(formatted)) continue;
     if (formatted === undefined) continue;
     document[field] = formatted;

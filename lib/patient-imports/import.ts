@@ -17,9 +17,11 @@ export interface ImportModes {
   handleAppo: number;
   /**
    * An import may have been cut off in this patient, and doctors may have worked with him since. All that is stored
-   * stays as it is, and what is missing is added, also the second of two records of the same time.
+   * stays as it is, and what is missing is added.
    */
   goesOn?: boolean;
+  /** Ids of patients whom the same import has brought already. Another card of one of them only adds its records. */
+  brought?: ReadonlySet<string>;
 }
 
 const log = createLogger("patient-import");
@@ -37,7 +39,7 @@ export const importPatient = (...asked: Parameters<typeof importInTurn>): Promis
 async function importInTurn(
   app: ServerApp,
   source: object | string | null | undefined,
-  { handlePatient, handleHr, handleAppo, goesOn = false }: ImportModes,
+  { handlePatient, handleHr, handleAppo, goesOn = false, brought }: ImportModes,
   options: CallOptions = {},
 ): Promise<string | undefined> {
   const { patient, related } = await readPatient(source);
@@ -50,18 +52,22 @@ async function importInTurn(
   const { _id } = patient;
   const { id } = existing ?? (await app.models.patient.create({ ...data, ...(_id && { id: _id }) }, options));
   if (existing && handlePatient === 2) await app.models.patient.updateAttributes(id, data, options);
-  if (existing && handleHr === 0) await app.models.patient.removeAllHrs(id);
+  const isOtherCard = brought?.has(id) === true;
+  const isAnew = handleHr === 0 && !isOtherCard;
+  if (existing && isAnew) await app.models.patient.removeAllHrs(id);
   if (existing && handleAppo === 0) await app.models.appointment.destroyAll({ patientId: id });
 
-  const records = listOf(related.hrs, "hrs");
-  const known = existing && handleHr !== 0 ? await knownRecords(app, id) : new Known();
+  const { billTo } = existing ?? patient;
+  const isGiven = !patient.lastName || code.startsWith("TMP");
+  const records = listOf(related.hrs, "hrs").map((record) => {
+    // What comes without its patient is moved to this one, whose insurer pays then. What names him comes back.
+    const isOwn = record.patientId === id || record.code === code;
+    return isGiven && !isOwn ? { ...record, code, billTo } : record;
+  });
+  const known = existing && !isAnew ? await pairWithStored(app, id, records, isOtherCard) : new Map();
   const booked = existing && goesOn ? await knownAppointments(app, id) : new Known();
   const results = await Promise.allSettled([
-    inTurn(records, async (record) => {
-      const key = keyOf(app, { ...record, patientId: id });
-      const storedId = goesOn ? known.take(key) : known.last(key);
-      await storeRecord(app, record, id, storedId, handleHr === 2, options);
-    }),
+    inTurn(records, (record) => storeRecord(app, record, id, known.get(record), handleHr === 2, options)),
     storeInfos(app, code, records, related.info, goesOn),
     inTurn(listOf(related.appointments, "appointments"), async (appointment) => {
       if (!booked.take(slotOf(appointment)))
@@ -99,9 +105,6 @@ class Known {
     for (const [key, id] of entries) this.#ids.set(key, [...(this.#ids.get(key) ?? []), id]);
   }
 
-  last(key: string): string | undefined {
-    return this.#ids.get(key)?.at(-1);
-  }
   /** Each stands for one document. */
   take(key: string): string | undefined {
     return this.#ids.get(key)?.shift();
@@ -115,14 +118,37 @@ async function knownAppointments(app: ServerApp, patientId: string): Promise<Kno
   return new Known(booked.map((one) => [slotOf(one), one.id]));
 }
 
-/** Records and reporting copies. */
-async function knownRecords(app: ServerApp, patientId: string): Promise<Known> {
+const contentOf = ({ data, summary, type }: ImportedRecord): string => JSON.stringify([data, summary, type]);
+
+/**
+ * The stored record for which an imported one stands, records and reporting copies. Each stands for one: with several
+ * of one time, those that say the same belong together, as bookings and reporting copies hang on the stored id.
+ */
+async function pairWithStored(
+  app: ServerApp,
+  patientId: string,
+  imported: ImportedRecord[],
+  onlyEqual: boolean,
+): Promise<Map<ImportedRecord, string>> {
   const { hr, hrReporting } = app.models;
-  const [records, copies] = await Promise.all([
-    hr.find({ where: { patientId }, fields: ["patientId", "time", "loopbackModel"] }),
-    hrReporting.find({ where: { patientId }, fields: ["originHrId", "mode", "loopbackModel"] }),
-  ]);
-  return new Known([...records, ...copies].map((record) => [keyOf(app, record), record.id]));
+  const where = { patientId };
+  const stored = (await Promise.all([hr.find({ where }), hrReporting.find({ where })])).flat();
+  const pairs = new Map<ImportedRecord, string>();
+  const taken = new Set<string>();
+  const pair = (makeKey: (record: ImportedRecord) => string): void => {
+    const free = new Known(
+      stored.flatMap((record) => (taken.has(record.id) ? [] : [[makeKey(record), record.id] as const])),
+    );
+    for (const record of imported) {
+      const id = pairs.has(record) ? undefined : free.take(makeKey({ ...record, patientId }));
+      if (!id) continue;
+      pairs.set(record, id);
+      taken.add(id);
+    }
+  };
+  pair((record) => `${keyOf(app, record)} ${contentOf(record)}`);
+  if (!onlyEqual) pair((record) => keyOf(app, record));
+  return pairs;
 }
 
 async function storeRecord(

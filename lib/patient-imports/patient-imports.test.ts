@@ -95,6 +95,50 @@ describe("one patient as a document", () => {
     expect(rest.told).toEqual([]);
   });
 
+  it("keeps visits of one time apart, of two doctors and of one, with what hangs on them", async () => {
+    const visits = [
+      record(first, { summary: "a" }),
+      record(first, { summary: "b", data: content(vd("J06.9")) }),
+      record(first, { summary: "c", ownerId: colleague }),
+    ];
+    const { body: id } = await send(withRecords(...visits));
+    const stored = async () =>
+      (await rest.models.hr.find()).map((one) => `${one.id} ${one.summary} ${one.ownerId}`).sort();
+    const before = await stored();
+    expect(before).toHaveLength(3);
+    for (const handleHr of [1, 2]) {
+      await send(withRecords(...visits.toReversed()), { handleHr });
+      expect(await stored()).toEqual(before);
+    }
+    await send(withRecords(record(first, { summary: "a2" }), visits[1]!), { handleHr: 2 });
+    expect((await stored()).map((line) => line.split(" ")[1]).sort()).toEqual(["a2", "b", "c"]);
+    expect(await rest.models.patient.find()).toMatchObject([{ id }]);
+  });
+
+  it("gives a moved visit to the insurer of the patient who gets it, and of none but that", async () => {
+    const visit = record(first, { code: "8051010002", billTo: "24", patientId: "wrong" });
+    const moved = { hrs: { data: [visit] } };
+    const insurerOf = async (time: string) => {
+      const [{ code, billTo } = {}] = await rest.models.hr.find({ where: { time } });
+      return [code, billTo];
+    };
+    await send(person);
+    await send({ __: moved, code: person.code });
+    expect(await insurerOf(first)).toEqual([person.code, "25"]);
+
+    // Of the time when he had another insurer.
+    const own = record(second, { code: person.code, billTo: "27" });
+    await send({ __: { hrs: { data: [own] } }, code: person.code });
+    expect(await insurerOf(second)).toEqual([person.code, "27"]);
+
+    await rest.models.hr.destroyAll();
+    await send({ __: moved, code: "TMP1700000000000", lastName: "dočasný", billTo: "0" });
+    expect(await insurerOf(first)).toEqual(["TMP1700000000000", "0"]);
+    await rest.models.hr.destroyAll();
+    await send({ ...person, code: "NEW1", __: moved });
+    expect(await insurerOf(first)).toEqual(["8051010002", "24"]);
+  });
+
   it("is stored once when two windows import the same at the same moment", async () => {
     for (const document of [withRecords(record(first)), withRecords(record(first), record(second))]) {
       const answers = await Promise.all([send(document), send(document)]);
@@ -184,6 +228,27 @@ describe("files", () => {
     expect(infos.get(person.code)?.[doctor]).toMatchObject({ line: "x", kapitovany: true });
   });
 
+  it("of an initial import never make two cards of one code", async () => {
+    await send(person);
+    const write = (name: string, code: string) => file(name, JSON.stringify({ ...person, code }));
+    write("stored.json", person.code);
+    write("one.json", "New1");
+    write("two.json", "NEW1");
+    const { body } = await rest.post("/patients/import-fast", {
+      fn: ["stored.json", "one.json", "two.json"],
+    });
+    const failed = body.error.details.failedImports.map(({ fn, err }: { fn: string; err: string }) => [
+      fn.split("/").at(-1),
+      err,
+    ]);
+    expect(failed).toHaveLength(2);
+    expect(failed).toContainEqual(["stored.json", `Duplicitný kód pacienta ${person.code}`]);
+    expect((await rest.models.patient.find()).map(({ code }) => code.toUpperCase()).sort()).toEqual([
+      person.code,
+      "NEW1",
+    ]);
+  });
+
   const header = "Priezvisko;Meno;RČ;Kód;Pohlavie;Dát.nar.;Telefón;Teraz Telefón;idOlva;Akcia:nic;Iné";
   const errors = async () => JSON.parse(await readFile(join(tmp, "patient-import-errors.json"), "utf8"));
 
@@ -221,6 +286,56 @@ describe("files", () => {
     ]);
     const [, { docIds }] = runMaintenance.mock.lastCall!;
     expect(docIds).toHaveLength(3);
+  });
+
+  it("of spreadsheets tell at the end which rows are to be mended", async () => {
+    const said: { text: string; dialog?: { body: string } }[] = [];
+    const toUi = rest.app.get("hxToUI" as string);
+    rest.app.set("hxToUI" as never, ((_channel: string, payload: never) => said.push(payload)) as never);
+    const rows = [
+      "Priezvisko;RČ;zp",
+      "Prvý;251012124;25",
+      "Druhý;760216/1237;<b>?",
+      "Tretí;251012/124;25",
+      "Štvrtý;251012124;24",
+    ];
+    file("chyby.csv", rows.join("\n"));
+    await rest.get("/patients/reimport?fn=chyby.csv");
+    rest.app.set("hxToUI" as never, toUi as never);
+    const last = said.at(-1)!;
+    expect(last.text).toBe("Uložení pacienti: 1, odmietnuté riadky: 3");
+    expect(last.dialog!.body).toContain("napíšte ho s lomkou: riadky 2, 5</li>");
+    expect(last.dialog!.body).toContain("&lt;b&gt;?&quot;: riadok 3</li>");
+    expect((await rest.models.patient.find()).map(({ code, birthDate }) => [code, birthDate])).toEqual([
+      ["251012124", "1925-10-12"],
+    ]);
+  });
+
+  it("of spreadsheets bring nobody twice, however his number is written", async () => {
+    await send({ ...person, gender: "male" });
+    await send({ ...person, code: "0101011230", rc: "010101/1230", lastName: "Mladý" });
+    const sheet = utils.aoa_to_sheet([
+      ["Priezvisko", "rč", "kód", "pohlavie", "zp", "psč"],
+      ["Novák", 7602161237, "760216/1237", "muž", 2500, 1001],
+      ["Mladý", 101011230, 101011230, "M", "VšZP", 84101],
+      ["Nula", 1011230, null, null, "Union", null],
+      ["Cudzí", null, "KARL1-DE", "?", "samoplátca", 1001],
+    ]);
+    file(
+      "ludia.xlsx",
+      write({ SheetNames: ["A"], Sheets: { A: sheet } }, { type: "buffer", bookType: "xlsx" }),
+    );
+    for (let time = 0; time < 2; time++) await rest.get("/patients/reimport?fn=ludia.xlsx");
+    const all = await rest.models.patient.find();
+    const shown = all.map(({ lastName, code, birthDate, gender, billTo, postcode }) =>
+      [lastName, code, birthDate, gender, billTo, postcode].join(" "),
+    );
+    expect(shown.sort()).toEqual([
+      "Cudzí KARL1-DE   0 1001",
+      "Mladý 0101011230 2001-01-01 male 25 84101",
+      "Novák 7602161237 1976-02-16 male 25 01001",
+      "Nula 0001011230 2000-01-01 male 27 ",
+    ]);
   });
 
   it("of spreadsheets can give a patient a new code", async () => {
@@ -300,6 +415,17 @@ it.each<[string, Cell[], Cell[], object | undefined]>([
   ],
   ["no action", ["meno", "akcia"], ["Ján", "nic"], { firstName: "Ján" }],
   ["a day that does not exist", ["meno", "dat.nar."], ["Ján", "31.2.1980"], { firstName: "Ján" }],
+  ["a day as programs write it", ["dat.nar."], ["1976-02-16"], { birthDate: "1976-02-16" }],
+  [
+    "a number whose slash stands beside",
+    ["kod", "rc"],
+    [251012124, "251012/124"],
+    { code: "251012124", rc: "251012/124" },
+  ],
+  ["sexes of any spelling", ["pohlavie"], ["Žena"], { gender: "female" }],
+  ["an insurer by name", ["zp"], ["Všeobecná zdravotná poisťovňa, a. s."], { billTo: "25" }],
+  ["another one", ["zp"], ["Dôvera ZP"], { billTo: "24" }],
+  ["none", ["zp"], ["žiadna"], { billTo: "0" }],
   ["nothing new", ["meno", "Teraz Meno", "id_"], ["Ján", "Ján", "x"], undefined],
 ])("a row with %s", (_what, header, row, document) => {
   expect(readRow(row, readHeader(header))?.document).toEqual(document);

@@ -1,11 +1,12 @@
 import { mkdir } from "node:fs/promises";
 import { basename } from "node:path";
-import { fixCode, verifyRC } from "../../shared/clever-utils.ts";
+import { analyzePatientCode, fixCode, verifyRC } from "../../shared/clever-utils.ts";
+import { escapeHtml } from "../../shared/html-text.ts";
 import type { ServerApp } from "../application.ts";
 import { Notifier, Reporter } from "../notifier.ts";
 import type { Call, CallOptions } from "../rest/index.ts";
 import { deliverTo, makeHxError } from "../utils.ts";
-import { type Cell, type ColumnDef, readHeader, readRow, type SheetPatient } from "./columns.ts";
+import { type Cell, type ColumnDef, cellsOf, readHeader, readRow, type SheetPatient } from "./columns.ts";
 import { importPatient } from "./import.ts";
 import { rebuildPatientIndex } from "./import-fast.ts";
 import { readSheet } from "./sheet.ts";
@@ -46,9 +47,21 @@ export async function reimportPatients(
   const { defs, headerRows } = def ? { defs: def, headerRows: 0 } : findColumns(rows);
   if (defs.length === 0) throw makeHxError(`nesprávny formát súboru "${fileName}"`);
 
-  const patients = rows.slice(headerRows).flatMap((row, index) => {
-    const patient = readRow(row, defs);
-    return patient ? [{ ...patient, row: index + 1 + headerRows }] : [];
+  const refused = new Map<string, number[]>();
+  const refuse = (error: unknown, row: number, ref: object): void => {
+    reporter.error(error, { ...ref, "@rowIdx": row });
+    const reason = reporter.messages.at(-1)?.err ?? "";
+    refused.set(reason, [...(refused.get(reason) ?? []), row]);
+  };
+  const patients = rows.slice(headerRows).flatMap((cells, index) => {
+    const row = index + 1 + headerRows;
+    try {
+      const patient = readRow(cells, defs);
+      return patient ? [{ ...patient, row }] : [];
+    } catch (error) {
+      refuse(error, row, cellsOf(cells, defs));
+      return [];
+    }
   });
   const imported = new Set<string>();
   for (const [index, { row, ...patient }] of patients.entries()) {
@@ -57,13 +70,27 @@ export async function reimportPatients(
       const id = await importPatient(app, document, modes, { ...options, bulkRun: true });
       if (id) imported.add(id);
     } catch (error) {
-      reporter.error(error, { ...patient.document, "@rowIdx": row });
+      refuse(error, row, patient.document);
     }
     const done = index + 1;
     if (done < 20 || done % 30 === 0) reporter.progress(done, patients.length);
   }
   reporter.notify({ text: "aktualizujem index pacientov...", severity: 0 });
   await rebuildPatientIndex(app, [...imported]);
+  reporter.notify(resultOf(imported.size, refused));
+}
+
+/** What the user reads at the end: each reason once, with the rows of the sheet that have to be mended. */
+function resultOf(stored: number, refused: Map<string, number[]>) {
+  const rows = [...refused.values()].flat().length;
+  const text = `Uložení pacienti: ${stored}, odmietnuté riadky: ${rows}`;
+  if (rows === 0) return { text, severity: 0 };
+  const reasons = [...refused].map(
+    ([reason, places]) =>
+      `<li>${escapeHtml(reason)}: ${places.length > 1 ? "riadky" : "riadok"} ${places.join(", ")}</li>`,
+  );
+  const body = `<p>Opravte tieto riadky v súbore a naimportujte ho znova:</p><ul>${reasons.join("")}</ul>`;
+  return { text, severity: 5, dialog: { body } };
 }
 
 async function readRows(path: string, fileName: string, reporter: Reporter): Promise<Cell[][]> {
@@ -91,16 +118,35 @@ async function complete(
   app: ServerApp,
   { document, knownCode }: SheetPatient,
 ): Promise<SheetPatient["document"]> {
-  if (document["_id"]) return document;
+  const { patient } = app.models;
+  const fields = ["code"];
+  if (document["_id"]) {
+    const named = await patient.findOne({ where: { id: document["_id"] as string }, fields });
+    return withPostcode(document, (document["code"] as string | undefined) ?? named?.code);
+  }
   const rc = document["rc"] as string | undefined;
-  const code = knownCode ?? document["code"] ?? fixCode(rc);
+  const code = knownCode ?? (document["code"] as string | undefined) ?? fixCode(rc);
   if (!code) throw makeHxError('chýba "Kód" aj "Rodné číslo". nie je možné vytvoriť pacienta');
-  const known = await app.models.patient.findOne({ where: { code }, fields: ["code"] });
-  const { isValid, birthDate } = verifyRC(rc);
-  return {
+  const known = await patient.findOne({ where: { code }, fields });
+  const { isValid, birthDate, gender } = verifyRC(rc ?? (known ? undefined : code));
+  return withPostcode(
+    {
+      code,
+      ...(isValid && birthDate && { birthDate: birthDate.toISOString().slice(0, 10) }),
+      ...(isValid && !known && { gender }),
+      ...document,
+      ...(known && { _id: known.id }),
+    },
     code,
-    ...(isValid && birthDate && { birthDate: birthDate.toISOString().slice(0, 10) }),
-    ...document,
-    ...(known && { _id: known.id }),
-  };
+  );
+}
+
+/** Slovak postcodes may begin with a zero, which a spreadsheet leaves out. */
+function withPostcode(
+  document: SheetPatient["document"],
+  code: string | undefined,
+): SheetPatient["document"] {
+  const postcode = document["postcode"] as string | undefined;
+  const isShort = /^\d{4}$/.test(postcode ?? "") && ["", "SK"].includes(analyzePatientCode(code).stat);
+  return isShort ? { ...document, postcode: `0${postcode}` } : document;
 }

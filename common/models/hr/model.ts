@@ -51,7 +51,7 @@ export interface HrOperations {
   /** `StreamedHr` items of one query, one by one or in lists. */
   streamFind(filter: FindOptions, chunkSize?: number | false): Readable;
   batchLoadHrReporting(chunk: StreamedHr[]): Promise<StreamedHr[]>;
-  /** Two records with the same key are the same visit: an import stores it once. */
+  /** Two records with the same key may be the same visit. A doctor can have several of one time. */
   makeImportKey(record: Hr): string;
 }
 
@@ -98,7 +98,7 @@ export const hr = defineModel<Hr, HrOperations>({
       streamAllHrs: (_docIds, limit = 5000, inBatch = false) => streamModels<Hr>(model, limit, inBatch),
       streamFind: (filter, chunkSize) => streamFind(model, filter, chunkSize),
       batchLoadHrReporting: (chunk) => batchLoadHrReporting(model, chunk),
-      makeImportKey: ({ patientId, time }) => `${patientId}/${isoTime(time) ?? time}`,
+      makeImportKey: ({ patientId, time, ownerId }) => `${patientId}/${isoTime(time) ?? time}/${ownerId}`,
     };
   },
 });
