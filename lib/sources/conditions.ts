@@ -22,18 +22,28 @@ const hintWays = (hint: string, value: string): Way[] => {
  * before them.
  *
  * @param known the hints of the source; others don't limit it
+ * @param strength of a drug, a number beside the name is its strength and begins no code; it is searched in this way
  * @returns undefined when nothing is left to look for
  */
 export function conditionsOf(
   { words: typed, hints }: Pick<ParsedSearchQuery, "words" | "hints">,
   known: ReadonlySet<string>,
+  strength?: Pick<Way, "exact">,
 ): TermQuery | undefined {
   const codes = codeHints.filter((hint) => known.has(hint));
   const words = typed.map(foldWord).filter(Boolean);
-  const conditions: Condition[] = words.map((text) => [
-    { text },
-    ...codes.map((hint) => ({ text: `$${hint}=${foldCode(text)}`, isCode: true })),
-  ]);
+  const hasName = words.some((word) => /\p{L}{3}/u.test(word));
+  const conditions: Condition[] = words.map((text) => {
+    const isStrength = strength && hasName && /^\d+(\.\d+)?$/.test(text);
+    return [
+      isStrength ? { text, isNumber: true, ...strength } : { text },
+      ...codes.map((hint) => ({
+        text: `$${hint}=${foldCode(text)}`,
+        isCode: true,
+        exact: Boolean(isStrength),
+      })),
+    ];
+  });
   const lifts: Condition[] = [];
   /** Conditions of codes by their text: of two with the same one, one suffices. */
   const soft = new Map<string, Condition>();

@@ -17,6 +17,8 @@ export interface Way {
   exact?: boolean;
   /** The text names the item itself, which puts it before those that only hold the word. */
   isCode?: boolean;
+  /** The text is a number: "10" begins "100", but not the package "100x5". */
+  isNumber?: boolean;
 }
 
 /** Any of the ways suffices. */
@@ -183,7 +185,7 @@ export class TermIndex {
   }
 
   /** The terms that meet one way, with the places of their items. */
-  *#beginning({ text, exact }: Way): Generator<[string, number[]]> {
+  *#beginning({ text, exact, isNumber }: Way): Generator<[string, number[]]> {
     const key = groupOf(text);
     if (exact) {
       const places = this.#groups.get(key)?.get(text);
@@ -193,7 +195,10 @@ export class TermIndex {
     const isWhole = key.length === text.indexOf("=") + 3;
     const groups = isWhole ? [this.#groups.get(key)] : this.#groupsBeginning(text);
     for (const group of groups) {
-      if (group) for (const pair of group) if (pair[0].startsWith(text)) yield pair;
+      for (const pair of group ?? []) {
+        const isOther = isNumber && /^[\d.]+x/.test(pair[0].slice(text.length));
+        if (pair[0].startsWith(text) && !isOther) yield pair;
+      }
     }
   }
 

@@ -115,6 +115,12 @@ it("is written by keyboard alone, checked, refused, mended and closed, while oth
   }
 }, 120_000);
 
+it("prescribes the strength that was typed, not the cheapest one", async () => {
+  await doctor.open(nextPatient());
+  await doctor.type("").add("r", "warfarin 5").press("Control+End").add("r", "metylsol 4mg");
+  expect((await doctor.lines()).join()).toMatch(/WARFADEM 5 .*METYLSOL 4 /);
+});
+
 it("lets the doctor call the next patient while the insurer is still asked", async () => {
   const [patient, next] = [nextPatient(), practice.patients.at(-1)!];
   await write(doctor, patient);

@@ -48,6 +48,8 @@ interface CodeListRules {
   /** The hint that a code becomes. */
   hint?: string;
   isCode: (word: string) => boolean;
+  /** Which words are sent; otherwise all but the short ones. */
+  wordsOf?: (typed: readonly string[]) => string[];
   minCodeLength: number;
   /** A shorter code is taken for the beginning of one. */
   fullCodeLength?: number;
@@ -57,6 +59,21 @@ interface CodeListRules {
   listsAll?: boolean;
 }
 const minWordLength = 3;
+const longWords = (typed: readonly string[]): string[] =>
+  typed.filter((word) => word.length >= minWordLength);
+
+/** "5mg", which the list of drugs writes in two words. Four digits and a letter are a code. */
+const strength = /^(\d+(?:[.,]\d+)?)((?:mg|ml|mcg|[uµμ]g|iu|mmol|%|(?<!\d{4})[gj])(?:\/.+)?)$/i;
+
+/** A drug is also known by a number of one or two signs beside its name. */
+function drugWords(typed: readonly string[]): string[] {
+  const hasName = longWords(typed).length > 0;
+  return typed.flatMap((word) => {
+    const [, number, unit] = strength.exec(word) ?? [];
+    if (number && unit) return [number, unit];
+    return word.length >= minWordLength || (hasName && /^\d+$/.test(word)) ? word : [];
+  });
+}
 
 const { digitSlashHyphen, shortCode, digitSlashPoint, numberNoStar, diagnosis, any } = codeTests;
 const shortList: CodeListRules = { isCode: numberNoStar, minCodeLength: 1, listsAll: true };
@@ -66,7 +83,13 @@ const codeLists: { readonly [engine: string]: CodeListRules } = {
   lekar: { isCode: shortCode, minCodeLength: 2, fullCodeLength: 3 },
   pzs: { isCode: shortCode, minCodeLength: 2, fullCodeLength: 12 },
   vykon: { isCode: digitSlashPoint, minCodeLength: 1, fullCodeLength: 6 },
-  liek: { isCode: numberNoStar, minCodeLength: 2, fullCodeLength: 6, sortBy: "doplatok" },
+  liek: {
+    isCode: (word) => numberNoStar(word) && !strength.test(word),
+    wordsOf: drugWords,
+    minCodeLength: 2,
+    fullCodeLength: 6,
+    sortBy: "doplatok",
+  },
   ockovanie: { isCode: any, minCodeLength: 1, listsAll: true },
   cinnost: shortList,
   odbornost: shortList,
@@ -83,7 +106,7 @@ const codeListEngine =
   (rules: CodeListRules): Engine =>
   (tag, { text, words: typed, hints: typedHints, special: typedSpecial }) => {
     const { hint = "kod", isCode, minCodeLength, fullCodeLength = 0, sortBy, listsAll } = rules;
-    const words = typed.filter((word) => word.length >= minWordLength);
+    const words = (rules.wordsOf ?? longWords)(typed);
     let hints = typedHints;
     const code = isSet(hints) ? undefined : typed.find(isCode);
     if (code && code.length >= minCodeLength) {

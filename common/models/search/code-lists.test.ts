@@ -37,6 +37,7 @@ describe("what doctors type, as windows send it, finds", () => {
   it.each<[typed: string, query: string, first: string[]]>([
     ["ibal 400", '@liek ibal 400 kod="400*"', ["IBALIN 400"]],
     ["ibal 40", '@liek ibal kod="40*"', ["IBALIN 400"]],
+    ["ibal 40, as it is sent now", '@liek ibal 40 kod="40*"', ["IBALIN 400"]],
     ["50010", '@liek  kod="50010*"', ["PNEUMOVAK DEMO 0,5 ml"]],
     ["500* ol=1", '@liek  kod="500*" ol="1"', ["HEPAVAK B DEMO 1 ml", "HEXAVAK DEMO 0,5 ml"]],
     ["a substance", "@liek ibuprof ", ["IBALIN 200", "IBALIN 400", "IBALIN 600"]],
@@ -61,6 +62,19 @@ describe("what doctors type, as windows send it, finds", () => {
   ])("%s", async (_typed, query, first) => {
     const names = namesOf((await find([query])).items);
     expect(names.slice(0, first.length || 1)).toEqual(first);
+  });
+
+  it("each drug by its strength, and no package or code that begins with that number", async () => {
+    const { items } = await find(["@liek *"], "1000");
+    const drugs = namesOf(items).filter((name) => /^\p{L}+ \d+$/u.test(name!));
+    expect(drugs.length).toBeGreaterThan(50);
+    const others: string[] = [];
+    for (const name of drugs) {
+      const [word, number] = name!.split(" ");
+      const found = namesOf((await find([`@liek ${word} ${number} kod="${number}*"`])).items);
+      if (!found.every((one) => one?.endsWith(` ${number}`))) others.push(`${name}: ${found}`);
+    }
+    expect(others).toEqual([]);
   });
 
   it("limits each source, says which one was cut, and shows an item once", async () => {

@@ -18,6 +18,8 @@ export class Liek extends CodeList {
     amb: ({ payloadSlim }) => (["A", "AS"].includes(String(payloadSlim.props?.["spUhr"])) ? 1 : 0),
   };
 
+  protected override readonly hasStrengths = true;
+
   protected override readonly options = {
     props: render({
       ...lastUse,
