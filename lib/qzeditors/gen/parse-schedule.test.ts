@@ -220,6 +220,13 @@ describe("what a patient will take", () => {
     ["1-0-1 10 kvapiek", 6],
     ["1-0-1-0-0", 8],
     ["1x1-0-1", 4],
+    // "1-0-0" and "1-0-1" would stand before these.
+    ["1x1 na noc", 7],
+    ["1x1, večer", 5],
+    ["1x1 tbl po jedle na obed", 20],
+    ["1x1 denne pred spaním, po dobu 10 dní", 15],
+    ["2x1 NA NOC", 7],
+    ["2x1 ráno a poobede", 11],
     // The drug's own unit or "denne" would be written before these.
     ["1-0-1 čajová lyžička", 13],
     ["1-0-0 po jedle podľa potreby", 15],
@@ -242,6 +249,11 @@ describe("what a patient will take", () => {
     ["1x1 jednorazovo inhalacne", undefined, "J", "IN", ""],
     ["1-0-1 tbl 15 až 30 min. pred jedlom", "TAB", undefined, undefined, "15 až 30 min. pred jedlom"],
     ["á 6 hod. 1 tbl podľa potreby", "TAB", undefined, undefined, "podľa potreby"],
+    ["1x1 ráno nalačno", undefined, undefined, undefined, "ráno nalačno"],
+    ["1x1 dopoludnia", undefined, undefined, undefined, "dopoludnia"],
+    ["2x1 ráno a večer", undefined, undefined, undefined, "ráno a večer"],
+    ["0-0-1 večer", undefined, undefined, undefined, "večer"],
+    ["1-0-0 na noc", undefined, undefined, undefined, "na noc"],
   ])("is known by the whole words of %s", (text, ...known) => {
     expect(codes(text)).toEqual(known);
   });

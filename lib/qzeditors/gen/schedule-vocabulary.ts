@@ -156,3 +156,13 @@ export const DOSE_WORDS: readonly string[] = [
   // "po jedle" and "so stravou" name no day.
   "(po|so|ne)(?=$|[-+/.]| ex| *$)",
 ];
+
+/** How notes name the parts of a day, without accents; amounts written as "1x1" always hold one for the morning. */
+export const DAY_PART_WORDS: readonly {
+  part: "noon" | "evening" | "sleepTime";
+  spoken: readonly string[];
+}[] = [
+  { part: "noon", spoken: ["(na|po)?(obed|poludn)[a-z]*", "popolud[a-z]*", "olovrant[a-z]*"] },
+  { part: "evening", spoken: ["(na|pod)?vecer[a-z]*", "vec"] },
+  { part: "sleepTime", spoken: ["(pol)?noc[a-z]*", "(za)?spa(n|t)[a-z]*", "lahn[a-z]*"] },
+];

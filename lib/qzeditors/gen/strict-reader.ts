@@ -5,8 +5,9 @@
  */
 import { escapeRegExp } from "../../../shared/clever-sequence.ts";
 import { removeAccents } from "../../../shared/remove-accents.ts";
-import { type CodeItem, ScheduleReader } from "./schedule-reader.ts";
+import { type CodeItem, type ScheduleParts, ScheduleReader } from "./schedule-reader.ts";
 import {
+  DAY_PART_WORDS,
   DOSE_WORDS,
   SCHEDULE_PERIODS,
   SCHEDULE_UNITS,
@@ -50,6 +51,8 @@ const UNITS = vocabulary(SCHEDULE_UNITS);
 const PERIODS = vocabulary(SCHEDULE_PERIODS);
 const WAYS = vocabulary(SCHEDULE_WAYS);
 
+const DAY_PARTS = DAY_PART_WORDS.map(({ part, spoken }) => ({ part, words: new RegExp(wholeWords(spoken)) }));
+
 const DOSE = new RegExp(`\\p{N}|${wholeWords(DOSE_WORDS)}`, "u");
 /** "30 min", "10 až 15 minút"; "á 30 min" is no note. */
 const MINUTES = /(?<![\d.,/]|\ba ?|\bkazd[a-z]+ ?)\d+(?: ?(?:-|–|az) ?\d+)? ?min(?:ut[a-z]*)?(?![a-z])/g;
@@ -74,6 +77,15 @@ export class StrictReader extends ScheduleReader {
     }
     this.position = start;
     return this.fail({ type: "literal", text, ignoreCase });
+  }
+
+  /** "1x1" says how often, not when. A note that names the time must not follow the amounts of other times. */
+  override amounts(): ScheduleParts | null {
+    const amounts = super.amounts();
+    if (amounts && /^\dx/.test(this.input)) {
+      for (const { part, words } of DAY_PARTS) if (!amounts[part]) this.#unsaid.push(words);
+    }
+    return amounts;
   }
 
   #code({ rows, anyWord }: Vocabulary): CodeItem | null {
