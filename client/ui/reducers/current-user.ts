@@ -64,6 +64,8 @@ type CurrentUserShape = {
   user: CurrentUser | null;
   /** How the search results of each class are drawn, from `hello`. */
   classOptions: ClassOptionsById;
+  /** The identity that he chose himself; with a capitated patient comes that of the patient's doctor. */
+  chosen: string | null;
 };
 export type CurrentUserState = MapOf<CurrentUserShape>;
 
@@ -75,6 +77,8 @@ export const cuLoaded = createAction<{
 export const cuUpdated = createAction<{ user: CurrentUser }>("CU_UPDATED");
 /** Asks for the switch to another identity; `cuIdentityChanged` follows when it is done. */
 export const cuChangeIdentity = createAction<string>("CU_CHANGE_IDENTITY");
+/** The same as the user's own wish: it comes back after patients who bring another one. */
+export const cuChooseIdentity = createAction<string>("CU_CHOOSE_IDENTITY");
 export const cuIdentityChanged = createAction<string>("CU_IDENTITY_CHANGED");
 /** Puts the identity into the store; only the switching workflow sends it. */
 export const redCuSetIdentity = createAction<string>("RED_CU_SET_IDENTITY");
@@ -92,12 +96,20 @@ export const sagaCuUpdate = createAction<SettingsUpdate>("SAGA_CU_UPDATE");
 export const sagaCuLogout = createAction("SAGA_CU_LOGOUT");
 export const sagaQuit = createAction("SAGA_QUIT");
 
-const initial: CurrentUserState = ImmutableMap<CurrentUserShape>({ user: null, classOptions: {} });
+const initial: CurrentUserState = ImmutableMap<CurrentUserShape>({
+  user: null,
+  classOptions: {},
+  chosen: null,
+});
 
 export const currentUser = createReducer<CurrentUserState>(initial, (on) => {
   on(cuLoaded, (state, { user, classOptions }) =>
-    state.set("user", user).set("classOptions", classOptions ?? state.get("classOptions")),
+    state
+      .set("user", user)
+      .set("chosen", user.ci)
+      .set("classOptions", classOptions ?? state.get("classOptions")),
   );
+  on(cuChooseIdentity, (state, code) => state.set("chosen", code));
   // The identity may have changed since he was asked for; one that he no longer has is replaced.
   on(cuUpdated, (state, { user }) =>
     state.update("user", (old) => ({ ...user, ci: old && old.ci in user.identities ? old.ci : user.ci })),
@@ -109,6 +121,7 @@ export const selCurrentUser = (state: RootState): CurrentUser | null => state.ge
 export const selClassOptions = (state: RootState) => state.get("currentUser").get("classOptions");
 export const selCurrentUserName = (state: RootState) => selCurrentUser(state)?.userName;
 export const selCurrentIdentity = (state: RootState) => selCurrentUser(state)?.ci;
+export const selChosenIdentity = (state: RootState) => state.get("currentUser").get("chosen");
 
 export const selCurrentUserSeed = (state: RootState): string => {
   const user = selCurrentUser(state);

@@ -11,6 +11,7 @@ import { currentKey } from "../libs/ref-key.ts";
 import { sagaRealtimeMessageSend } from "../reducers/app.ts";
 import {
   cuChangeIdentity,
+  cuChooseIdentity,
   cuIdentityChanged,
   cuUpdated,
   redCuSetIdentity,
@@ -32,12 +33,13 @@ import { unsavedKeys } from "./saving/posted-content.ts";
 import { workSagaSafeFlushModels } from "./saving/push-models.ts";
 import { workStackPushToHx } from "./stack-sagas.ts";
 
-export function* workCuChangeIdentity({ payload: code }: { payload: string }) {
+export function* workCuChangeIdentity({ type, payload: code }: ReturnType<typeof cuChangeIdentity>) {
   const user = selCurrentUser((yield* select()) as RootState);
-  if (!user || !(code in user.identities) || code === user.ci) return;
+  if (!user || !(code in user.identities)) return;
+  if (type === cuChooseIdentity.type) rememberIdentity(user.userName, code);
+  if (code === user.ci) return;
   configureEndpoint({ identity: code });
   yield* put(redCuSetIdentity(code));
-  rememberIdentity(user.userName, code);
   // Without this, the server would drop the frames that answer this window's calls from now on.
   yield* call(announceWindow, "LOGIN_INFO_OPEN" as const);
   yield* call(workRealtimeMessageSend, sagaRealtimeMessageSend({ msg: "UI_IDENTITY_CHANGE", data: code }));
@@ -137,7 +139,7 @@ export function* workSagaQuit() {
 }
 
 export default function* currentUserSagas() {
-  yield* takeEvery(cuChangeIdentity, workCuChangeIdentity);
+  yield* takeEvery([cuChangeIdentity, cuChooseIdentity], workCuChangeIdentity);
   yield* takeEvery(sagaCuUpdate, workSagaCuUpdate);
   yield* takeLeading(sagaCuLogout, workSagaCuLogout);
   yield* takeLeading(sagaQuit, workSagaQuit);

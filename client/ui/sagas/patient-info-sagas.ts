@@ -1,15 +1,22 @@
 /** What is known of the current patient beside his records: his information, balance and capitation. */
 import { call, delay, put, select } from "typed-redux-saga";
-import { isTempPatientId } from "../../../shared/clever-data.ts";
+import { isTempPatientId, isTempSessionId } from "../../../shared/clever-data.ts";
+import { hrStates } from "../../../shared/cs.ts";
 import { calculatePatientBilance } from "../../../shared/patient-bilance.ts";
 import { Busy } from "../commands/busy.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
 import { isLostConnection } from "../libs/ui-error.ts";
-import { liveRecords } from "../models/index.ts";
-import { cuChangeIdentity, selCurrentIdentity, selCurrentUser } from "../reducers/current-user.ts";
+import { liveRecords, sessionDataModel } from "../models/index.ts";
+import {
+  cuChangeIdentity,
+  selChosenIdentity,
+  selCurrentIdentity,
+  selCurrentUser,
+} from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
 import { redAddUiMessage } from "../reducers/messages.ts";
 import {
+  redSessionPartialUpdate,
   redSetPatientBilance,
   redSetPatientInfo,
   redSetPatientSummary,
@@ -17,8 +24,13 @@ import {
   sagaPatientInfoRefresh,
   selCurrentPatient,
   selCurrentPatientId,
+  selCurrentPatientSession,
+  selCurrentPatientSessionId,
+  selCurrentPatientSessionsItems,
   selCurrentPatientSummary,
+  selSession,
 } from "../reducers/patient.ts";
+import { redStoreChangeSave, selReduxStoreChanges } from "../reducers/redux-store-changes.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { hxRebuildInfo } from "./apis/hx-admin.ts";
 import {
@@ -29,6 +41,7 @@ import {
   hxUpdatePatientInfo,
 } from "./apis/hx-patient.ts";
 import { handleErrorFromSaga } from "./saga-helpers.ts";
+import { isPosting } from "./saving/hx-post.ts";
 
 const errorKey = buildRefKey("patient");
 const state = function* () {
@@ -103,15 +116,36 @@ export function* workSagaCalculatePatientBilance() {
   yield* put(redSetPatientBilance({ id, data }));
 }
 
+/** The open record belongs to this doctor from now on, also when it is saved already. */
+export function* workGiveRecord(ci: string) {
+  const now = yield* state();
+  const patientId = selCurrentPatientId(now);
+  const sessionId = selCurrentPatientSessionId(now);
+  const record = selCurrentPatientSession(now);
+  if (!patientId || !sessionId || record?.state !== hrStates.open || record.ownerId === ci) return;
+  const owner = `${selCurrentUser(now)?.identities[ci]?.info.name ?? ""} [${ci.slice(-3)}]`;
+  yield* put(redSessionPartialUpdate({ patientId, sessionId, data: { ownerId: ci, owner } }));
+  const given = selSession(yield* state(), patientId, sessionId);
+  if (!given) return;
+  if (sessionDataModel._storeSessionId === sessionId) {
+    sessionDataModel.pullFromStore(given, patientId, sessionId);
+  }
+  const key = buildRefKey("session", patientId, sessionId);
+  if (!isTempSessionId(sessionId) || isPosting(key)) yield* put(redStoreChangeSave({ id: key }));
+}
+
 /**
- * Asks with which identity the patient is capitated. Opening a patient switches the user to it, if he has it; later
- * checks leave him where he is.
+ * Asks with which identity the patient is capitated. Opening a patient switches the user to it, if he has it, else back to
+ * his own choice, and the visit that he began meanwhile goes along. Later checks leave him where he is.
  */
 export function* workSagaPatientCheckKapitovany({ isOpening = false }: { isOpening?: boolean } = {}) {
   const before = yield* state();
   const id = selCurrentPatientId(before);
   const patient = selCurrentPatient(before);
   if (!id || !patient) return;
+  const isOlder = (key: string): boolean =>
+    !isTempSessionId(key) || selReduxStoreChanges(before).has(buildRefKey("session", id, key));
+  const older = Object.keys(selCurrentPatientSessionsItems(before)).filter(isOlder);
   const answer = yield* call(hxCheckKapitovany, patient.code);
   if (hasErr(answer)) {
     yield* call(handleErrorFromSaga, errorKey, answer.err);
@@ -123,9 +157,12 @@ export function* workSagaPatientCheckKapitovany({ isOpening = false }: { isOpeni
   const user = selCurrentUser(now);
   // He may have chosen one himself since.
   const isChosen = user?.ci !== selCurrentIdentity(before);
-  if (!identity || identity === user?.ci) yield* put(sagaPatientInfoRefresh());
-  else if (isOpening && !isChosen && user && identity in user.identities)
-    yield* put(cuChangeIdentity(identity));
+  const isOwn = (code: string | null): code is string => code !== null && code in (user?.identities ?? {});
+  const wanted = [identity, selChosenIdentity(now)].find(isOwn);
+  if (isOpening && !isChosen && wanted && wanted !== user?.ci) {
+    if (!older.includes(selCurrentPatientSessionId(now) ?? "")) yield* call(workGiveRecord, wanted);
+    yield* put(cuChangeIdentity(wanted));
+  } else if (!identity || identity === user?.ci) yield* put(sagaPatientInfoRefresh());
   if (isTempPatientId(id)) return;
   const summary = selCurrentPatientSummary(yield* state());
   yield* put(redSetPatientSummary({ id, data: { ...summary, _kapitovanyFor: identity } }));

@@ -47,7 +47,6 @@ import {
   cuIdentityChanged,
   selCurrentIdentity,
   selCurrentUser,
-  selCurrentUserIdentity,
   selPreferredPatientMode,
 } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
@@ -115,7 +114,6 @@ import {
   selCurrentPatientSessionId,
   selCurrentPatientSummary,
   selPatient,
-  selSession,
   selSessionChanges,
   selUnusedPatientTempId,
   sessionReportingKill,
@@ -141,6 +139,7 @@ import {
 import { searchOnHxMulti } from "./apis/hx-search.ts";
 import { workSagaNavigateTo } from "./app-sagas.ts";
 import {
+  workGiveRecord,
   workSagaCalculatePatientBilance,
   workSagaDevBuildPatientInfo,
   workSagaPatientCheckKapitovany,
@@ -202,6 +201,7 @@ import {
   type Worker,
 } from "./saga-helpers.ts";
 import { takeOverAltered } from "./saving/altered-record.ts";
+import { isEmptyRecord } from "./saving/posted-content.ts";
 import { workCleanPatientStore } from "./saving/store-changes-saga.ts";
 import { mayBeStored } from "./saving/write-document.ts";
 
@@ -445,19 +445,13 @@ export function* workSessionHasChanged() {
 /** A record that was prepared under the old identity, and in which nothing stands yet, belongs to the new one. */
 function* adoptNewRecord() {
   const now = yield* state();
-  const patientId = selCurrentPatientId(now);
   const sessionId = selCurrentPatientSessionId(now);
-  const user = selCurrentUser(now);
-  if (!patientId || !sessionId || !isTempSessionId(sessionId) || !user) return;
+  const ci = selCurrentIdentity(now);
+  if (!sessionId || !isTempSessionId(sessionId) || !ci) return;
   pushEditorsToModel();
   const isOpen = sessionDataModel._storeSessionId === sessionId;
   const record = (isOpen && sessionDataModel.dataToState()) || selCurrentPatientSession(now);
-  const isEmpty = !record?.summary && Object.keys(record?.data ?? {}).every((code) => code === "_");
-  if (!record || record.ownerId === user.ci || !isEmpty) return;
-  const owner = `${selCurrentUserIdentity(now)?.info.name ?? ""} [${user.ci.slice(-3)}]`;
-  yield* put(redSessionPartialUpdate({ patientId, sessionId, data: { ownerId: user.ci, owner } }));
-  const slice = selSession(yield* state(), patientId, sessionId);
-  if (isOpen && slice) sessionDataModel.pullFromStore(slice, patientId, sessionId);
+  if (record && isEmptyRecord(record)) yield* call(workGiveRecord, ci);
 }
 
 /** The new identity has other groups of the summary, other rules, and its own appointments with the patient. */
