@@ -1,6 +1,9 @@
 import { describe, expect, it } from "vitest";
 import { escapeHtml, htmlToExactText, htmlToText, textToValue } from "./html-text.ts";
 
+const table =
+  '<table class="x"><tbody><tr><td>INR</td><td>2,5</td><td>2,0 - 3,0</td></tr><tr><td>Glukóza</td><td>5,1</td></tr></tbody></table>';
+
 describe("plain text of a stored value", () => {
   it.each([
     ["", ""],
@@ -14,6 +17,9 @@ describe("plain text of a stored value", () => {
     ["5 < 6 <7", "5 < 6 <7"],
     ["a<style>b{}</style><!-- c -->d", "ad"],
     ["&#8203Text", "\u200bText"],
+    [`Krv${table}`, "Krv\nINR 2,5 2,0 - 3,0\nGlukóza 5,1"],
+    [`${table.replaceAll("><", ">\n  <")}Koniec<br>`, "INR 2,5 2,0 - 3,0\nGlukóza 5,1\nKoniec"],
+    [table.replace(/<td>(.*?)<\/td>/g, "<td><p>$1</p></td>"), "INR 2,5 2,0 - 3,0\nGlukóza 5,1"],
   ])("%j", (value, text) => {
     expect(htmlToText(value)).toBe(text);
   });

@@ -47,6 +47,23 @@ function removeAllBut(kept: Set<string>, attributes: readonly string[], parent: 
   }
 }
 
+const isText = (node: Node | null): boolean =>
+  node !== null && Boolean(node.textContent?.trim()) && !(node instanceof Element && node.matches("p, div"));
+
+/** Rows become lines, and a blank parts their cells: results that run together are wrong numbers. */
+function flattenTables(root: Element): void {
+  for (const table of root.querySelectorAll("table")) {
+    if (isText(table.previousSibling)) table.before(document.createElement("br"));
+    if (isText(table.nextSibling)) table.after(document.createElement("br"));
+    for (const row of [...table.rows].slice(1)) row.before(document.createElement("br"));
+    for (const cell of table.querySelectorAll("td, th")) {
+      const only = cell.children.length === 1 && cell.querySelector(":scope > :is(p, div)");
+      if (only) only.replaceWith(...only.childNodes);
+      if (cell.nextElementSibling) cell.append(" ");
+    }
+  }
+}
+
 /**
  * Stored markup as it may be printed: formatting elements without attributes. With `tables`, also tables and the
  * classes by which a page styles them.
@@ -55,6 +72,7 @@ export function cleanMarkup(stored: string, { tables = false } = {}): Markup {
   if (!stored.includes("<")) return new Markup(stored);
   // A document of its own runs and loads nothing.
   const { body } = new DOMParser().parseFromString(stored, "text/html");
+  if (!tables) flattenTables(body);
   removeAllBut(tables ? withTables : formatting, tables ? ["class", "colspan", "rowspan"] : [], body);
   return new Markup(body.innerHTML);
 }
