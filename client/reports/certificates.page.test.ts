@@ -59,6 +59,16 @@ it.each<[src: string, code: string, fields: Fields, marks: { [kind: string]: str
     { struck: ["2."], crossed: [] },
   ],
   [
+    "sposobilost-vodica-a4",
+    driver,
+    {
+      posudzovany: "B; C",
+      ziadana_skupina: "AM,A1,A2,A; B1, B, B+E, c1, c1 + e, C, C+E; D1, D, T.",
+      drzitel_opravnenia_skupiny: "B, ostatné nie",
+    },
+    { struck: [], crossed: ["D1E", "DE"] },
+  ],
+  [
     "sposobilost-vodica",
     driver,
     { nesposobily: "C" },

@@ -57,6 +57,22 @@ it("prints the record without empty fields, hidden sections and what is the insu
   expect(copy.text).not.toContain("Hypertenzia");
 });
 
+it("says nothing anywhere of what an employer must not read", async () => {
+  const visit = [
+    note("s", "Bolesť"),
+    vd("F10.2", "Závislosť"),
+    section("td", { id: ["[J45] Astma", { id: "J45" }] }),
+    section("b-lv", { text: "Infektológia" }),
+    section("lv", { id: ["HIV", { id: "HIV" }], value: "pozit" }),
+  ];
+  const whole = await print("nalez", visit);
+  expect(whole.text).toContain("Diagnózy: J45,F10.2");
+  expect(whole.text).toMatch(/Lab\.vys\.:.*HIV.*pozit/);
+  const { text } = await print("nalez", visit, { hideSekcie: "vd,lv,b-lv" });
+  expect(text).toContain("Diagnózy: J45 ");
+  expect(text).not.toMatch(/F10|Závislosť|HIV|pozit|Infekt|Lab\.vys/);
+});
+
 it("bears the record's national number once that is stored, else what the record is found by", async () => {
   const ts = "2026-03-12T08:05:00.000Z";
   const numbered = await print("nalez", [note("s", "a")], { ts, ispzsInstallId: "1234567" });

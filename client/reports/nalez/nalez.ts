@@ -4,6 +4,7 @@ import { lvToText } from "../../../shared/dekurz-to-text.ts";
 import { olvaToNcziId } from "../../../shared/luhn-calc.ts";
 import { timeSlovak } from "../../../shared/time-helper.ts";
 import type { PrintUser, RecordPrintOptions } from "../../../shared/types/print.ts";
+import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { qzGetPhone } from "../runtime/format.ts";
 import { cleanMarkup } from "../runtime/html.ts";
 import { day, defineForm, diagnosisCodes, html, isOn, signature } from "../runtime/index.ts";
@@ -32,8 +33,11 @@ defineForm<RecordPrintOptions>({
   ownAutoprint: true,
   sheets({ data }, rec) {
     const { p, s, u, hideSekcie, informovanySuhlas, vzor } = data;
-    const diagnoses = diagnosisCodes(rec, "td", "vd");
-    const results = lvToText(s.data ?? {});
+    const hidden = sectionCodes(hideSekcie);
+    const isSeen = (code: string): boolean => !hidden.includes(code);
+    const diagnoses = diagnosisCodes(rec, ...(["td", "vd"] as const).filter(isSeen));
+    const seen = Object.entries(s.data ?? {}).filter(([code]) => isSeen(code));
+    const results = lvToText(Object.fromEntries(seen) as DekurzJSON);
     // The number follows from the moment when the record was first stored.
     const number = u.ispzsInstallId && s.ts ? olvaToNcziId(u.ispzsInstallId, s.ts) : "";
     return [
@@ -53,7 +57,7 @@ defineForm<RecordPrintOptions>({
           </tr>
         </table>
         ${diagnoses.length > 0 && html`<p><b>Diagnózy:</b> ${diagnoses.join()}</p>`}
-        ${recordBody(s.content, sectionCodes(hideSekcie))}
+        ${recordBody(s.content, hidden)}
         ${results && html`<p><b>Lab.vys.:</b> ${cleanMarkup(results)}</p>`}
         ${isOn(informovanySuhlas) && consent(vzor)}
         <footer>

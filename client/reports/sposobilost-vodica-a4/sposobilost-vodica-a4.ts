@@ -8,10 +8,11 @@ const GROUPS = "AM A1 A2 A B1 B BE C1 C1E C CE D1 D1E D DE T".split(" ");
 
 const cross = html`<svg viewBox="0 0 1 1" preserveAspectRatio="none"><path d="M0 0 1 1M1 0 0 1"/></svg>`;
 
-/** Crosses out the groups that are not in the list, unless it names none. */
+/** Crosses out the groups that are not in the list. One that says something else, too, is left to the doctor. */
 function groupTable(list: string): Markup {
   const named = licenceGroups(list);
-  const isCrossed = (group: string) => GROUPS.some((one) => named.includes(one)) && !named.includes(group);
+  const isList = named.length > 0 && named.every((group) => GROUPS.includes(group));
+  const isCrossed = (group: string) => isList && !named.includes(group);
   return html`<table class="groups">
     <tr>${GROUPS.map((group) =>
       isCrossed(group) ? html`<td class="crossed">${group}${cross}</td>` : html`<td><b>${group}</b></td>`,
