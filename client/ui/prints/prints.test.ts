@@ -124,6 +124,20 @@ describe("a search", () => {
     expect(data).toMatchObject({ hideSekcie: "pn,usg,z-ultrazvukove-vysetrenie,r", copiesCount: 1 });
   });
 
+  it.each(["14 dní", "0", "-3", "1,5"])("calculates no month that is payable in %j days", async (days) => {
+    const { requests } = workflows.server;
+    const before = requests.length;
+    const epoch = { month: { value: "február", props: { propValue: "2026/02" } } };
+    const sent = { value: "05.03.2026", props: { propValue: "2026-03-05T00:00:00.000Z" } };
+    const opts = { datumOdoslania: sent, dniSplatnosti: { value: days } };
+    const value = { epoch: [{ value: epoch }], opts: [{ value: opts }] };
+    const item = { _getConfigurator: () => ({ getConfigJson: async () => ({ value }) }) };
+    const closing = listOfPrints.find(({ title }) => title === "Uzatvorenie mesiaca");
+    const running = closing?.payloadSlim?.mergeDataOnExecFn?.(item as never, {});
+    await expect(running).rejects.toThrow(`"${days}" nie je počet dní splatnosti`);
+    expect(requests).toHaveLength(before);
+  });
+
   it("asks once for the doctors who recommended something; without them the paper is printed all the same", async () => {
     const { answers, requests } = workflows.server;
     const doctors = { lekar: { "A1/P1": { displayName: "MUDr. Lipa" } } };

@@ -51,6 +51,8 @@ async function monthForViewer(item: PrintSearchItem): Promise<ClaimsViewData | f
   const dniSplatnosti = settings.shown("dniSplatnosti", "", "opts").trim();
   if (!dniSplatnosti)
     throw new UiError("Nie je zadaný počet dní splatnosti. Pre uzavretie dávky je to povinný údaj.");
+  if (!/^\d+$/.test(dniSplatnosti) || !Number(dniSplatnosti))
+    throw new UiError(`"${dniSplatnosti}" nie je počet dní splatnosti. Zadajte celé číslo, napríklad 14.`);
   const lekarId = settings.chosen("lekarId", null, "opts");
   const reset = settings.chosen("reset", 1, "opts") === 1;
   return collectPrintDataForDavka("auto", String(month), false, reset, {
