@@ -165,6 +165,31 @@ it("issues no number twice, and asks each time how many", async () => {
   await nurse.page.context().close();
 });
 
+it("moves the chosen one of two sequences with one pattern, forwards and back", async () => {
+  const { call } = await practice.server.openWindow("doktor");
+  const date = new Date().toISOString();
+  const next = async (sequenceName: string) =>
+    Number(await call("GET", `/sequences/sequence?${new URLSearchParams({ sequenceName, date })}`)) % 10_000;
+  const move = async (downs: string[], count: string) => {
+    const form = find("posun ciselny").press("Enter").inForm().press("Control+Space").listed();
+    const page = await reportAfter(() =>
+      form
+        .press(...downs, "Enter")
+        .press("Tab")
+        .type(count)
+        .press("Control+p"),
+    );
+    await page.close();
+  };
+  const [invoices, receipts] = [await next("fa0"), await next("pd0")];
+  await move(["Control+End"], "5");
+  expect([await next("fa0"), await next("pd0")]).toEqual([invoices, receipts + 5]);
+  await move(["Control+Home"], "2");
+  expect([await next("fa0"), await next("pd0")]).toEqual([invoices + 2, receipts + 5]);
+  await move(["Control+End"], "-3");
+  expect([await next("fa0"), await next("pd0")]).toEqual([invoices + 2, receipts + 2]);
+});
+
 it("mends records in bulk: shown first, then for real, with one of them open", async () => {
   const breza = patientCalled("Breza");
   const { id: _, ...record } = hr(section("pl", { id: ["[1] Liek", { id: "1" }], payoff: "0" }));

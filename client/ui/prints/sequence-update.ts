@@ -2,7 +2,8 @@
 import { elementsIn } from "../../../lib/qzeditors/dom.ts";
 import { type Field, FieldDate, FieldLabel, FieldList, FieldN } from "../../../lib/qzeditors/fields/index.ts";
 import { Section } from "../../../lib/qzeditors/sections/index.ts";
-import { textToValue } from "../../../shared/html-text.ts";
+import { buildSequenceDef } from "../../../shared/clever-sequence.ts";
+import { htmlToText, textToValue } from "../../../shared/html-text.ts";
 import { asText } from "../../../shared/scalar.ts";
 import type { IssuedNumbers } from "../../../shared/types/print-lists.ts";
 import { Busy } from "../commands/busy.ts";
@@ -40,9 +41,15 @@ async function nextNumber(settings: SavedSettings): Promise<string> {
 
 const announced = (number: string): string => `Budúce číslo bude ${number}`;
 
+const withoutName = (pattern: string): string => pattern.replace(/"[^"]*"/g, "");
+
 function form(title: string): ConfiguratorForm {
   const sequences = selCurrentPzsSequences(Store.instance.getState());
-  const choices = sequences.map(({ label, pattern }) => ({ id: pattern, label: label ?? pattern }));
+  // Several sequences may have one pattern.
+  const choices = sequences.map(({ id, label, pattern }) => ({
+    id: buildSequenceDef({ name: id, pattern: withoutName(pattern) }),
+    label: label ?? pattern,
+  }));
   // A label, so that the keys begin with the first field that can be changed.
   const next = new FieldLabel("last", announced(""));
   let changes = 0;
@@ -76,6 +83,11 @@ function form(title: string): ConfiguratorForm {
     ...anew,
     async modifyValue(saved) {
       const value = (await anew.modifyValue?.(saved)) ?? saved;
+      const chosen = value["print"]?.[0]?.value["ciselnyRad"];
+      // Saved by an older program, the choice was a pattern alone.
+      const isKnown = choices.some(({ id }) => id === chosen?.props?.["propValue"]);
+      const choice = choices.find(({ label }) => label === htmlToText(chosen?.value));
+      if (chosen && choice && !isKnown) chosen.props = { propValue: choice.id };
       next.title().text = textToValue(announced(await nextNumber(new SavedSettings(value))));
       return value;
     },

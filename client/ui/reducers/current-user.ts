@@ -199,8 +199,10 @@ export const selPrinterProfiles = (state: RootState) =>
     | { [printId: string]: { [profileId: string]: PrinterProfile } }
     | undefined;
 
-const sequencesOf = derived((map: { [id: string]: PzsSequence } | undefined) => Object.values(map ?? {}));
-export const selCurrentPzsSequences = (state: RootState): readonly PzsSequence[] =>
+const sequencesOf = derived((map: { [id: string]: PzsSequence } | undefined) =>
+  Object.entries(map ?? {}).map(([id, sequence]) => ({ ...sequence, id })),
+);
+export const selCurrentPzsSequences = (state: RootState): readonly (PzsSequence & { id: string })[] =>
   sequencesOf(selCurrentUserIdentity(state)?.info.pzs?.sequences);
 
 const lekariOf = derived((identities: CurrentUser["identities"] | undefined) =>
