@@ -4,7 +4,7 @@ import { formatDay } from "../../shared/date-math.ts";
 import { HrHelper, type SectionHelper } from "../../shared/hr-helper.ts";
 import { codeOf, sectionsOf } from "../../shared/hrval/sections.ts";
 import { htmlToText } from "../../shared/html-text.ts";
-import { sameText } from "../../shared/scalar.ts";
+import { asText, sameText } from "../../shared/scalar.ts";
 import type { Hr } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import type { Instance } from "../rest/index.ts";
@@ -18,10 +18,18 @@ import { closingEnds } from "./run.ts";
 const claimedSections = ["vd", "vv", "pl"];
 const claimedFields = ["count", "qty", "payoff", "typ"];
 
-const saidIn = (section: SectionHelper): string[] => [
+/** A field that was only visited may show the same in another way. */
+function contentOf(section: SectionHelper, name: string): string | number {
+  const shown = htmlToText(section.getValueFromField(name)).trim();
+  const text = shown || asText(section.getPropertyValueFromField(name));
+  const number = Number(text.replace(",", "."));
+  return text && Number.isFinite(number) ? number : text;
+}
+
+const saidIn = (section: SectionHelper): (string | number)[] => [
   section.getSectionType(),
   codeOf(section),
-  ...claimedFields.map((name) => htmlToText(section.getValueFromField(name)).trim()),
+  ...claimedFields.map((name) => contentOf(section, name)),
 ];
 
 /** What an insurer is told of a visit, as a text that changes with it. Of a cancelled one, and of none, nothing. */

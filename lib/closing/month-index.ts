@@ -1,5 +1,5 @@
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
-import { basename, dirname, extname, join } from "node:path";
+import { basename, extname, join } from "node:path";
 import type { PostProcScript } from "../../shared/types/closing-bundle.ts";
 import type { ListedMonth, SequenceRegister } from "../../shared/types/months.ts";
 import { replaceFile } from "../flush.ts";
@@ -82,11 +82,10 @@ export class UzavierkyIndex {
 
   async listMonths(): Promise<{ [monthId: string]: ListedMonth }> {
     const months: { [monthId: string]: ListedMonth } = {};
-    for (const path of await this.#registers()) {
-      const name = basename(dirname(path));
+    for (const name of await this.#folders()) {
       if (!Number(name)) continue;
       try {
-        const seqIdx = await readJson<SequenceRegister>(path);
+        const seqIdx = await readJson<SequenceRegister>(join(this.pathRoot, name, registerFile));
         if (!seqIdx) continue;
         const isFinalized = seqIdx.list.every(({ _final }) => _final);
         months[`${name.slice(0, 4)}/${name.slice(-2)}`] = { isFinalized, seqIdx };
@@ -97,12 +96,10 @@ export class UzavierkyIndex {
     return months;
   }
 
-  async #registers(): Promise<string[]> {
+  /** Not what is in them: a closing that ends removes some of it meanwhile, and no month at all would be found. */
+  async #folders(): Promise<string[]> {
     try {
-      const files = await readdir(this.pathRoot, { recursive: true, withFileTypes: true });
-      return files
-        .filter(({ name }) => name === registerFile)
-        .map((file) => join(file.parentPath, file.name));
+      return await readdir(this.pathRoot);
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === "ENOENT") return [];
       throw error;

@@ -371,6 +371,7 @@ it("a patient with two cards is capitated once, and insurers hear only of visits
   const invoices: Partial<Doklad>[] = body.files.filter(({ type }: Partial<Doklad>) => type === "fa0");
   const capitated = invoices.flatMap(({ ref, rows = [] }) => (ref?.zp === "27" ? rows : []));
   expect(capitated.flatMap(({ desc }) => desc ?? [])).toEqual(["1 x 2.60"]);
+  await rest.models.patient.deleteById("Dvojitá-Nová");
 });
 
 it("each visit that nobody would pay is named once, and one that the patient pays himself is not", async () => {

@@ -90,10 +90,13 @@ it("each visit is in one batch, or named with its reason", async () => {
     on("12-07", mala, performed, { state: undefined }),
     on("12-08", mala, performed, { state: "1" }),
     on("12-09", mala, performed, { state: 2 }),
+    // Written after New Year, for a care that began before.
+    on("01-02", breza, [...performed, followed("2026-12-31")]),
   );
   const december = await run("2026/12", true);
   expect(december).toEqual({
     rows: [
+      "Breza 01-02 > davka-101-799a-N-24-pocet.001",
       "Breza 12-03 > davka-101-753a-N-24.001",
       "Malá 12-02 > davka-101-753a-N-25.001",
       "Malá 12-02 > davka-101-799a-N-25-pocet.001",
@@ -126,6 +129,7 @@ it("what a closed month has claimed is not claimed again", async () => {
   delete zp?.["soc"];
   expect(await run("2027/01", true)).toEqual({
     rows: [
+      "Breza 01-02 > davka-101-753a-N-24.001",
       "Malá 01-05 > davka-101-753a-N-25.001",
       "Malá 01-06 > davka-101-753a-N-25.001",
       "Malá 01-06 > davka-101-799a-N-25-pocet.001",
@@ -140,7 +144,7 @@ it("what a closed month has claimed is not claimed again", async () => {
       "Novák 01-08: výkon 71.DPN sa nevykáže, lebo v nastaveniach praxe chýba Sociálna poisťovňa",
       "Novák 12-01: dekurz je už vykázaný za mesiac 2026/12, preto sa nevykáže znova",
     ],
-    invoices: ["25 76.40"],
+    invoices: ["24 17.20", "25 76.40"],
   });
 });
 
@@ -163,8 +167,10 @@ it("who changes, moves or cancels a visit of a closed month reads once that the 
   await change("Breza 12-03", counted(3));
   await change("Breza 12-03", counted(39));
   await change("Breza 12-03", counted(1));
-  // Neither a remark nor another hour is anything to the insurer.
+  // Neither a remark nor another hour is anything to the insurer, nor how the count is written.
   const remark = section("t", { t: "áno" });
+  const written = section("vv", { id: ["[60]", { id: "60" }], count: ["", { propValue: 1 }] });
+  await change("Breza 12-03", { data: content(od, remark, vd("E11.9"), written) });
   await change("Breza 12-03", { ...counted(1, remark), time: "2026-12-03T09:30:00.000Z" });
   await change("Breza 12-03", { billTo: "0" });
   vi.setSystemTime(new Date(2027, 1, 4, 10));

@@ -28,8 +28,8 @@ export class DavkaKapStav extends DavkaLogBased {
     await this.#state.finito();
   }
 
-  protected override leaveOut(patient: ReportedPatient, { lekar }: Capitation): void {
-    if (!lekar) return;
+  /** Also when nobody seems to hold him: what is known by his code may come from the card without any visits. */
+  protected override leaveOut(patient: ReportedPatient): void {
     const advice = "Opravte kód pacienta, alebo zmažte kartu, ktorá je navyše.";
     this.tell(patient, `rovnaký kód pacienta má aj iná karta, preto sa táto nevykáže. ${advice}`);
   }

@@ -75,7 +75,7 @@ export abstract class DavkaLogBased extends MonthContextBase {
     const holder = item[this.infoKey] as Capitation;
     const { code } = item.data ?? {};
     // What the doctors know of a patient goes by his code: another card of the same one would be reported again.
-    if (item.data && code && this.#codes.has(code)) return this.leaveOut(item.data, holder);
+    if (item.data && code && this.#codes.has(code)) return this.leaveOut(item.data);
     if (code) this.#codes.add(code);
     if (item.data && holder.lekar)
       await this.#count({ ...item.data, billTo: await this.payerOf(item, holder) }, holder.lekar);
@@ -84,7 +84,7 @@ export abstract class DavkaLogBased extends MonthContextBase {
   }
 
   /** Gets the second card of a patient. */
-  protected leaveOut(_patient: ReportedPatient, _holder: Capitation): void {}
+  protected leaveOut(_patient: ReportedPatient): void {}
 
   protected async payerOf({ data }: LogItem, _holder: Capitation): Promise<Capitation["zp"]> {
     return data?.billTo;
