@@ -37,6 +37,13 @@ describe("laboratory results", () => {
     expect(lvToText(content(batch("2024-07-02")))).toBe("");
   });
 
+  it("of several lines stand on their own, in letters of one width", () => {
+    const table = '<br><span style="font-family: monospace; white-space: pre-wrap"> a b<br>S R</span><br>';
+    const results = content(lv("GLU", "7"), lv("KUL", " a b<br>S R"), lv("CRP", "1<br>"));
+    expect(lvToText(results)).toBe(`GLU:7, KUL:${table}CRP:1<br>`);
+    expect(lvToText(results, false, {})).toBe(`GLU: 7, KUL: ${table}CRP: 1<br>`);
+  });
+
   it("of several blocks each keep their own time", () => {
     const [older, newer, again, untimed] = [
       batch("2026-12-30T23:00:00Z"),

@@ -1,5 +1,6 @@
 import { formatDay } from "./date-math.ts";
 import { HrHelper, type SectionHelper } from "./hr-helper.ts";
+import { columnsEnd, hasColumns, inColumns } from "./in-columns.ts";
 import { asText } from "./scalar.ts";
 import { secondsToHM, toDate } from "./time-helper.ts";
 import type { DekurzJSON, SectionEntry } from "./types/record.ts";
@@ -81,9 +82,15 @@ function byTime(
   return [...times].sort(([, a], [, b]) => a.at - b.at || 0).map(([time, { results }]) => [time, results]);
 }
 
-/** The result, marked when the laboratory ranked it out of range. */
-const resultOf = (lv: SectionHelper): string =>
-  lv.print("rank") ? `<b><u>${lv.print("value")}</u></b>` : lv.print("value");
+/** The result, marked when the laboratory ranked it out of range. A table stands on lines of its own. */
+function resultOf(lv: SectionHelper): string {
+  const value = lv.print("value");
+  if (hasColumns(value)) return `<br>${inColumns(value)}`;
+  return lv.print("rank") ? `<b><u>${value}</u></b>` : value;
+}
+
+const inOneLine = (results: string[]): string =>
+  results.reduce((line, result) => `${line}${line.endsWith(columnsEnd) ? "<br>" : ", "}${result}`);
 
 function plainLvToText(content: DekurzJSON): string {
   const blocks = sectionsOf(content, "b-lv");
@@ -93,7 +100,7 @@ function plainLvToText(content: DekurzJSON): string {
   return (blocks.length > 1 ? byTime(content, formatBatchTime) : [all])
     .map(([time, results]) => {
       const texts = results.map((lv) => `${lv.print("id")}:${resultOf(lv)}`);
-      return (time && `${time}. `) + texts.join(", ");
+      return (time && `${time}. `) + inOneLine(texts);
     })
     .join("<br>");
 }
@@ -148,7 +155,7 @@ function groupedToText(results: SectionHelper[], { map, def }: LabConfig): strin
     .map(({ group, members }) => {
       const title = group.label ? `<b>${group.label}:</b> ` : "";
       const texts = members.sort((a, b) => a.place - b.place).map(({ text }) => text);
-      return title + texts.join(", ");
+      return title + inOneLine(texts);
     })
     .join("<br>");
 }

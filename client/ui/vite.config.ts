@@ -39,6 +39,8 @@ export default defineConfig(({ command }) => {
       chunkSizeWarningLimit: 900,
       // The statistics page is an entry of its own; its sources lie beside this folder.
       rollupOptions: {
+        // How long plugins take says something of the machine alone.
+        checks: { pluginTimings: false },
         input: ["index.html", "dashboard.html"].map((name) => join(import.meta.dirname, name)),
       },
     },

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import iconv from "iconv-lite";
 import { expect, it } from "vitest";
 import { ProcessorDasta } from "./dasta.ts";
+import { LvDedupper } from "./known-values.ts";
 
 const ONLY_IN_REPORT = "výsledok je len v správe laboratória";
 const log: string[] = [];
@@ -93,6 +94,21 @@ it.each([
 ])("reads the value of %s", (xml, expected) => {
   const [found] = reader.processXmlString(message(xml));
   expect({ refSign: undefined, ...found?.rs[0] }).toMatchObject(expected);
+});
+
+it("keeps the blanks of a table, which is known also from a time when it had lost them", () => {
+  const table = "   E. coli  Proteus\nAMP   S        R";
+  const [found] = reader.processXmlString(
+    message(result("B", `<vrb><text><ptext>\r\n${table}\r\n </ptext></text></vrb>`)),
+  );
+  expect(found?.rs[0]?.value).toBe(table);
+  const folder = mkdtempSync(join(tmpdir(), "olva-dasta-"));
+  const known = new LvDedupper(folder);
+  known.open();
+  known.deduppeBlv({ ...found!, rs: [{ ...found!.rs[0]!, value: table.trim() }] }, "a.xml");
+  expect(known.deduppeBlv(found!, "b.xml").rs).toEqual([]);
+  known.close();
+  rmSync(folder, { recursive: true });
 });
 
 it.each([

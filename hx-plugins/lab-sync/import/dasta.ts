@@ -129,9 +129,10 @@ export class ProcessorDasta {
   }
 
   #textValueOf(result: Element, prec: string): string {
-    if (prec === "X") return textOf(find(result, "vrx", "hodnota_nt"));
+    if (prec === "X") return linesOf(find(result, "vrx", "hodnota_nt"));
     const kind = { R: "vrr", B: "vrb", Z: "vrz" }[prec];
-    const text = kind && (textOf(find(result, kind, "text", "ptext")) || textOf(find(result, kind, "pozn")));
+    const text =
+      kind && (linesOf(find(result, kind, "text", "ptext")) || linesOf(find(result, kind, "pozn")));
     const hasContent = [...result.childNodes].some(
       ({ nodeName, textContent }) => /^vr/.test(nodeName) && textContent?.trim(),
     );
@@ -162,7 +163,7 @@ function numericOf(measured: Element, isNumber: boolean): Partial<LabValue> {
   const local = attribute(converted, "hodnota_lok");
   const scale = local ? find(converted, "skala_lok") : find(measured, "skala");
   const text = local || textOf(find(measured, "hodnota"));
-  const note = textOf(find(measured, "pozn"));
+  const note = linesOf(find(measured, "pozn"));
 
   const read = (one: string) => (isNumber ? toNumber(one) : one);
   const limit = (name: string) => {
@@ -230,3 +231,9 @@ function find(from: Element | undefined, ...path: string[]): Element | undefined
 const attribute = (element: Element | undefined, name: string): string =>
   element?.getAttribute(name)?.trim() ?? "";
 const textOf = (element: Element | undefined): string => element?.textContent?.trim() ?? "";
+
+/** A text of several lines may be a table that is set with blanks: these stay, also before the first line. */
+function linesOf(element: Element | undefined): string {
+  const text = textOf(element);
+  return text.includes("\n") ? (element?.textContent ?? "").replace(/^(?:[^\S\n]*\n)+/, "").trimEnd() : text;
+}

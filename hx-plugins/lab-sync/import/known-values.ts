@@ -35,9 +35,13 @@ const idOf = ({ identity, patientCode }: LabData, { dOdberu, typLab = "", labTes
 const nthOf = (test: string, number: number): string => (number === 1 ? test : `${test}|${number}`);
 const firstOf = (id: string): string => id.split("|", 5).join("|");
 
-/** The same for the same content, in whatever order it was read. */
+/** The same for the same content, in whatever order it was read, and with or without the blanks before a table. */
 function hashOf(value: LabValue): string {
-  const sorted = Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1));
+  const trimmed = Object.entries(value).map(([key, one]) => [
+    key,
+    typeof one === "string" ? one.trim() : one,
+  ]);
+  const sorted = trimmed.sort(([a], [b]) => (a < b ? -1 : 1));
   return createHash("sha1").update(JSON.stringify(sorted)).digest("hex");
 }
 

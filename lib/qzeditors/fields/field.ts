@@ -1,4 +1,5 @@
 import { escapeHtml, htmlToExactText } from "../../../shared/html-text.ts";
+import { hasColumns } from "../../../shared/in-columns.ts";
 import type { FieldValue, Scalar, SectionEntry } from "../../../shared/types/record.ts";
 import { flattenObject } from "../data/names.ts";
 import { parseValue, type SectionData } from "../data/read.ts";
@@ -106,6 +107,7 @@ export class Field {
   _checkValueValid = false;
   _maxText: number | false = false;
   _minText: number | false = false;
+  _keepsColumns = false;
   _highlight = { field: "", label: "" };
   _onSetValue: ((value: FormattedValue, field: AnyField) => void) | undefined;
   _showIfFn: ShowFieldRule | undefined;
@@ -220,6 +222,12 @@ export class Field {
 
   setMinText(length: number | false): this {
     this._minText = length;
+    return this;
+  }
+
+  /** Laboratories set tables with blanks: a value of several lines is shown as one. */
+  keepColumns(): this {
+    this._keepsColumns = true;
     return this;
   }
 
@@ -344,6 +352,8 @@ export class Field {
       if (given?.error) this.setError(given.error);
       this.node = undefined;
     }
+
+    if (this._keepsColumns && hasColumns(node.innerHTML)) node.className += " in-columns";
 
     const content = given && "value" in given ? given.value : value;
     // An emptied field keeps a line break, which is no value.

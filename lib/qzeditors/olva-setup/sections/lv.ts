@@ -20,10 +20,10 @@ export class SectionLabratoryResult extends Section {
   constructor() {
     super("lv", "LV", "Laboratórny výsledok", [
       laboratoryTest(),
-      new Field("value", "hodnota", "nameraná hodnota"),
+      new Field("value", "hodnota", "nameraná hodnota").keepColumns(),
       new Field("rank", "hodnotenie", "hodnotenie výsledku"),
       new FieldDate("date", "dátum", "dátum odberu").showOnlyInEditor(),
-      new FieldHtml("comment", "poznámka:", "komentár k nameranej hodnote"),
+      new FieldHtml("comment", "poznámka:", "komentár k nameranej hodnote").keepColumns(),
     ]);
     this.setHistoryActions([
       {

@@ -4,6 +4,7 @@ import { getOlvaSections } from "../../../../../lib/qzeditors/olva-setup/index.t
 import { cleanHtml } from "../../../../../shared/clean-html.ts";
 import { getFieldValue, HrHelper, type SectionHelper } from "../../../../../shared/hr-helper.ts";
 import { escapeHtml, htmlToText } from "../../../../../shared/html-text.ts";
+import { hasColumns, inColumns } from "../../../../../shared/in-columns.ts";
 import { asNumber, asText } from "../../../../../shared/scalar.ts";
 import { toDate } from "../../../../../shared/time-helper.ts";
 import type { Hr, StoredField } from "../../../../../shared/types/record.ts";
@@ -119,12 +120,18 @@ function dateOfResult(section: SectionHelper<"lv">, reader: HrHelper, record: Hr
 function resultCell(section: SectionHelper<"lv">, column: Column): Cell {
   const { value, comment, rank } = section.data.value;
   const text = textOf(value);
-  const remark = htmlToText(comment?.value).trim() ? cleanHtml(asText(comment?.value)) : "";
+  const shown = (field: StoredField | undefined): string => {
+    const html = cleanHtml(asText(getFieldValue(field)));
+    return hasColumns(html) ? inColumns(html) : html;
+  };
+  const remark = htmlToText(comment?.value).trim() && shown(comment);
   const flag = textOf(rank);
   const isImportant = asNumber(section.data.props.priority) > 0;
   const number = numberOf(text);
   const isText = text !== "" && number === undefined;
-  const info = [isText && escapeHtml(text), remark].filter(Boolean).join("<br>");
+  const info = [isText && (hasColumns(value?.value) ? shown(value) : escapeHtml(text)), remark]
+    .filter(Boolean)
+    .join("<br>");
 
   if (text) column.hasValues = true;
   if ((isText && !/negat/i.test(text)) || flag || isImportant) column.hasProblems = true;

@@ -1,0 +1,95 @@
+/** A laboratory sets its tables with blanks: wherever a doctor reads one, each finding stands under its own germ. */
+import type { Locator } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { ProcessorDasta } from "../../../hx-plugins/lab-sync/import/dasta.ts";
+import { buildHr } from "../../../hx-plugins/lab-sync/import/record.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+
+const culture = `
+               E. coli          Proteus m.
+Ampicilín      rezistentná      citlivý
+Cefuroxím      citlivá          citlivý`;
+const today = new Date().toISOString().slice(0, 10);
+const result = (kind: string, name: string, content: string) =>
+  `<vr typpol_fh="${kind}" klic_nclp="${name}"><nazev_lclp>${name}</nazev_lclp><dat_du>${today}</dat_du>${content}</vr>`;
+
+let practice: Practice;
+let doctor: PracticeWindow;
+let patientId: string;
+beforeAll(async () => {
+  practice = await openPractice();
+  const { id, code = "" } = practice.patients[3]!;
+  patientId = id;
+  const [results] = new ProcessorDasta().processXmlString(`<dasta>
+    <pm sr_lekar="A90001020" sr_kod="P90001020101"/><is sr_kod="L1"><as><vnitrni>Údolie</vnitrni></as>
+    <ip><rodcis>${code}</rodcis><v dat_vb="${today}">
+      ${result("B", "Kultivácia", `<vrb><text><ptext>${culture}</ptext></text></vrb>`)}
+      ${result("1", "CRP", "<vrn><hodnota>5</hodnota></vrn>")}
+    </v></ip></is></dasta>`);
+  const built = buildHr(results!, "a.xml", {}) || undefined;
+  await practice.call("POST", "/hrs/byPatientCode", { patientCode: code, data: built?.hr });
+  doctor = await practice.openWindow();
+});
+afterAll(() => practice.close());
+
+/** Whether each finding stands under its germ, and the germs below what stands before the table. */
+const isAligned = (place: Locator, before?: string) =>
+  place.evaluate((element, caption) => {
+    const placeOf = (text: string): DOMRect => {
+      const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+      const range = document.createRange();
+      while (walker.nextNode()) {
+        const { data } = walker.currentNode as Text;
+        if (!data.includes(text)) continue;
+        range.setStart(walker.currentNode, data.indexOf(text));
+        range.setEnd(walker.currentNode, data.indexOf(text) + 1);
+        return range.getBoundingClientRect();
+      }
+      throw new Error(`"${text}" is not in "${element.textContent}"`);
+    };
+    const isUnder = (text: string, germ: string) => Math.abs(placeOf(text).left - placeOf(germ).left) < 1;
+    const isBelow = !caption || placeOf("E. coli").top > placeOf(caption).top + 5;
+    return isUnder("rezistentná", "E. coli") && isUnder("citlivý", "Proteus") && isBelow;
+  }, before);
+
+it("in the history, in the record itself and on paper", async () => {
+  await doctor.open(patientId, "split");
+  const history = doctor.page.locator(".dekurz section[data-type=lv]", { hasText: "Kultivácia" });
+  await history.waitFor();
+  expect(await isAligned(history, "Kultivácia")).toBe(true);
+
+  const records = await practice.records(patientId);
+  const { id: sessionId } = records.find(({ type }) => type === "lab-results")!;
+  await doctor.open(patientId, "session", { sessionId });
+  const edited = doctor.page.locator(".session .dekurz section[data-type=lv]", { hasText: "Kultivácia" });
+  expect(await isAligned(edited, "Kultivácia")).toBe(true);
+
+  const report = await doctor.windowAfter(async () => {
+    await doctor.press("Control+p");
+    await doctor.type("celý dekurz").found().press("Enter");
+  });
+  const printed = report.locator(".dekurz section[data-type=lv]", { hasText: "Kultivácia" });
+  await printed.waitFor();
+  expect(await isAligned(printed, "Kultivácia")).toBe(true);
+  await report.close();
+});
+
+it("in the overview, and in a text into which results are inserted", async () => {
+  await doctor.open(patientId, "session", { sessionId: null });
+  await doctor
+    .press("F9")
+    .listed()
+    .press("ArrowDown", "ArrowDown", "Enter")
+    .found()
+    .press("Enter")
+    .inEditor();
+  const text = doctor.page.locator(".session .dekurz div.FieldHtml", { hasText: "Kultivácia" });
+  await text.waitFor();
+  expect(await isAligned(text, "Kultivácia")).toBe(true);
+  await doctor.saved();
+
+  await doctor.press("Alt+s");
+  await doctor.page.locator(".overview select").selectOption("lv");
+  await doctor.page.locator(".overview-table .info").first().hover();
+  expect(await isAligned(doctor.page.locator(".tooltip", { hasText: "Proteus" }))).toBe(true);
+});

@@ -1,0 +1,14 @@
+/**
+ * Laboratories set tables with blanks, as the germs of a culture beside one another. Their columns stand only in letters
+ * of one width.
+ */
+import { htmlToExactText } from "./html-text.ts";
+
+/** Of several lines is all that may be a table. */
+export const hasColumns = (html: unknown): boolean => htmlToExactText(html).includes("\n");
+
+export const columnsEnd = "</span>";
+
+/** For places that know nothing of records, as a text into which it is inserted: it brings its letters along. */
+export const inColumns = (html: string): string =>
+  `<span style="font-family: monospace; white-space: pre-wrap">${html}${columnsEnd}`;
