@@ -175,6 +175,21 @@ function errorsIn(places: ReadonlyMap<string, Place>): { [sectionId: string]: st
   return errors;
 }
 
+/** Sections that were written into here since `saved`, and that the server has without these words. */
+export function missingSections(written: DekurzJSON, saved: DekurzJSON, server: DekurzJSON): SectionEntry[] {
+  const [before, after] = [placesOf(saved), placesOf(server)];
+  return [...placesOf(written)]
+    .filter(
+      ([
+        key,
+        {
+          section: { value },
+        },
+      ]) => [before, after].every((places) => !isSame(places.get(key)?.section.value, value)),
+    )
+    .map(([, { section }]) => section);
+}
+
 /**
  * The content that an editor was filled with, with what was changed there. `shown` is what the editor made of it:
  * sections that it can't show, and whatever nobody touched, stay as they were stored.

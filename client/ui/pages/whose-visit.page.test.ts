@@ -87,3 +87,73 @@ it("belongs to the doctor whom the window shows, whoever was opened before", asy
   expect(await withText(patient, "Ďalší Recept")).toMatchObject({ id: older?.id, ownerId: hers });
   await page.unrouteAll({ behavior: "wait" });
 });
+
+/** Another window has the visit open, and writes on while nothing of it is saved. */
+async function writeTogether(name: string, registered: object = {}) {
+  const { id } = called(name);
+  const doctor = await practice.openWindow();
+  await doctor.open(id);
+  await doctor.press().add("vd", "i10").press("Control+End").type("Spoločný text");
+  await doctor.saved();
+  const { id: visit, data, ...record } = (await withText({ id }, "Spoločný text"))!;
+  await practice.call("PUT", `/patients/${id}/hrs/${visit}`, { ...record, data: { ...data, ...registered } });
+  await nurse.open(id, "session", { sessionId: visit });
+  await nurse.press("Control+End").type("Teplota 38,5.");
+  return { id, visit: visit!, doctor, end: () => doctor.page.context().close() };
+}
+const messages = () => nurse.page.locator(".messages .rows > div");
+
+it("loses no word when a colleague closes it meanwhile: what came too late can be copied", async () => {
+  const { id, doctor, end } = await writeTogether("Hruška");
+  await doctor.press("F6");
+  await doctor.page
+    .getByRole("button", { name: "Pokračovať" })
+    .or(doctor.page.getByRole("button", { name: "Potvrdiť" }))
+    .first()
+    .waitFor();
+  await doctor.press("Enter");
+  await expect.poll(async () => (await withText({ id }, "Spoločný text"))?.state).toBe(1);
+  const notice = messages().filter({ hasText: "Váš aktuálny dekurz bol práve uzavretý" });
+  await notice.waitFor();
+  await nurse.open(called("Orech").id);
+  await nurse.press().pause(2500);
+  await notice.dblclick();
+  const text = nurse.page.frameLocator("iframe[title='Obsah správy']").locator("body");
+  await expect.poll(() => text.textContent()).toContain("Teplota 38,5.");
+  await nurse.press("Escape");
+  await notice.focus();
+  await nurse.press("Control+Delete");
+  await expect.poll(() => notice.count()).toBe(0);
+  await end();
+});
+
+const prescription = {
+  id: 50,
+  order: 50,
+  props: { type: "r" },
+  value: { title: { value: "Paralen" }, status: { value: "1" }, barcode: { value: "1234567890123" } },
+};
+
+it("goes on as a new one when a colleague deletes it while somebody writes", async () => {
+  const { id, visit, doctor, end } = await writeTogether("Slivka", { r: [prescription] });
+  await doctor.dispatch("sagaDevDeleteHrs", { hrIds: [visit], silent: true });
+  await expect
+    .poll(async () => (await practice.records(id)).some((record) => record.id === visit))
+    .toBe(false);
+  await nurse.press("F6");
+  await messages()
+    .filter({ hasText: "Tento dekurz niekto zmazal." })
+    .getByRole("button", { name: "Uložiť ako nový" })
+    .click();
+  await nurse.press("Control+End").type(" Kašeľ.");
+  await nurse.saved();
+  const kept = (await practice.records(id)).filter(({ data }) =>
+    JSON.stringify(data).includes("Teplota 38,5."),
+  );
+  expect(kept).toMatchObject([
+    { state: 0, data: { r: [{ value: { barcode: { value: "1234567890123" } } }] } },
+  ]);
+  expect(JSON.stringify(kept[0]?.data)).toContain("Kašeľ.");
+  expect(await messages().filter({ hasText: "zmazal" }).count()).toBe(0);
+  await end();
+});

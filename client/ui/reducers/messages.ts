@@ -19,6 +19,8 @@ export interface UiMessage extends Omit<UiMessagePayload, "id" | "patient" | "dr
   dropdown?: readonly { label: string; action?: () => void; callback?: () => void }[];
   /** Runs when the user acts on a message of this window's own making. */
   action?: () => void;
+  /** Names the action on a button of its own. */
+  actionLabel?: string;
 }
 
 type MessagesShape = {

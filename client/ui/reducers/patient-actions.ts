@@ -140,6 +140,10 @@ export interface RecordPartialUpdate<T> {
   refreshCurrent?: boolean;
 }
 export const redSessionPartialUpdate = createAction<RecordPartialUpdate<Hr>>("RED_SESSION_PARTIAL_UPDATE");
+/** A stored record becomes a new one, under a temporary key: the server no longer has it. */
+export const redSessionAsNew = createAction<{ patientId: string; sessionId: string; key: string }>(
+  "RED_SESSION_AS_NEW",
+);
 export const sessionReportingPartialUpdate = createAction<RecordPartialUpdate<HrReporting>>(
   "SESSION_REPORTING_PARTIAL_UPDATE",
 );
@@ -209,6 +213,10 @@ export const sagaCreatePatientHx = createAction<{ query: string }>("SAGA_CREATE_
 export const sagaSessionClose = createAction<{ [key: string]: unknown } | undefined>("SAGA_SESSION_CLOSE");
 export const sagaSessionCloseAlreadyClosed = createAction<{ [key: string]: unknown } | undefined>(
   "SAGA_SESSION_CLOSE_ALREADY_CLOSED",
+);
+/** What was written into a record that was deleted elsewhere meanwhile goes on as a new one. */
+export const sagaKeepDeletedSession = createAction<{ patientId: string; sessionId: string }>(
+  "SAGA_KEEP_DELETED_SESSION",
 );
 export const sagaSessionCancel = createAction<{ [key: string]: unknown } | undefined>("SAGA_SESSION_CANCEL");
 

@@ -23,6 +23,7 @@ import {
   redPrepareNewHr,
   redPushModelsToStore,
   redRefreshStoreKey,
+  redSessionAsNew,
   redSessionPartialUpdate,
   redSetOncePerPatient,
   redSetPatientBilance,
@@ -472,6 +473,17 @@ export const patient = createReducer<PatientState>(initial, (on) => {
     }
     const isCurrent = next.get("currentPatientSession") === from;
     return update.refreshCurrent || (isCurrent && from !== to) ? next.set("currentPatientSession", to) : next;
+  });
+  on(redSessionAsNew, (state, { patientId, sessionId, key }) => {
+    const { items, expandedItems } = sessionsOf(state, patientId);
+    const { [sessionId]: record, ...others } = items;
+    if (!record) return state;
+    const { id: _id, _id: __, _rev, ts: _ts, ...content } = record;
+    const next = state.set(
+      "sessions",
+      state.get("sessions").set(patientId, collect({ ...others, [key]: content }, expandedItems)),
+    );
+    return next.get("currentPatientSession") === sessionId ? selectSession(next, key) : next;
   });
   on(sessionReportingPartialUpdate, (state, update) => {
     const old = reportingsOf(state, update.patientId);

@@ -2,21 +2,23 @@
  * Closing and cancelling a record. The window only asks: the server lets its plugins send the prescriptions, stores
  * what came of it and tells every window.
  */
-import { call, delay, put, race, select, spawn } from "typed-redux-saga";
+import { call, delay, put, race, select } from "typed-redux-saga";
 import { hrStates } from "../../../shared/cs.ts";
+import { escapeHtml, htmlToText } from "../../../shared/html-text.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
 import { createCbAddPatientFromStoreToStack, stackEntryOf } from "../commands/callbacks.ts";
-import { blurActiveElement } from "../commands/ui-helpers.ts";
+import { blurActiveElement, pushEditorsToModel } from "../commands/ui-helpers.ts";
 import { createError, normalizeError } from "../features/errors.ts";
 import { logStory, qzSafeNet } from "../features/journal.ts";
+import { missingSections } from "../libs/merge-content.ts";
 import { prompt } from "../libs/prompt.ts";
 import { isRecordLocked } from "../libs/record-locks.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { getSessionView } from "../libs/session-view.ts";
 import { TypeAhead } from "../libs/type-ahead.ts";
 import { destroyModel, patientDataModel, sessionDataModel } from "../models/index.ts";
-import { noteSaved } from "../models/last-saved.ts";
+import { lastSavedContent, noteSaved } from "../models/last-saved.ts";
 import { sagaNavigateTo, selRouteName } from "../reducers/app.ts";
 import { selCurrentUser, selCurrentUserName } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
@@ -362,6 +364,28 @@ export function* workRemoteStateChanged(answer: StateAnswer) {
   if (!takeAnswer(answer)) yield* call(workSagaRemoteSessionClosedForeign, answer);
 }
 
+/** What was written here and is missing in the record as the server keeps it, as markup to copy from. */
+function lostText(now: RootState, session: Hr, isSent: boolean): string {
+  const { patientId = "", id = "" } = session;
+  const known = selSession(now, patientId, id);
+  const written = holdsRecord(session) ? sessionDataModel.dataToState() : known;
+  if (!written) return "";
+  const isUnsaved = isSent || selReduxStoreChanges(now).has(sessionKey(patientId, id));
+  const hasTitle = written.summary !== session.summary && (isUnsaved || written.summary !== known?.summary);
+  const saved = lastSavedContent(id) ?? known?.data ?? {};
+  const sections = missingSections(written.data ?? {}, saved, session.data ?? {});
+  const lines = sections.map(({ value }) =>
+    Object.values(value)
+      .map((field) => htmlToText(field?.value).trim())
+      .filter(Boolean)
+      .join(", "),
+  );
+  return [...(hasTitle ? [written.summary ?? ""] : []), ...lines]
+    .filter(Boolean)
+    .map((line) => `<p>${escapeHtml(line).replaceAll("\n", "<br>")}</p>`)
+    .join("");
+}
+
 const foreignMessages = {
   written: "Váš aktuálny dekurz bol práve uzavretý. Všetky vaše zmeny budú zamietnuté!",
   shown: "Prebehne obnovenie dát vášho aktuálneho pacienta...",
@@ -377,6 +401,7 @@ export function* workSagaRemoteSessionClosedForeign(answer: StateAnswer) {
     yield* put({ type: "REMOTE_PATIENT_HR_ALTERED", payload: { patientId, hr: session } });
     return;
   }
+  if (holdsRecord(session)) pushEditorsToModel();
   const isOpen = holdsRecord(session) && selSeesSessionEditor(now);
   const isWritten =
     isOpen ||
@@ -387,11 +412,17 @@ export function* workSagaRemoteSessionClosedForeign(answer: StateAnswer) {
   if (isWritten || (selCurrentPatientId(now) === patientId && !isKnown)) {
     qzSafeNet("ws-closed-we", { modelHrId: sessionDataModel._storeSessionId, payloadHrId: id }, id, true);
     const text = foreignMessages[isWritten ? "written" : "shown"];
-    const message = { id: messageIdOf(id), text, severity: 10 };
-    // Words that were sent are missed later than those still on the screen. So that stays until it is read, and comes
-    // after a switch to another patient, which takes all messages away.
-    if (answer.hasRefusedSave) yield* spawn(inTurn(() => put(redAddUiMessage(message))));
-    else yield* put(redAddUiMessage({ ...message, patient: patientId, autoremove: 2000 }));
+    const html = isWritten && lostText(now, session, Boolean(answer.hasRefusedSave));
+    yield* put(
+      redAddUiMessage({
+        id: messageIdOf(id),
+        text,
+        severity: 10,
+        patient: patientId,
+        // Lost words are often missed only over the next patient.
+        ...(html ? { html, stays: true } : { autoremove: 2000 }),
+      }),
+    );
   }
   const follow = function* () {
     if (holdsRecord(session)) sessionDataModel.freeze();

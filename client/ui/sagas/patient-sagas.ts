@@ -2,6 +2,7 @@
 import { call, delay, fork, put, select } from "typed-redux-saga";
 import {
   getTempPatientId,
+  getTempSessionId,
   isTempPatientId,
   isTempSessionId,
   prepareNewPatient,
@@ -60,6 +61,7 @@ import {
   redChangeCurrentPatientMode,
   redCleanPatientData,
   redPushModelsToStore,
+  redSessionAsNew,
   redSessionPartialUpdate,
   redSetPatientInfo,
   redSwitchCurrentReporting,
@@ -89,6 +91,7 @@ import {
   sagaHrUpdateRecommendation,
   sagaImportPatient,
   sagaImportVzor,
+  sagaKeepDeletedSession,
   sagaNavigateToHr,
   sagaPatientCheckKapitovany,
   sagaPatientContact,
@@ -114,13 +117,16 @@ import {
   selCurrentPatientSessionId,
   selCurrentPatientSummary,
   selPatient,
+  selSession,
   selSessionChanges,
   selUnusedPatientTempId,
   sessionReportingKill,
 } from "../reducers/patient.ts";
 import {
+  redStoreChangeSave,
   redStoreDismissChange,
   sagaDisposePatientNow,
+  sagaStoreForceProcessing,
   selReduxStoreChanges,
 } from "../reducers/redux-store-changes.ts";
 import { endCharacter, redSearchSaveUi, sagaSearchEmit } from "../reducers/search.ts";
@@ -431,6 +437,25 @@ function* workSagaDevKillDoklady() {
   }
 }
 
+/** Its registered prescriptions keep their barcodes, or the insurers would get them once more. */
+export function* workKeepDeletedSession({ patientId, sessionId }: { patientId: string; sessionId: string }) {
+  const old = buildRefKey("session", patientId, sessionId);
+  const isOpen = sessionDataModel.refKey === old;
+  if (isOpen) {
+    pushEditorsToModel();
+    yield* call(workPushModelsToStore);
+  }
+  if (!selSession(yield* state(), patientId, sessionId)) return;
+  const key = getTempSessionId();
+  yield* put(redStoreDismissChange({ id: old }));
+  yield* put(redSessionAsNew({ patientId, sessionId, key }));
+  const record = selSession(yield* state(), patientId, key);
+  if (isOpen && record) sessionDataModel.pullFromStore(record, patientId, key);
+  yield* call(handleErrorFromSaga, old);
+  yield* put(redStoreChangeSave({ id: buildRefKey("session", patientId, key) }));
+  yield* put(sagaStoreForceProcessing());
+}
+
 // What follows from changes
 
 export function* workSessionHasChanged() {
@@ -598,6 +623,7 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
   [sagaDevKillDoklady, workSagaDevKillDoklady],
   [sagaDevFixHrs, hxFixHrs],
 
+  [sagaKeepDeletedSession, inTurn(ofPayload(workKeepDeletedSession))],
   [sagaSessionCloseAlreadyClosed, inTurn(workSagaSessionCloseAlreadyClosed)],
   ["REMOTE_SAGA_SESSION_CLOSED", ofPayload(workRemoteStateChanged)],
   ["REMOTE_SAGA_SESSION_CANCELED", ofPayload(workRemoteStateChanged)],

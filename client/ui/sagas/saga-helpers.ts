@@ -13,10 +13,12 @@ import {
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { blurEditors, pushEditorsToModel, uiOpenPatient, uiOpenSession } from "../commands/ui-helpers.ts";
 import { normalizeError, readableMessage, type UiError } from "../features/errors.ts";
+import { Store } from "../features/store-adaptor.ts";
 import { environment } from "../libs/environment.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import type { AnyActionCreator, PayloadAction } from "../reducers/create-action.ts";
 import { redAddUiMessage } from "../reducers/messages.ts";
+import { sagaKeepDeletedSession } from "../reducers/patient-actions.ts";
 import { redStoreDismissChange } from "../reducers/redux-store-changes.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: workers take the payload of their own action
@@ -208,6 +210,10 @@ function messageParts(error: UiError): string[] {
   return parts.length ? parts : [escapeHtml(readableMessage(error))];
 }
 
+/** Somebody else has deleted the record that was to be saved. */
+export const isDeletedRecord = ({ message, details }: UiError): boolean =>
+  details.statusCode === 404 && message.startsWith('Unknown "hr"');
+
 function openAction({
   type,
   primId,
@@ -227,9 +233,15 @@ export function* dispatchErrorMessage2Ui(key: string, error?: UiError | null) {
     yield* put(redAddUiMessage({ id, text: true, when }));
     return;
   }
-  const parts = messageParts(error);
+  const { type, primId: patientId, secId: sessionId } = ref;
+  const isDeleted = type === "session" && sessionId && isDeletedRecord(error);
+  const parts = isDeleted
+    ? ["Tento dekurz niekto zmazal. Čo ste doň písali, môžete uložiť ako nový dekurz."]
+    : messageParts(error);
   const { context, codes, mute, severity = 10, autoremove } = error.details;
-  const action = openAction(ref);
+  const action = isDeleted
+    ? () => Store.instance.dispatch(sagaKeepDeletedSession({ patientId, sessionId }))
+    : openAction(ref);
   if (!mute) {
     yield* put(
       redAddUiMessage({
@@ -243,6 +255,7 @@ export function* dispatchErrorMessage2Ui(key: string, error?: UiError | null) {
         severity,
         ...(autoremove ? { autoremove } : {}),
         ...(action ? { action } : {}),
+        ...(isDeleted ? { actionLabel: "Uložiť ako nový", stays: true } : {}),
       }),
     );
   }

@@ -20,7 +20,7 @@ import {
 } from "../../reducers/stack.ts";
 import { hasErr } from "../apis/api-helpers.ts";
 import { hxPostStack, sendLastOfStack } from "../apis/hx-stack.ts";
-import { logSaga } from "../saga-helpers.ts";
+import { isDeletedRecord, logSaga } from "../saga-helpers.ts";
 import { takeOverOthers } from "./altered-record.ts";
 import {
   bodyOf,
@@ -172,13 +172,15 @@ export function postWhenLeaving(state: RootState): void {
 }
 
 /**
- * What was refused for its content, by reference key: a code that somebody else has, a field that is missing. Posted
- * again as it is, it would be refused again. An expired login or a full disk are no such refusals.
+ * What was refused for its content, by reference key: a code that somebody else has, a field that is missing, a record
+ * that was deleted. Posted again as it is, it would be refused again. An expired login or a full disk are no such
+ * refusals.
  */
 const refused = new Map<string, unknown>();
 const isContentRefused = ({ err }: { err: unknown }): boolean => {
-  const { statusCode, codes } = err instanceof UiError ? err.details : {};
-  return statusCode === 422 || (statusCode === undefined && codes !== undefined);
+  if (!(err instanceof UiError)) return false;
+  const { statusCode, codes } = err.details;
+  return statusCode === 422 || isDeletedRecord(err) || (statusCode === undefined && codes !== undefined);
 };
 export function* isRefusedAsItIs(key: string) {
   return refused.has(key) && refused.get(key) === (yield* call(contentOf, key, undefined));
