@@ -7,7 +7,7 @@ import type { SectionHelper } from "./hr-helper.ts";
 import { escapeHtml } from "./html-text.ts";
 import type { SummaryConfig } from "./patient-summary.ts";
 import { asNumber, asText, sameText } from "./scalar.ts";
-import { codeOf, dateOf, findLatest, isKolono, sectionsOf } from "./summary/records.ts";
+import { codeOf, dateOf, findLatest, isKolono, latestVaccination, sectionsOf } from "./summary/records.ts";
 import type { Sessions, Severity } from "./summary/types.ts";
 import { type DateValue, getAge, toDate, twoDigitMonth, twoDigitYear } from "./time-helper.ts";
 import type { Hr, Patient } from "./types/record.ts";
@@ -167,9 +167,8 @@ const lastTime = (sessions: Sessions) => Object.values(sessions).at(-1)?.time ??
 const tetanus: RecordsEvent = (sessions, patient, { checkCurrentUserSpecialization }) => {
   if (!checkCurrentUserSpecialization(specsKapitujuce) || !(getAge(patient.birthDate ?? "") >= 18))
     return undefined;
-  const latest = findLatest(sessions, "oc", (section) => codeOf(section) === "T");
-  const section = latest && sectionsOf(latest.hr, "oc").find(({ data }) => codeOf(data) === "T");
-  const due = section ? addMonths(dateOf(section, "datum", latest.hr), 15 * 12) : toDate(lastTime(sessions));
+  const latest = latestVaccination(sessions, "T");
+  const due = latest ? addMonths(latest.d, 15 * 12) : toDate(lastTime(sessions));
   return buildEvent({ d: due.toISOString(), title: "očkovanie tetanus", data: { tag: "event:TAT" } });
 };
 

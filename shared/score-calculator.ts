@@ -2,6 +2,7 @@ import { htmlToText } from "./html-text.ts";
 import { getHistorySections } from "./patient-context.ts";
 import { asText, isOn } from "./scalar.ts";
 import { type ChartNode, type MatchStrategy, type Score, scoreSr } from "./score-sr.ts";
+import { hasText } from "./summary/records.ts";
 import type { Hr, SectionEntry, StoredField } from "./types/record.ts";
 
 export interface ScoreEntry {
@@ -16,12 +17,13 @@ export interface ScoreResult {
   date: string | null | undefined;
 }
 
-/** What laboratories call total cholesterol. */
+/** What laboratories call total cholesterol. With the same words they name its parts: "S-CHOL-HDL". */
 const CHOLESTEROL = ["S-CHOL", "S-Cholesterol", "Cholesterol v sére", "Cholest-celk"];
+const PARTS = /[HL]DL/i;
 
 const isCholesterol = (section: SectionEntry): boolean => {
   const name = asText(section.value?.["id"]?.value);
-  return CHOLESTEROL.some((known) => name.includes(known));
+  return CHOLESTEROL.some((known) => name.includes(known)) && !PARTS.test(name);
 };
 
 /** What the score is worked out from, newest first. */
@@ -29,8 +31,12 @@ export function collectInput(
   hrs: { [hrId: string]: Hr } | readonly Hr[] | null | undefined,
   _variables?: unknown,
 ): ScoreEntry[] {
-  return getHistorySections(hrs, null, ["h-score", "ab", "zfp", "lv"])
+  const history = getHistorySections(hrs, null, ["h-score", "ab", "zfp", "lv"]);
+  // An empty section takes no smoking back that an earlier one tells of.
+  const knowsHabits = history.some(({ s }) => s.props?.type === "ab" && hasText(s));
+  return history
     .filter(({ s }) => s.props?.type !== "lv" || isCholesterol(s))
+    .filter(({ s }) => s.props?.type !== "ab" || !knowsHabits || hasText(s))
     .map(({ s, hr }) => ({ date: hr.time, section: s }));
 }
 

@@ -1,6 +1,8 @@
 import { findLatestSessionWithSection } from "../clever-data.ts";
 import { getFieldValue, SectionHelper } from "../hr-helper.ts";
+import { htmlToText } from "../html-text.ts";
 import { asText } from "../scalar.ts";
+import { toDate } from "../time-helper.ts";
 import type { FieldOf, Hr, SectionEntry } from "../types/record.ts";
 import type { Sessions } from "./types.ts";
 
@@ -10,6 +12,10 @@ export const sectionsOf = <Code extends string>(hr: Hr, code: Code): SectionHelp
 
 /** The code of the item chosen in the section; empty when none was. */
 export const codeOf = (section: SectionEntry): string => asText(section.value?.["id"]?.props?.["id"]);
+
+/** Something was written into the section. */
+export const hasText = ({ value }: SectionEntry): boolean =>
+  Object.values(value ?? {}).some((field) => htmlToText(asText(field?.value)).trim() !== "");
 
 /** The day that a section names, or else the time of its record. */
 export const dateOf = <Code extends string>(
@@ -27,6 +33,19 @@ export function findLatest(
   const hr = findLatestSessionWithSection(sessions, code, test);
   const hrId = Object.keys(sessions).find((id) => sessions[id] === hr);
   return hr && hrId !== undefined ? { hrId, hr } : undefined;
+}
+
+/** By the day of the vaccination: one of former years may have been written down today. */
+export function latestVaccination(
+  sessions: Sessions,
+  vaccine: string,
+): { hrId: string; d: Date } | undefined {
+  const vaccinations = Object.entries(sessions).flatMap(([hrId, hr]) =>
+    sectionsOf(hr, "oc")
+      .filter(({ data }) => codeOf(data).toUpperCase() === vaccine)
+      .map((section) => ({ hrId, d: toDate(dateOf(section, "datum", hr)) })),
+  );
+  return vaccinations.sort((a, b) => a.d.getTime() - b.d.getTime()).at(-1);
 }
 
 /** The list stores its id beside the label; old records hold the id alone. */

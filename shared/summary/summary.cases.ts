@@ -144,20 +144,43 @@ const summaries: [key: string, records: Hr[], expected: unknown, given?: Given][
     ],
     [{ id: "I10", title: "", dispenzarizacia: 0, poznamky: [noteOf("2021-01-02", "s0", "druhá ")] }],
   ],
+  // The note of the only one may say why it ends; of several it says which.
+  [
+    "td",
+    [
+      on("2020-01-02", td("E78", { text: "dieta" }), td("Z88", { text: "penicilín" })),
+      on("2021-01-02", td("Z88", { text: "jód" })),
+      on("2022-01-02", ...["E78", "Z88"].map((id) => section("xtd", { id: code(id), text: "omyl" }))),
+    ],
+    [
+      {
+        id: "Z88",
+        title: "",
+        dispenzarizacia: undefined,
+        poznamky: [noteOf("2020-01-02", "s1", "penicilín"), noteOf("2021-01-02", "s0", "jód")],
+      },
+    ],
+  ],
+  [
+    "td",
+    [on("2024-01-02", td("Z32", { to: date("2024-06-11") }), td("Z33", { to: date("2024-06-12") }))],
+    [{ id: "Z33", title: "", dispenzarizacia: undefined, poznamky: [noteOf("2024-01-02", "s1")] }],
+  ],
   [
     "anam",
     [
       on("2020-01-02", section("oa", { text: "a" }), section("oa", { text: "b" })),
-      on("2021-01-02", section("ra", { text: "c" })),
+      on("2021-01-02", section("ra", { text: "" }), section("ra", { text: "c" })),
+      on("2022-01-02", section("ra", { text: "&nbsp;<br>" }), section("oa")),
     ],
     {
       oa: [{ id: "s0", order: 0, props: { type: "oa" }, value: { text: { value: "a", props: {} } } }],
-      ra: [{ id: "s0", order: 0, props: { type: "ra" }, value: { text: { value: "c", props: {} } } }],
+      ra: [{ id: "s1", order: 1, props: { type: "ra" }, value: { text: { value: "c", props: {} } } }],
     },
   ],
   [
     "ab",
-    [on("2020-01-02", section("ab", { fajciar: chosen("1"), kava: "" })), on("2021-01-02")],
+    [on("2020-01-02", section("ab", { fajciar: chosen("1"), kava: "" })), on("2021-01-02", section("ab"))],
     [{ hrId: "2020-01-02", d: new Date("2020-01-02T08:00:00"), data: { fajciar: "1" } }],
   ],
   [
@@ -262,7 +285,7 @@ const summaries: [key: string, records: Hr[], expected: unknown, given?: Given][
     [
       on("2021-01-02", section("ab", {}), pressure("180"), cholesterol("8,5")),
       on("2022-01-02", cholesterol("7,5")),
-      on("2023-01-02", pressure("135"), cholesterol("", "Cholest-celk"), cholesterol("9", "HDL")),
+      on("2023-01-02", pressure("135"), cholesterol("", "Cholest-celk"), cholesterol("9", "S-CHOL-HDL")),
       on("2024-01-02", pressure("")),
     ],
     { score: 3, color: 4, date: iso("2021-01-02T08:00:00"), isPayable: true },
@@ -281,6 +304,15 @@ const summaries: [key: string, records: Hr[], expected: unknown, given?: Given][
     },
   ],
   ["score", [on("2023-06-13", section("ab", {}), pressure("185"))], undefined],
+  [
+    "score",
+    [
+      on("2022-06-13", section("ab", { fajciar: chosen("1") }), pressure("180"), cholesterol("8")),
+      on("2023-06-13", section("ab")),
+    ],
+    { score: 14, color: 6, date: iso("2022-06-13T08:00:00") },
+    { patient: { birthDate: "1970-06-13" } },
+  ],
 ];
 
 const certificate = (day: string, fields: { [name: string]: FieldDraft }) =>
@@ -301,6 +333,8 @@ const certificates: [sections: SectionDraft[], expected: unknown][] = [
   ],
   [[section("t-drzanie-zbrane", { sposobily: chosen("0") })], ["2024-06-12", "-"]],
   [[section("t-drzanie-zbrane", { sposobily: chosen(1) })], ["2024-06-12", "+"]],
+  [[section("t-drzanie-zbrane", { sposobily: "nespôsobilý" })], ["2024-06-12", "-"]],
+  [[section("t-drzanie-zbrane", { sposobily: "spôsobilý" })], ["2024-06-12", "+"]],
 ];
 
 function summaryCases(): Outcome[] {
@@ -500,6 +534,20 @@ const events: [
       ["preventívna prehliadka", "2022-02-28", "0"],
       ["01/20CHR", "2020-01-01", 0],
       ["02/12T", "2012-02-29", 0],
+    ],
+    generalist,
+  ],
+  [
+    "a former vaccination that was written down later",
+    [
+      on("2019-05-05", section("oc", { id: code("T") })),
+      on("2020-02-29", section("oc", { id: code("T"), datum: date("2010-02-01") })),
+    ],
+    [
+      ["očkovanie tetanus", "2034-05-05", 0],
+      ["preventívna prehliadka", "2020-02-29", "0"],
+      ["05/19T", "2019-05-05", 0],
+      ["02/10T", "2010-02-01", 0],
     ],
     generalist,
   ],

@@ -107,6 +107,7 @@ it("finds the last section of a kind, but not that of the open record", () => {
     record("old", "2020-01-01T10:00:00Z", height("170")),
     record("open", "2026-01-01T10:00:00Z", height("1")),
     record("last", "2024-01-01T10:00:00Z", height("171"), height("172")),
+    record("empty", "2025-01-01T10:00:00Z", height("")),
   );
   expect(findLastSectionInHistory("zfp")).toMatchObject({ value: { height: { value: "171" } } });
   expect(findLastSectionInHistory("ekg")).toBe(false);

@@ -21,6 +21,7 @@ import {
 import { getOlvaSections, getOlvaSectionsForTemplates } from "../../../lib/qzeditors/olva-setup/index.ts";
 import { parseSequenceParts } from "../../../shared/clever-sequence.ts";
 import { parseEzId } from "../../../shared/hr-helper.ts";
+import { hasText } from "../../../shared/summary/records.ts";
 import type { DekurzJSON, SectionEntry, StoredField } from "../../../shared/types/record.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { selCurrentPatientSessionId, selCurrentPatientValidSessions } from "../reducers/patient.ts";
@@ -130,8 +131,8 @@ export function findLastSectionInHistory(code: string): SectionEntry | false {
   const state = Store.instance.getState();
   const { [selCurrentPatientSessionId(state) ?? ""]: _open, ...others } =
     selCurrentPatientValidSessions(state);
-  const record = Object.values(others).find(({ data }) => data?.[code]?.length);
-  return record?.data?.[code]?.[0] ?? false;
+  const sections = Object.values(others).flatMap(({ data }) => data?.[code] ?? []);
+  return sections.find(hasText) ?? false;
 }
 
 export const sequenceParser = parseSequenceParts;
