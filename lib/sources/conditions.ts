@@ -16,6 +16,8 @@ const hintWays = (hint: string, value: string): Way[] => {
   return isBeginning || !isCode ? [way] : [way, { ...way, text: `$${wholeOnly(hint)}=${text}` }];
 };
 
+const isNumber = (word: string): boolean => /^\d+(\.\d+)?$/.test(word);
+
 /**
  * What an item must meet to be found. Windows send a typed code twice, as a word and as a hint, without knowing which
  * of the two it is: "ibal 40" arrives as `ibal kod="40*"`. So hints of codes are met by words too, unless "+" stands
@@ -32,9 +34,9 @@ export function conditionsOf(
 ): TermQuery | undefined {
   const codes = codeHints.filter((hint) => known.has(hint));
   const words = typed.map(foldWord).filter(Boolean);
-  const hasName = words.some((word) => /\p{L}{3}/u.test(word));
+  const hasName = !words.every(isNumber);
   const conditions: Condition[] = words.map((text) => {
-    const isStrength = strength && hasName && /^\d+(\.\d+)?$/.test(text);
+    const isStrength = strength && hasName && isNumber(text) && !typed.includes(`${text}*`);
     return [
       isStrength ? { text, isNumber: true, ...strength } : { text },
       ...codes.map((hint) => ({

@@ -37,7 +37,7 @@ const wrong = /neguje|\b111\b|Škola|E11|Ibalgin/;
 
 it("leaves the summary, last values, searches, templates and prints as if it had never been", async () => {
   const { id } = practice.patients.find(({ lastName }) => lastName === "Bukový")!;
-  await write(id, 30, ...visit("Penicilín", "185", "Oceliareň", "I10", "Warfarin"));
+  const { time } = await write(id, 30, ...visit("Penicilín", "185", "Oceliareň", "I10", "Warfarin"));
   await write(id, 1, ...visit("neguje", "111", "Škola", "E11", "Ibalgin"));
   await doctor.open(id, "history");
   const summary = doctor.page.locator(".summary");
@@ -51,6 +51,12 @@ it("leaves the summary, last values, searches, templates and prints as if it had
 
   await summary.getByText("Penicilín").waitFor();
   expect(await summary.innerText()).not.toMatch(wrong);
+  const lastPrescribed = () =>
+    doctor.page.evaluate(() => {
+      const { Store, selCurrentPatientBilance } = window.ui;
+      return selCurrentPatientBilance(Store.instance.getState())["liek/12345"];
+    });
+  await expect.poll(lastPrescribed).toBe(time);
   const known = await doctor.page.evaluate(`Promise.all([
     import("/commands/template-language.ts"), import("/prints/run/job.ts"),
   ]).then(([{ getCurrentPatientContext }, { startJob }]) => {

@@ -9,8 +9,8 @@ import type { RootState } from "../reducers/index.ts";
 import {
   selCurrentPatient,
   selCurrentPatientBilance,
-  selCurrentPatientSessionsItems,
   selCurrentPatientSummary,
+  selCurrentPatientValidSessions,
 } from "../reducers/patient.ts";
 import {
   endCharacter,
@@ -131,7 +131,7 @@ function* search(queries: readonly SearchEngineQuery[]) {
       getResultMappingFn(item.classId ?? "")?.(
         item,
         selCurrentPatient(state),
-        selCurrentPatientSessionsItems(state),
+        selCurrentPatientValidSessions(state),
         selCurrentPatientSummary(state),
         selCurrentPatientBilance(state),
       ) ?? item,
