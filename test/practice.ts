@@ -29,6 +29,7 @@ const modules = [
   "/reducers/appointments.ts",
   "/reducers/patient.ts",
   "/reducers/redux-store-changes.ts",
+  "/reducers/search.ts",
   "/reducers/stack.ts",
 ];
 

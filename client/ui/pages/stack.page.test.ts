@@ -84,7 +84,12 @@ it("is ordered and cleared by keyboard, and every room sees it", async () => {
   ]);
   await doctor.press("Shift+Tab", "Home", "Shift+Tab");
   expect(await focus(doctor)).toBe("Slivka T");
-  await doctor.press("ArrowDown", "Shift+Tab", "Home", "Control+Delete");
+  await doctor.press("ArrowDown", "Shift+Tab", "Home");
+  // Held for a moment, a key means one patient.
+  const { keyboard } = doctor.page;
+  for (const key of ["Control", "Delete", "Delete", "Delete"]) await keyboard.down(key);
+  for (const key of ["Delete", "Control"]) await keyboard.up(key);
+  await doctor.press().pause(300);
   expect(await focus(doctor)).toBe("Agát D");
   expect(await inStep()).toEqual(["Agát D: recept", "Topoľ O: PN", "- Slivka T: teplota"]);
 });
@@ -353,5 +358,55 @@ it("knows who waits also when his birth number is corrected: his turn, his reaso
   expect(await practice.call("GET", `/patients/${id}`)).toMatchObject({
     code: "8553140013",
     rc: "855314/0013",
+  });
+});
+
+describe("a request for a prescription", () => {
+  /** As from the list of requests, by a double click. */
+  const takeUp = (query: string, ref: string) =>
+    doctor.dispatch("sagaSearchEmit", {
+      query,
+      isOpen: true,
+      rerun: true,
+      follow: "open-session",
+      context: "grid-view-patient",
+      contextParams: { sections: { t: "Liek: Paralen", link: { label: "ecasenka", ref } } },
+    });
+
+  it.each([
+    ["at once", "Lopúchová", ["Alt+h"]],
+    ["after Escape", "Tŕňová", ["Escape", "Alt+h"]],
+    ["by another text", "Rakytová", ["Control+a"]],
+  ])(
+    "goes to nobody when its number is unknown and the next patient is called %s",
+    async (_name, lastName, keys) => {
+      const { code } = practice.patients.find((patient) => patient.lastName === lastName)!;
+      await doctor.press("F7").pause(300);
+      await takeUp("9901019999", "7");
+      await doctor.press().found();
+      await doctor.page.locator(".search-bar [contenteditable], .search-bar input").first().focus();
+      await doctor
+        .press(...keys)
+        .type(`${code} `)
+        .found()
+        .press("Enter")
+        .inEditor();
+      await doctor.settled();
+      await doctor.type("Teplota");
+      expect(await doctor.lines()).toEqual(["t: Teplota"]);
+    },
+  );
+
+  it("opens the visit that holds it already when it is taken up again", async () => {
+    const { id, code } = practice.patients.find(({ lastName }) => lastName === "Jedľa")!;
+    for (const _time of ["first", "again"]) {
+      await takeUp(code!, "8");
+      await expect.poll(() => doctor.lines()).toContain("t: Liek: Paralen");
+      await doctor.settled();
+      await doctor.saved();
+      await doctor.press("F7").pause(300);
+    }
+    const open = (await practice.records(id)).filter(({ state }) => state === 0);
+    expect(open).toMatchObject([{ data: { link: [{}] } }]);
   });
 });

@@ -169,6 +169,9 @@ const put = (state: SearchState, patch: Patch): SearchState => state.merge(patch
 const focusOf = ({ focusEditor = false, query }: Pick<SearchEmit, "focusEditor" | "query">) =>
   focusEditor === true && query === undefined ? FOCUS_SELECT : focusEditor;
 
+const plain = (text: string): string => text.replaceAll(endCharacter, " ").trim();
+export const isSameLine = (a: string, b: string): boolean => plain(a) === plain(b);
+
 const codeOf = (item: SearchItem): string | undefined => {
   const code = item.payloadSlim?.ids?.["code"];
   return code === undefined || code === null ? undefined : String(code);
@@ -198,6 +201,10 @@ export const search = createReducer<SearchState>(initial, (on) => {
       // Another line, or one that is being typed, only shows what it finds.
       Object.assign(patch, { follow: null, followParams: {} });
     }
+    // What came along with a line is meant for whom that line finds, not for the next one.
+    const isOwnLine = patch.query !== undefined && isSameLine(patch.query, state.get("query"));
+    if (!isOwnLine && !("context" in payload) && state.get("contextParams"))
+      Object.assign(patch, { context: null, contextParams: null });
     if (payload.follow !== false && payload.followParams) patch.followParams = payload.followParams;
     return put(state, patch);
   });

@@ -271,12 +271,18 @@ describe("what the server sends", () => {
   });
 
   it.each([
-    ["one hit", ["76"], "p76"],
-    ["several, one of them exactly he", ["760", "76"], "p76"],
-    ["several others", ["760", "761"], undefined],
-    ["nobody", [], undefined],
-  ])("opens a patient from outside: %s", async (_name, codes, expected) => {
-    const items = codes.map((code) => ({ itemId: `p${code}`, payloadSlim: { ids: { code } } }));
+    ["he alone", ["76"], "Iný", "p76"],
+    ["a foreigner", ["76-CZ"], "Iný", "p76-CZ"],
+    ["several, one of them exactly he", ["760", "76"], "Iný", "p76"],
+    ["one with the same beginning and name", ["760"], "ZIAK", "p760"],
+    ["one with the same beginning", ["760"], "Iný", undefined],
+    ["several with the same beginning", ["760", "761"], "Žiak", undefined],
+    ["nobody", [], "", undefined],
+  ])("opens a patient from outside: %s", async (_name, codes, lastName, expected) => {
+    const items = codes.map((code) => ({
+      itemId: `p${code}`,
+      payloadSlim: { ids: { code }, props: { lastName } },
+    }));
     server.answers.set("GET search/multi", { items, sources: [] });
     ui.dispatch({ type: "REMOTE_OPEN_NEW_PATIENT", payload: { code: "76", lastName: "Žiak" } } as never);
     const switches = () => ui.sent(patient.sagaSwitchCurrentPatient.type);

@@ -10,6 +10,7 @@ import {
 import { formatDay } from "../../../shared/date-math.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { removeAccents } from "../../../shared/remove-accents.ts";
+import { asText } from "../../../shared/scalar.ts";
 import type { FolderInfo } from "../../../shared/types/desktop.ts";
 import type { RemotePayloads } from "../../../shared/types/frames.ts";
 import type { Hr } from "../../../shared/types/record.ts";
@@ -129,7 +130,7 @@ import {
   sagaStoreForceProcessing,
   selReduxStoreChanges,
 } from "../reducers/redux-store-changes.ts";
-import { endCharacter, redSearchSaveUi, sagaSearchEmit } from "../reducers/search.ts";
+import { endCharacter, redSearchSaveUi, type SearchItem, sagaSearchEmit } from "../reducers/search.ts";
 import { redStackDeletePatient } from "../reducers/stack.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import recordIndex from "./apis/hrs.ts";
@@ -523,9 +524,15 @@ interface OpenNewPatient {
   zp?: string;
 }
 
+const fold = (name: unknown): string => removeAccents(asText(name)).trim().toLowerCase();
+/** A ticket has digits alone: a foreigner's code may begin with a letter, and ends with his country. */
+const digitsOf = (item: SearchItem): string =>
+  String(item.payloadSlim?.ids?.["code"] ?? "").replace(/\D/g, "");
+
 /**
- * A patient whom another program of the practice works with. Of several hits, only the very one is opened. Whoever is
- * typing is not interrupted: the rest of his sentence would stand in the record of somebody else.
+ * A patient whom another program of the practice works with. He is opened when his whole number agrees, or when he is the
+ * only one with the beginning that is known, and has the same name. Whoever is typing is not interrupted: the rest of his
+ * sentence would stand in the record of somebody else.
  */
 export function* workOpenNewPatient({ code, phone, lastName, firstName, zp }: OpenNewPatient) {
   const wanted = String(code ?? "").replace(/"/g, "");
@@ -534,9 +541,11 @@ export function* workOpenNewPatient({ code, phone, lastName, firstName, zp }: Op
     ? yield* call(searchOnHxMulti, [`@pacient  kod="${wanted}*" rc="${wanted}"`])
     : {};
   yield* call(() => pause);
-  const found =
-    items.length > 1 ? items.filter(({ payloadSlim }) => payloadSlim?.ids?.["code"] === wanted) : items;
-  const itemId = found.length === 1 ? found[0]?.itemId : undefined;
+  const exact = items.filter((item) => digitsOf(item) === wanted);
+  const [first, another] = exact.length > 0 ? exact : items;
+  const isHe =
+    exact.length > 0 || (lastName && fold(first?.payloadSlim?.props?.["lastName"]) === fold(lastName));
+  const itemId = isHe && !another ? first?.itemId : undefined;
   if (itemId) {
     flushEditors();
     const changeMode = selPreferredPatientMode(yield* state());

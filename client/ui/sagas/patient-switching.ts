@@ -6,6 +6,7 @@
 import { all, call, delay, put, type SagaGenerator, select } from "typed-redux-saga";
 import { isTempPatientId } from "../../../shared/clever-data.ts";
 import { hrStates, hrTypesDontCheckAge } from "../../../shared/cs.ts";
+import { htmlToText } from "../../../shared/html-text.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
 import { stackEntryOf } from "../commands/callbacks.ts";
@@ -175,8 +176,23 @@ function* loadPatient(patientId: string, { changeMode }: SwitchPatient) {
   return !hasErr(fetched);
 }
 
+/** The patient's open record in which this request stands already: asked for again, it gets no second one. */
+function findRequest(now: RootState, apply: unknown): string | undefined {
+  const { ref } = (apply as { sections?: { link?: { ref?: string } } } | undefined)?.sections?.link ?? {};
+  const { items, storeKeys } = selCurrentPatientSessionsCollection(now);
+  const holds = ({ state: recordState, data }: Hr): boolean =>
+    recordState === hrStates.open &&
+    (data?.["link"]?.some(({ value }) => htmlToText(value["ref"]?.value).trim() === ref) ?? false);
+  return ref ? storeKeys.find((key) => holds(items[key] as Hr)) : undefined;
+}
+
 /** Makes the record current that was asked for, or one to write into. */
 function* chooseSession(patientId: string, request: SwitchPatient) {
+  const held = findRequest(yield* state(), request.applyDekurz);
+  if (held) {
+    yield* put(redSwitchCurrentSession({ sessionId: held }));
+    return;
+  }
   const { sessionId, changeMode, allowEditClosed: mayEditClosed, defaultSessionTitle } = request;
   const force = request.forcePrepareNewSession ?? null;
   const organize = (prepareNewSession: boolean) =>
@@ -287,7 +303,8 @@ export function* workOpenPatient(request: SwitchPatient): SagaGenerator<void> {
     const patientId = selCurrentPatientId(yield* state());
     hasEditor = selSeesSessionEditor(yield* state());
     if (patientId) isOpen = () => selCurrentPatientId(Store.instance.getState()) === patientId;
-    if (request.applyDekurz) yield* call(fillRecord, request.applyDekurz);
+    const { applyDekurz } = request;
+    if (applyDekurz && !findRequest(yield* state(), applyDekurz)) yield* call(fillRecord, applyDekurz);
   } finally {
     void request.typed?.release(isOpen, hasEditor);
   }

@@ -17,6 +17,8 @@ export type Entry = StackPatient & { id: string; past: boolean };
 interface Deed {
   label(entry: Entry): string;
   keys?: string;
+  /** A key that is held down goes on with it. */
+  isRepeated?: boolean;
   /** `place` is that of the line among those shown. */
   isOffered?(entry: Entry, place: number): boolean;
   run(entry: Entry): void;
@@ -46,10 +48,17 @@ export function openPatient({ id, code, reason }: Entry): void {
 
 /** Those with a key of the list itself. */
 export const changes: readonly (Deed & { keys: string })[] = [
-  { label: () => "Vybav skôr", keys: hotkeyMap.stackMovePatientUp, isOffered: isWaiting, run: move("up") },
+  {
+    label: () => "Vybav skôr",
+    keys: hotkeyMap.stackMovePatientUp,
+    isRepeated: true,
+    isOffered: isWaiting,
+    run: move("up"),
+  },
   {
     label: () => "Vybav neskôr",
     keys: hotkeyMap.stackMovePatientDown,
+    isRepeated: true,
     isOffered: isWaiting,
     run: move("down"),
   },

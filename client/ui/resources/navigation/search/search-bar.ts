@@ -25,6 +25,7 @@ import { aSpeedDial, searchbarSpeedDialPath, statusBarMessage } from "../../../r
 import {
   FOCUS_SELECT,
   getEnrichableItemIds,
+  isSameLine,
   redSearchProcessed,
   redSearchSaveUi,
   type SearchItem,
@@ -57,7 +58,6 @@ export interface SearchBarView {
 }
 
 const plain = (text: string): string => text.replaceAll("\u00a0", " ");
-const isSameLine = (a: string, b: string): boolean => plain(a).trim() === plain(b).trim();
 
 /** A print that was found for another patient or record than the one that is open now. */
 function isOfOthers({ _keys }: SearchItem): boolean {
