@@ -234,7 +234,7 @@ export class SectionClipboard {
 
   // Inserting
 
-  insertHtml(html: string, where?: InsertPosition | null, section?: HTMLElement): void {
+  insertHtml(html: string, where?: InsertPosition | null, section?: HTMLElement, isTemplate?: boolean): void {
     const editor = this.#editor;
     if (editor.options.disableInsertSection) return;
     const target = section?.isConnected ? section : editor.getCurrentSection();
@@ -245,7 +245,7 @@ export class SectionClipboard {
     const text = target?.textContent?.trim() ?? "";
     const position = where || (["", ...ADD_TEMPLATE_CHAR].includes(text) ? "replace" : "after");
     editor.asOneStep(() => {
-      const content = prepareHtml(editor, html, position === "replace" ? target : undefined);
+      const content = prepareHtml(editor, html, position === "replace" ? target : undefined, isTemplate);
       // The target itself may have been merged with what was inserted.
       const anchor = target?.isConnected ? target : editor.getCurrentSection();
       const [first, ...others] = this.#place([...content.childNodes], position, anchor);

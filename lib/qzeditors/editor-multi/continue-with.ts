@@ -5,6 +5,7 @@ import { elementsIn, parseHtml } from "../dom.ts";
 import type { EditorTemplate } from "../editor-interface.ts";
 import { ContinueWithSectionBuilder, type Section, withNewDates } from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
+import { isWrittenAlready } from "./inserted-html.ts";
 import { storedHtmlOf } from "./templates.ts";
 
 /** One section of the template that is being walked through. */
@@ -92,6 +93,11 @@ export class ContinueWith {
     });
   }
 
+  /** The editor goes: the status bar must not tell of what nobody carries out any more. */
+  end(): void {
+    if (this._continueWithVzor || this._continueWithSection) this.toggleContinueWithSectionMode();
+  }
+
   #endWalk(): void {
     this._continueWithVzor = false;
     this._continueWithVzorIndex = 0;
@@ -102,13 +108,17 @@ export class ContinueWith {
   /** Inserts the template's next section; false when the walk has ended. */
   continueWithVzorNext(): boolean {
     if (!this._continueWithVzor) return false;
-    const step = this._continueWithVzor[this._continueWithVzorIndex];
+    const steps = this._continueWithVzor;
+    const isNext = ({ type }: WalkStep, at: number) =>
+      at >= this._continueWithVzorIndex && !isWrittenAlready(this.#editor, type);
+    this._continueWithVzorIndex = steps.findIndex(isNext);
+    const step = steps[this._continueWithVzorIndex];
     if (!step) {
       this.#endWalk();
       return false;
     }
-    this.#editor.insertHtml(step.html);
-    this.#showWalk(this._continueWithVzor);
+    this.#editor.insertTemplateHtml(step.html);
+    this.#showWalk(steps);
     this._continueWithVzorIndex++;
     return true;
   }

@@ -226,6 +226,7 @@ export class EditorMultiCtl implements RecordEditor {
    */
   setValue(html: string, skipFocus = false, recordKey: unknown = Symbol("unnamed record")): void {
     if (!this.elEdit?.isConnected) return;
+    if (recordKey !== this.recordKey) this.continueWith.setContinueWithVzor(false);
     this.recordKey = recordKey;
     this.input.forget();
     this.context.drop();
@@ -560,7 +561,10 @@ export class EditorMultiCtl implements RecordEditor {
     if (!section || !kind) return false;
     let before = this.#asInserted.get(section);
     if (!before) {
-      before = valuesOf(kind.reset().toHtml());
+      kind.reset();
+      // What was saved is written, also when it reads like the visit before.
+      kind._lastValue = { value: {} } as SectionEntry;
+      before = valuesOf(kind.toHtml());
       // The definition served the comparison; it belongs to the doctor's section again.
       kind.node = this.kinds.of(this.context.section) === kind ? this.context.section : undefined;
     }
@@ -763,6 +767,11 @@ export class EditorMultiCtl implements RecordEditor {
 
   insertHtml(html: string, where?: InsertPosition | null, section?: HTMLElement): void {
     this.clipboard.insertHtml(html, where, section);
+  }
+
+  /** The rendered template. */
+  insertTemplateHtml(html: string, where?: InsertPosition | null, section?: HTMLElement): void {
+    this.clipboard.insertHtml(html, where, section, true);
   }
 
   async insertTemplateAsText(template: EditorTemplate, atCaret?: boolean): Promise<void> {

@@ -43,7 +43,7 @@ export async function executeEditorAction(editor: EditorMultiCtl, { data }: Host
   const html = await editor.getTemplateContent(template);
   // It was expanded for the patient whose record was open.
   if (!html || editor.recordKey !== record) return;
-  if (action === "template_to_editor") editor.insertHtml(html, "last");
+  if (action === "template_to_editor") editor.insertTemplateHtml(html, "last");
   else if (action === "template_to_clipboard") editor.host.request("set-template-content-to-clipboard", html);
   else if (action === "template_to_print") editor.host.request("set-template-content-to-print", html);
 }
@@ -59,7 +59,7 @@ async function applyToRecord(
     const html = await editor.getTemplateContent(template);
     if (editor.recordKey !== record) return;
     if (html) {
-      editor.insertHtml(html);
+      editor.insertTemplateHtml(html);
       where = "last";
     }
   }

@@ -2,6 +2,7 @@
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { textToValue } from "../../../shared/html-text.ts";
 import { FieldHtml } from "../fields/index.ts";
+import type { Section } from "../sections/index.ts";
 import { uniqueId } from "../unique-id.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { codeOf, fieldByName, sectionsOf } from "./record-dom.ts";
@@ -41,13 +42,26 @@ function renewNumbers(editor: EditorMultiCtl, copy: HTMLElement, left?: HTMLElem
   }
 }
 
+const onlyText = (kind: Section | undefined): FieldHtml | undefined => {
+  const [field, ...others] = kind?.fields ?? [];
+  return field instanceof FieldHtml && !others.length ? field : undefined;
+};
+
+/** What was measured today stays: a template's section of that kind is left out, where a record holds only one. */
+export function isWrittenAlready(editor: EditorMultiCtl, code: string): boolean {
+  const kind = editor.kinds.byCode.get(code);
+  if (!kind?.constraintOnce || onlyText(kind)) return false;
+  const present = sectionsOf(editor.elEdit).find((section) => codeOf(section) === code);
+  return present !== undefined && editor.sectionHasChanges(present);
+}
+
 /**
  * A kind that a record holds once: its text goes on, or the new section takes the place of the present one. Gives
  * the section that is present then.
  */
 function mergeIntoPresent(editor: EditorMultiCtl, pasted: HTMLElement, present: HTMLElement): HTMLElement {
-  const [field, ...others] = editor.kinds.of(present)?.fields ?? [];
-  if (field instanceof FieldHtml && !others.length) {
+  const field = onlyText(editor.kinds.of(present));
+  if (field) {
     const from = fieldByName(pasted, field.name);
     const into = fieldByName(present, field.name);
     if (from?.textContent?.trim() && into) {
@@ -68,7 +82,12 @@ function mergeIntoPresent(editor: EditorMultiCtl, pasted: HTMLElement, present: 
 }
 
 /** `replaced`: the markup takes the place of this section, which may be the one that stands once. */
-export function prepareHtml(editor: EditorMultiCtl, html: string, replaced?: HTMLElement): DocumentFragment {
+export function prepareHtml(
+  editor: EditorMultiCtl,
+  html: string,
+  replaced?: HTMLElement,
+  isTemplate = false,
+): DocumentFragment {
   const template = document.createElement("template");
   template.innerHTML = cleanHtml(html);
   const { content } = template;
@@ -76,13 +95,18 @@ export function prepareHtml(editor: EditorMultiCtl, html: string, replaced?: HTM
   // Of several sections of a kind, the first one counts.
   const present = new Map(
     sectionsOf(editor.elEdit)
+      .filter((section) => section !== replaced)
       .reverse()
       .map((section) => [codeOf(section), section]),
   );
   let left = replaced;
   for (const section of content.querySelectorAll<HTMLElement>("section")) {
     const kind = editor.kinds.of(section);
-    const once = kind?.constraintOnce && !replaced ? present.get(kind.code) : undefined;
+    if (kind && isTemplate && isWrittenAlready(editor, kind.code)) {
+      section.remove();
+      continue;
+    }
+    const once = kind?.constraintOnce && (isTemplate || !replaced) ? present.get(kind.code) : undefined;
     if (kind && !once) {
       giveNewIds(editor, section);
       const isSuccessor = left && codeOf(left) === kind.code;

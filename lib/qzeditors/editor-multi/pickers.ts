@@ -400,7 +400,7 @@ export class Pickers {
     return editor.host.whileBusy(async () => {
       const content = await this.getTemplateContent(template);
       if (editor.recordKey !== recordKey) return false;
-      editor.insertHtml(content ?? "", where, section);
+      editor.insertTemplateHtml(content ?? "", where, section);
       this.closeTemplateDropdown();
       editor.host.fire("template-inserted", template);
       return true;

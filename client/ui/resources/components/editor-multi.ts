@@ -171,6 +171,7 @@ export class EditorMulti {
   detach(): void {
     if (this.options.cleanFilesOnDetached) this.cleanFiles();
     this.editor?.blur();
+    this.editor?.continueWith.end();
     this.stop();
     this.editor?.destroy();
     this.editor = undefined;

@@ -143,6 +143,44 @@ it("offers a template to those for whom it is meant", async () => {
   expect(await offered(bornSince(2015)[0]!)).toBe(false);
 });
 
+it("leaves what was measured today, in the line of the template and in its walk, which ends with the record", async () => {
+  const [patient, next] = bornBefore(1990).slice(6) as [{ id: string }, { id: string }];
+  const checkup = [section("zfp", { sys: "130", diast: "80" }), t("Kontrola tlaku"), r("Paralen", "1-0-1")];
+  await store({ _id: "tx", title: "Tlak", shortcut: "tx", data: content(...checkup) });
+  const measured = async (pressure: { [field: string]: string }) => {
+    // As in the visit before: still measured today.
+    await addRecord(patient.id, "2026-05-06T08:00:00.000Z", section("zfp", pressure));
+    const record = { ownerId: "A90001020@P90001020101", u: "doktor", type: "examination", state: 0 };
+    const data = content(section("zfp", pressure));
+    return practice.call("POST", `/patients/${patient.id}/hrs`, { ...record, time: new Date(), data });
+  };
+  const { id: sessionId } = await measured({ sys: "185", diast: "110" });
+  await window.open(patient.id, "session", { sessionId });
+  await window.press("Control+End", "Control+Enter").type("tx#");
+  const written = [
+    expect.stringMatching(/^zfp: 185, 110/),
+    "t: Kontrola tlaku",
+    expect.stringMatching(/^r: \[12345\] Paralen, 1-0-1/),
+  ];
+  await expect.poll(() => window.lines()).toEqual(written);
+
+  const walk = page.getByTitle("Použitý vzor:");
+  await store({ _id: "zx", title: "Len tlak", shortcut: "zx", data: content(checkup[0]!) });
+  await window.press("F1").type("zx#");
+  await expect.poll(() => window.lines()).toEqual(written.toSpliced(2, 0, "t:"));
+  await window.press("F4").listed().type("tx").press("Control+Alt+d");
+  await expect.poll(() => window.lines()).toEqual(written.toSpliced(2, 0, "t: Kontrola tlaku"));
+  await walk.waitFor();
+  await window.open(next.id);
+  await window.type("Kašeľ").press("Tab").pause(300);
+  expect(await window.lines()).toEqual(["t: Kašeľ", "t:"]);
+  expect(await walk.count()).toBe(0);
+  await window.press("F1", "F4").listed().type("tx").press("Control+Alt+d");
+  await walk.waitFor();
+  await window.open(next.id, "history");
+  await expect.poll(() => walk.count()).toBe(0);
+});
+
 it("brings the sections of a kind from the patient's other records by one key", async () => {
   const patient = bornBefore(1990)[2]!;
   await addRecord(patient.id, "2024-05-06T08:00:00.000Z", section("oa", { text: "Astma" }));
