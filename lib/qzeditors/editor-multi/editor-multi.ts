@@ -189,7 +189,10 @@ export class EditorMultiCtl implements RecordEditor {
       this.#isPressed = false;
     };
     window.addEventListener("mouseup", () => later(release), { signal });
-    on("mouseup", ({ target }) => later(() => this.context.watchSelection(target as Element)));
+    // A list closes with the press: its release comes to whatever lies beneath.
+    on("mouseup", ({ target }) => {
+      if (this.#isPressed) later(() => this.context.watchSelection(target as Element));
+    });
     on("keyup", (event) =>
       later(() => {
         this.context.update(event);

@@ -184,6 +184,27 @@ describe("a chosen value", () => {
 });
 
 describe("lists", () => {
+  it("lead on from the choice, not from the label that lies beneath it", async () => {
+    await start("t-prikaz-na-prepravu", "obmedzenia");
+    await editor.press("Control+Space");
+    const choice = editor.page.locator(".editor-dropdown li", { hasText: "sediaca" });
+    const { x, y, height } = (await choice.boundingBox())!;
+    // Wherever the letters of this machine put the fields.
+    const point = await editor.page.evaluate(
+      ([left, top]) => {
+        const label = [...document.querySelectorAll<HTMLElement>(".dekurz label")].at(-1)!;
+        label.style.cssText = `position: fixed; left: ${left}px; top: ${top}px`;
+        return document.elementsFromPoint(left! + 2, top! + 2).some((element) => element === label);
+      },
+      [x, y + height / 2],
+    );
+    expect(point).toBe(true);
+    await editor.page.mouse.click(x + 2, y + height / 2 + 2);
+    await editor.press().pause(50);
+    expect(await attributes("obmedzenia")).toMatchObject({ text: "sediaca" });
+    expect(await editor.caret()).toBe("t-prikaz-na-prepravu.so_sprievodcom:");
+  });
+
   it("open when they are entered empty, and move on with the choice", async () => {
     await start("td", "dispenzarizacia");
     await editor.press("Space", "Tab");
