@@ -99,6 +99,20 @@ describe.each(["Europe/Bratislava", "UTC"])("typed dates in %s", (zone) => {
     expect(read(text, DATE)).toBe(display);
   });
 
+  it.each([
+    [new Date(2026, 11, 20, 12), "5.3. 10:00", "05.03.2027 10:00"],
+    [new Date(2027, 0, 4, 12), "15.11.", "15.11.2027 00:00"],
+    [new Date(2027, 0, 4, 12), "4.1. 8:00", "04.01.2027 08:00"],
+    [new Date(2027, 0, 4, 12), "3.1.", "03.01.2028 00:00"],
+    [new Date(2027, 0, 4, 12), "3.1.27", "03.01.2027 00:00"],
+    [new Date(2027, 0, 31, 12), "30", "30.03.2027 00:00"],
+    [new Date(2027, 0, 4, 12), "29.2.", "29.02.2028 00:00"],
+    [new Date(2027, 0, 4, 12), "31.4.", ""],
+  ])("on %s reads %s as a day to come", (now, text, display) => {
+    vi.setSystemTime(now);
+    expect(stringToDate(text, DATE_TIME, undefined, false, true).display).toBe(display);
+  });
+
   it("stores a typed date as local midnight", () => {
     const midnight = { "Europe/Bratislava": "2024-03-14T23:00:00.000Z", UTC: "2024-03-15T00:00:00.000Z" };
     expect(stringToDate("150324", DATE).date).toBe(midnight[zone as keyof typeof midnight]);

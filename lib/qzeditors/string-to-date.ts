@@ -64,13 +64,26 @@ function openYear(month: number, now: Date): number {
   return year;
 }
 
-function readDate(text: string, preferTime: boolean, now: Date): Date | null {
+/** Today or the next such day, of any month when only the day was typed. Nothing for one that never comes. */
+function nextDay(day: number, month: number | undefined, now: Date): Date | undefined {
+  const today = new Date(now.getFullYear(), now.getMonth(), now.getDate());
+  // 29 February may be eight years away.
+  for (let ahead = 0; ahead <= 96; ahead++) {
+    const date = new Date(now.getFullYear(), now.getMonth() + ahead, day);
+    const isSuchDay = date.getDate() === day && (!month || date.getMonth() === month - 1);
+    if (isSuchDay && date >= today) return date;
+  }
+  return undefined;
+}
+
+function readDate(text: string, preferTime: boolean, isAhead: boolean, now: Date): Date | null {
   const typed = splitTyped(text, preferTime);
   if (!typed || typed.date.length > 3) return null;
   const { date, time } = typed;
   const day = date[0] ? Number(date[0]) : now.getDate();
-  const month = date[1] ? Number(date[1]) : now.getMonth() + 1;
-  const year = date[2] ? fullYear(date[2], now) : openYear(month, now);
+  const next = isAhead && !date[2] ? nextDay(day, date[1] ? Number(date[1]) : undefined, now) : undefined;
+  const month = date[1] ? Number(date[1]) : (next ?? now).getMonth() + 1;
+  const year = date[2] ? fullYear(date[2], now) : (next?.getFullYear() ?? openYear(month, now));
   const [hour = 0, minute = 0] = time.map(Number);
   if (hour > 23 || minute > 59) return null;
 
@@ -85,17 +98,21 @@ export interface TypedDate {
   date: string | null;
 }
 
-/** `reference` gives the date from which a typed duration counts; it is asked only then. */
+/**
+ * `reference` gives the date from which a typed duration counts; it is asked only then. `isAhead`: a day without a year
+ * is still to come.
+ */
 export function stringToDate(
   text: string,
   format: string,
   reference: () => Date = () => new Date(),
   preferTime = false,
+  isAhead = false,
 ): TypedDate {
   const typed = text.trim();
   const isDuration = /^[+\-=]|[a-z]/i.test(typed);
   const date =
-    (isDuration ? null : readDate(typed, preferTime, new Date())) ??
+    (isDuration ? null : readDate(typed, preferTime, isAhead, new Date())) ??
     dateTime.addDuration(reference(), dateTime.durationFromString(typed));
   return isValidDate(date)
     ? { display: formatDateTime(date, format), date: date.toISOString() }

@@ -357,6 +357,19 @@ describe("a date", () => {
     expect(await attributes("from")).toMatchObject({ propValue: "2024-04-22T22:00:00.000Z" });
   });
 
+  it("of an appointment is a coming one, and keeps its hour when another day is chosen", async () => {
+    await start("obj", "time");
+    const times = [];
+    for (const typed of ["1.1. 14:30", "1.1."]) {
+      await editor.press("End", "Shift+Home").type(typed).press("F2", "ArrowRight", "Enter", "Shift+Tab");
+      times.push((await attributes("time")).text);
+    }
+    const now = new Date();
+    const isToday = now.getMonth() === 0 && now.getDate() === 1;
+    const year = now.getFullYear() + (isToday ? 0 : 1);
+    expect(times).toEqual([`02.01.${year} 14:30`, `02.01.${year} 07:00`]);
+  });
+
   it("stays when the calendar is closed, and goes with its button", async () => {
     await open("150324");
     await editor.press("ArrowDown", "Escape");

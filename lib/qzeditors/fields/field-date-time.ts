@@ -5,6 +5,7 @@ import { parseValue, type SectionData } from "../data/read.ts";
 import { dateEval } from "../date-eval.ts";
 import { DatePicker } from "../date-picker.ts";
 import { formatDateTime, isValidDate } from "../date-time.ts";
+import type { DomElement } from "../dom.ts";
 import type { FieldPlace } from "../editor-interface.ts";
 import { stringToDate } from "../string-to-date.ts";
 import { OPEN_ON_HOTKEY, type OpenMode } from "./constants.ts";
@@ -28,13 +29,20 @@ export class FieldDateTime extends Field {
   override _autoOpen: OpenMode = OPEN_ON_HOTKEY;
   override _allowUserOverride: boolean | undefined = true;
   override _staysEmpty = true;
+  _isAhead = false;
   _defaultTime: string | (() => string) | undefined;
   _searchInCalendar: string | ((data: SectionData) => string) | undefined;
   _refDate: ReferenceDate | undefined;
   _keepsUnreadable = false;
   #picker: DatePicker | undefined;
 
-  /** The time of a day chosen in the calendar. */
+  /** Typed without a year, a day is today or the next such one. */
+  ahead(): this {
+    this._isAhead = true;
+    return this;
+  }
+
+  /** The time of a day chosen in the calendar where none stands yet. */
   defaultTime(time: string | (() => string)): this {
     this._defaultTime = time;
     return this;
@@ -97,12 +105,18 @@ export class FieldDateTime extends Field {
     this.#picker?.close();
   }
 
+  /** Another day keeps the hour. Midnight is a day that was typed without one. */
+  #timeFor(node: DomElement): string {
+    const now = this.format.includes("HH") && /(\d\d:\d\d)$/.exec(node.textContent?.trim() ?? "")?.[1];
+    if (now && now !== "00:00") return now;
+    return (typeof this._defaultTime === "function" ? this._defaultTime() : this._defaultTime) ?? "";
+  }
+
   #setChosenDay(place: FieldPlace, day: Date | undefined): void {
     const node = place.find();
     if (!node || !this.editor) return;
     this.node = node;
-    const time = typeof this._defaultTime === "function" ? this._defaultTime() : this._defaultTime;
-    this.setValue(day ? `${formatDateTime(day, "DD.MM.YYYY")} ${time ?? ""}` : "");
+    this.setValue(day ? `${formatDateTime(day, "DD.MM.YYYY")} ${this.#timeFor(node)}` : "");
     node.removeAttribute("data-expr");
     if (day) this.editor.moveToNextEditable();
     else this.editor.focusEditable(node);
@@ -171,7 +185,8 @@ export class FieldDateTime extends Field {
     if (typeof value === "object" && value !== null) return value;
     const text = typedText(String(value || ""));
     if (!text) return { value: null, props: { value: null } };
-    const { display, date } = stringToDate(text, this.format, () => this.#referenceDate(), this.preferTime);
+    const reference = () => this.#referenceDate();
+    const { display, date } = stringToDate(text, this.format, reference, this.preferTime, this._isAhead);
     return { value: display, props: { value: date } };
   }
 

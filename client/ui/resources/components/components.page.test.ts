@@ -241,6 +241,10 @@ describe("date field", () => {
     expect(await field().evaluate((element) => element === document.activeElement)).toBe(true);
     await press("Control+Space", "Escape");
     expect(await page.locator(".date-picker").count()).toBe(0);
+    const moment = page.getByLabel("Termín");
+    await moment.fill("5.3.26 14:30");
+    await press("Control+Space", "ArrowRight", "Enter");
+    await expect.poll(() => moment.inputValue()).toBe("06.03.2026 14:30");
   });
 });
 
