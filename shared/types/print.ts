@@ -237,6 +237,8 @@ export interface CardOptions {
   toTime: string | null;
   /** Of the newest record that was looked at. */
   lastTime: string;
+  /** Of the newest result, empty without any. */
+  lastResultTs: string;
   /** Whose card it is; none for a patient who is not stored yet. */
   patientCode: string | null;
 }

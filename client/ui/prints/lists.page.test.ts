@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { workday } from "../../../demo/calendar.ts";
 import { formatDay } from "../../../shared/date-math.ts";
 import type { MainWindow } from "../../../shared/types/print.ts";
-import { hr, section, vd, vv } from "../../../test/builders.ts";
+import { hr, type SectionDraft, section, vd, vv } from "../../../test/builders.ts";
 import {
   openPractice,
   type Practice,
@@ -263,6 +263,51 @@ it("remembers how far a card is written, with its own patient though the next on
   );
   await expect.poll(() => placeOf(breza)).toBe(77);
   expect(await placeOf(orech)).toBe(0);
+});
+
+it("brings a visit onto the card when it is written, and results when they come", async () => {
+  const { id: patientId, code } = patientCalled("Orech");
+  const store = (type: string, hour: number, data: SectionDraft) => {
+    const { id: _, ...record } = hr(data);
+    return practice.call("POST", "/hrs", {
+      ...record,
+      type,
+      patientId,
+      code,
+      time: yesterday(hour),
+      state: 1,
+    });
+  };
+  await store("examination", 9, section("s", { s: "Predosla" }));
+  const context = doctor.page.context();
+  const papers: string[] = [];
+  await context.exposeFunction("toPaper", (text: string) => papers.push(text));
+  await context.addInitScript(() => {
+    const { toPaper } = globalThis as unknown as { toPaper(text: string): void };
+    window.print = () => toPaper(document.querySelector("main")?.textContent ?? "");
+  });
+  const accept = (dialog: Dialog) => dialog.accept();
+  context.on("dialog", accept);
+  const print = async () => {
+    const before = papers.length;
+    const [window] = await Promise.all([
+      context.waitForEvent("page"),
+      find("skratene vysetrenie").press("Enter").inForm().press("Control+p"),
+    ]);
+    if (!window.isClosed()) await window.waitForEvent("close");
+    await doctor.settled();
+    expect(papers).toHaveLength(before + 1);
+    return ["Predosla", "Dnesna", "HIV"].filter((text) => papers.at(-1)?.includes(text));
+  };
+  await doctor.open(patientId);
+  expect(await print()).toEqual(["Predosla"]);
+  await doctor.press().inEditor().type("Dnesna");
+  expect(await print()).toEqual(["Dnesna"]);
+  await store("lab-results", 8, section("lv", { id: ["HIV", { id: "HIV" }], value: "neg" }));
+  await doctor.open(patientCalled("Breza").id);
+  await doctor.open(patientId);
+  expect(await print()).toEqual(["HIV"]);
+  context.off("dialog", accept);
 });
 
 it.each([

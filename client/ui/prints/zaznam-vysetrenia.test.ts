@@ -49,11 +49,12 @@ const visit = (time: string, more: Partial<PrintRecord> = {}): PrintRecord => ({
   ...more,
 });
 
-/** Opens the form and confirms it as it stands. */
-async function printCard(code: string, sessions: PrintRecord[], ci = server.doctor) {
+/** Opens the form and confirms it as it stands, or with other values. */
+async function printCard(code: string, sessions: PrintRecord[], ci = server.doctor, typed: object = {}) {
   server.open = code;
   const form = zaznamVysetrenia.setup?.editorDef(title);
   saved = (await form?.modifyValue?.(mergeValues(form.value ?? {}, saved))) ?? null;
+  Object.assign(saved?.["print"]?.[0]?.value ?? {}, typed);
   const item = { _getConfigurator: () => ({ getConfigJson: async () => ({ value: saved }) }) };
   const data = { u: { ci }, p: { id: code, code }, sessions };
   const options = await zaznamVysetrenia.payloadSlim?.mergeDataOnExecFn?.(item as never, data as never);
@@ -94,4 +95,46 @@ it("leaves out receipts", async () => {
     visit("2026-03-12T09:00:00.000Z", { type: hrTypes.accountingDocument }),
   ]);
   expect(card).toMatchObject({ times: [good.time], lastTime: good.time });
+});
+
+it("brings every visit and every result onto the card once, in whatever order they come", async () => {
+  const day = (hour: string) => `2026-03-12T${hour}:00.000Z`;
+  const result = (sampled: string, arrived: string) =>
+    visit(day(sampled), { type: hrTypes.labResults, ts: day(arrived), state: hrStates.closed });
+  const begun = { ...hr(), time: day("10:00"), state: hrStates.open };
+  const written = visit(day("10:00"), { state: hrStates.open });
+  const morning = visit(day("08:00"), { state: hrStates.closed });
+  const [early, late, last] = [result("09:50", "09:55"), result("08:30", "11:00"), result("10:05", "09:58")];
+  server.infos = { new: {} };
+  /** The window is confirmed: the card is written that far. */
+  const printed = async (...records: PrintRecord[]) => {
+    const card = await printCard("new", records);
+    if (!card) return [];
+    const { lastTime: lastFromTime, lastResultTs } = card;
+    server.infos["new"] = { print: { "zaznam-vysetrenia": { posTop: 20, lastFromTime, lastResultTs } } };
+    return card.times;
+  };
+  expect(await printed(morning, begun)).toEqual([morning.time]);
+  expect(await printed(morning, begun)).toEqual([]);
+  // The first results ever, one of them taken after the visit was begun.
+  expect(await printed(morning, begun, early, last)).toEqual([early.time, last.time]);
+  expect(await printed(morning, written, early, last)).toEqual([written.time]);
+  expect(await printed(morning, written, early, last, late)).toEqual([late.time]);
+  expect(await printed(morning, written, early, last, late)).toEqual([]);
+});
+
+it("goes by time alone on a card of an older program, and behind a time that the doctor has typed", async () => {
+  const [before, after] = ["2026-03-10T08:00:00.000Z", "2026-03-12T08:00:00.000Z"];
+  const result = visit(before, { type: hrTypes.labResults, ts: "2026-03-13T08:00:00.000Z" });
+  const place = { posTop: 20, lastFromTime: "2026-03-11T08:00:00.000Z" };
+  server.infos = { old: { print: { "zaznam-vysetrenia": place } } };
+  const card = await printCard("old", [result, visit(after)]);
+  expect(card).toMatchObject({ times: [after], lastResultTs: result.ts });
+
+  server.infos = { old: { print: { "zaznam-vysetrenia": { ...place, lastResultTs: "" } } } };
+  expect(await printCard("old", [result, visit(after)])).toMatchObject({ times: [before, after] });
+  const from = { value: "11.03.2026 10:00", props: { propValue: "2026-03-11T09:00:00.000Z" } };
+  expect(await printCard("old", [result, visit(after)], server.doctor, { from })).toMatchObject({
+    times: [after],
+  });
 });

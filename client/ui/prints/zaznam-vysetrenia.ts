@@ -3,7 +3,7 @@ import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import { FieldDateTime, FieldR, FieldSwitchLogical } from "../../../lib/qzeditors/fields/index.ts";
 import { Section } from "../../../lib/qzeditors/sections/index.ts";
 import { isTempPatientId } from "../../../shared/clever-data.ts";
-import { hrTypes } from "../../../shared/cs.ts";
+import { hrStates, hrTypes } from "../../../shared/cs.ts";
 import { asNumber, isOn } from "../../../shared/scalar.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { CardOptions, PrintData, PrintRecord } from "../../../shared/types/print.ts";
@@ -24,6 +24,8 @@ import { savedSettings } from "./saved-settings.ts";
 interface Remembered {
   posTop?: number;
   lastFromTime?: string;
+  /** The newest `ts` of the patient's results: empty while he had none, missing on a card of an older program. */
+  lastResultTs?: string;
 }
 async function remembered(): Promise<Remembered> {
   const state = Store.instance.getState();
@@ -52,15 +54,17 @@ const fields = () => [
   new FieldR("fontSize", "veľkosťou fontu (pt)").setDefault(10).onNextLine(),
 ];
 
-/** Whose card the form is about. Opening a patient may choose another doctor's identity a moment later. */
-let doctor: string | undefined;
+/** What the form was opened with. Opening a patient may choose another doctor's identity a moment later. */
+let opened: { doctor?: string | undefined; from?: number | undefined; lastResultTs?: string | undefined } =
+  {};
 
 /** Goes on where the last print ended. */
 const form = (title: string): ConfiguratorForm => ({
   ...optionsForm(title, [new Section("print", "Tlač do zdravotnej karty", "", fields())]),
   async modifyValue(value) {
-    doctor = selCurrentIdentity(Store.instance.getState());
-    const { posTop, lastFromTime } = await remembered();
+    const doctor = selCurrentIdentity(Store.instance.getState());
+    opened = { doctor };
+    const { posTop, lastFromTime, lastResultTs } = await remembered();
     const field = value["print"]?.[0]?.value;
     if (!field) return value;
     const top = asNumber(posTop);
@@ -68,6 +72,7 @@ const form = (title: string): ConfiguratorForm => ({
     field["to"] = { value: "", props: { propValue: null } };
     // What was saved is the time of the patient before.
     const from = lastFromTime && new Date(toDate(lastFromTime).getTime() + 1000);
+    opened = { doctor, from: from ? from.getTime() : undefined, lastResultTs };
     field["from"] = {
       value: from ? formatDateTime(from, "DD.MM.YYYY HH:mm") : "",
       props: { propValue: from ? from.toISOString() : null },
@@ -79,20 +84,33 @@ const form = (title: string): ConfiguratorForm => ({
 const timeOf = ({ time }: PrintRecord): number => toDate(time).getTime();
 /** Receipts and invoices are kept as records, too. */
 const isVisit = ({ type }: PrintRecord): boolean => type !== hrTypes.accountingDocument;
+const isResult = ({ type }: PrintRecord): boolean => type === hrTypes.labResults;
 const hasContent = ({ data }: PrintRecord): boolean =>
   Object.entries(data ?? {}).some(([code, sections]) => code !== "_" && sections?.length);
+/** A visit that was only begun comes onto the card when it is written. */
+const isBegun = (record: PrintRecord): boolean =>
+  !hasContent(record) && (record.state ?? hrStates.open) === hrStates.open;
+const newest = (records: readonly PrintRecord[], least: number): number =>
+  Math.max(least, ...records.map(timeOf));
 
 async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOptions | false> {
   // The settings open again, with the place on his card.
-  if (data.u?.ci !== doctor)
+  if (data.u?.ci !== opened.doctor)
     throw new UiError("Medzitým sa prepol lekár. Skontrolujte, odkiaľ sa má tlačiť jeho karta.");
   const settings = await savedSettings(item);
   const from = (settings.date("from", "print") ?? new Date(0)).getTime();
   const to = settings.date("to", "print");
   const addSuhlas = settings.chosen("addSuhlas", 0);
-  const all = (data.sessions ?? []).filter(isVisit);
+  const all = (data.sessions ?? []).filter((record) => isVisit(record) && !isBegun(record));
+  const results = all.filter(isResult);
+  // They have the time of the sampling: the card may have gone on long before they came.
+  const lastResultTs = from === opened.from ? opened.lastResultTs : undefined;
+  const isNew = (record: PrintRecord): boolean =>
+    isResult(record) && lastResultTs !== undefined
+      ? (record.ts ?? "") > lastResultTs
+      : timeOf(record) >= from;
   const kept = all
-    .filter((record) => timeOf(record) >= from && (!to || timeOf(record) <= to.getTime()))
+    .filter((record) => isNew(record) && (!to || timeOf(record) <= to.getTime()))
     .sort((a, b) => timeOf(a) - timeOf(b));
   if (!kept.some(hasContent) && !isOn(addSuhlas)) {
     const { lastFromTime } = await remembered();
@@ -103,13 +121,16 @@ async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOpt
   // Returned, the shorter list would be laid over the longer one.
   data.sessions = kept;
   const { id, code } = data.p ?? {};
+  const visits = all.filter((record) => !isResult(record));
   return {
     posTop: asNumber(settings.chosen("posTop", 0)),
     addSuhlas,
     fontSize: asNumber(settings.chosen("fontSize", 10)) || 10,
     fromTime: new Date(from).toISOString(),
     toTime: to?.toISOString() ?? null,
-    lastTime: new Date(Math.max(from, ...all.map(timeOf))).toISOString(),
+    // A result of this morning must not keep back the visit that is written now.
+    lastTime: new Date(newest(visits.length ? visits : results, from)).toISOString(),
+    lastResultTs: results.reduce((last, { ts = "" }) => (ts > last ? ts : last), ""),
     patientCode: code && !isTempPatientId(id) ? code : null,
   };
 }
