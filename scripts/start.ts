@@ -29,7 +29,12 @@ const demoPractice = async () => {
     port,
     // The databases lie beside the server's own port when that one was moved, so that two can run side by side.
     ...(process.env.SERVER_PORT && { pouchdb: { port: port + 1 } }),
-    qz: { ...demoSettings(root).qz, olvaPathMap: { root } },
+    qz: {
+      ...demoSettings(root).qz,
+      olvaPathMap: { root },
+      // Only into its file: the address and the logins stay in sight. `--log-pretty-print` shows it here, too.
+      initialStreams: [{ type: "rotating-file" }],
+    },
   };
   // Requests of a real practice must never end at a stand-in.
   const isDemo = demoLogins(root).length > 0;

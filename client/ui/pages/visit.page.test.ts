@@ -256,6 +256,16 @@ it("shows what the nurse changes of the patient and writes into the record", asy
   await nurse.page.context().close();
 });
 
+it("names all its keys, also in a small window", async () => {
+  const { page } = doctor;
+  const usual = page.viewportSize()!;
+  await doctor.open(nextPatient());
+  await page.setViewportSize({ width: 1024, height: 614 });
+  const hidden = await page.locator(".status-keys").evaluate((keys) => keys.scrollWidth - keys.clientWidth);
+  await page.setViewportSize(usual);
+  expect(hidden).toBe(0);
+});
+
 describe("when the network fails while a record closes", () => {
   it.each([
     ["before the post", {}, false],
