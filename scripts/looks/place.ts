@@ -26,25 +26,28 @@ export class Place {
 
   /** The id of a patient of the demo practice. */
   patient(lastName: string): string {
+    return this.#patientCalled(lastName).id;
+  }
+
+  #patientCalled(lastName: string): Practice["patients"][number] {
     const found = this.practice.patients.find((one) => one.lastName === lastName);
     if (!found) throw new Error(`the demo practice has no ${lastName}`);
-    return found.id;
+    return found;
   }
 
   /** A record of the doctor, begun an hour ago. */
   async write(lastName: string, sections: DemoSection[], state: keyof typeof recordStates = "open") {
-    const record: { id: string } = await this.practice.call(
-      "POST",
-      `/patients/${this.patient(lastName)}/hrs`,
-      {
-        ownerId: doctor,
-        u: "doktor",
-        time: new Date(Date.now() - 3_600_000).toISOString(),
-        type: "examination",
-        state: recordStates[state],
-        data: content(sections),
-      },
-    );
+    const { id, code, billTo } = this.#patientCalled(lastName);
+    const record: { id: string } = await this.practice.call("POST", `/patients/${id}/hrs`, {
+      code,
+      billTo,
+      ownerId: doctor,
+      u: "doktor",
+      time: new Date(Date.now() - 3_600_000).toISOString(),
+      type: "examination",
+      state: recordStates[state],
+      data: content(sections),
+    });
     return record.id;
   }
 
