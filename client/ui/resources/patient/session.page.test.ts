@@ -222,7 +222,7 @@ describe("what is typed", () => {
     // Corrected in the closed visit, it leaves the numbers of the next sick leaves alone.
     const { id } = (await openRecord(patient))!;
     await practice.call("PATCH", `/hrs/${id}`, { state: 1 });
-    await window.open(nextPatient());
+    await window.open(practice.patients.at(-1)!.id);
     await window.open(patient, "history");
     await page.evaluate((visitId) => window.ui["createCbNavigateToEditClosedDekurz"](visitId)(), id);
     const changes: string[] = [];
