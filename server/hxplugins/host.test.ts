@@ -194,6 +194,12 @@ describe("what a plugin gets", () => {
     ["a message when all conditions hold", { where: ["a == 1", "b || c"] }, { a: 1, c: 1 }, {}],
     ["no message when one does not", { where: ["a == 1", "b"] }, { a: 1 }, undefined],
     [
+      "the stored code of an insurer whom its condition names in short",
+      { where: ["healthInsurance == '25'"], data: ["healthInsurance"] },
+      { patient: { id: "p1", billTo: "2521" } },
+      { healthInsurance: "2521" },
+    ],
+    [
       "the subscription's condition in place of its own",
       { where: ["false"], subscribeTo: { GO: { where: ["true"] } } },
       {},

@@ -1,6 +1,7 @@
 import type { ServerApp } from "../../lib/application.ts";
 import { createLogger } from "../../lib/logger.ts";
 import type { PracticeSettings, SafeIdentity } from "../../lib/practice/types.ts";
+import { billto2ZP } from "../../shared/clever-utils.ts";
 import type { HxMessage, JobParams, LoadedPlugin, PluginMessageData, Subscription, UiInfo } from "./types.ts";
 
 type Values = { [member: string]: unknown };
@@ -87,7 +88,11 @@ export async function prepare(
   if (identity) all["identity"] = identity;
 
   const where = subscription.where?.length ? subscription.where : plugin.config.where;
-  if (where?.length && !(await isTrue(where.map((one) => `(${one})`).join(" && "), all))) return undefined;
+  if (where?.length) {
+    // Many patients are stored with a longer code of their insurer.
+    const judged = { ...all, healthInsurance: billto2ZP(all["healthInsurance"] as string | undefined) };
+    if (!(await isTrue(where.map((one) => `(${one})`).join(" && "), judged))) return undefined;
+  }
 
   const visible = [...(plugin.config.data ?? []), "identity"];
   return Object.fromEntries(visible.filter((name) => name in all).map((name) => [name, all[name]]));

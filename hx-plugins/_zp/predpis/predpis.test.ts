@@ -64,6 +64,8 @@ it("gets a barcode for each prescription, or the insurer's reason", async () => 
 
   const [diagnosis] = content(vd("I10"))["vd"] ?? [];
   const { stored, messages } = await practice.close(doctor, refused.stored, {
+    // As some patients are stored.
+    billTo: "2521",
     data: { ...refused.stored.data, vd: [{ ...diagnosis, order: -1 }] },
   });
   expect([stored.state, messages]).toEqual([1, []]);
