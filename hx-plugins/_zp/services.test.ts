@@ -97,7 +97,16 @@ describe("an opened patient", () => {
       "0 true",
       "0 Úhrada bola úspešne zaevidovaná",
     ]);
+    // His prescriptions say that he owes until the insurer himself says something else.
+    const internist = await practice.server.openWindow("internista");
+    const isDebtor = async () => {
+      const drug = r("", "1-0-0", { id: ["Ibalin | tbl", { id: "0001", idClassid: "liek" }] });
+      await practice.close(internist, await practice.write(internist, "Jedľa", vd("I10"), drug));
+      return (await practice.insurers.deeds.registered("blo")).at(-1)?.record.Neplatic;
+    };
+    expect(await isDebtor()).toBe("true");
     expect(texts(await activate("Jedľa"))).not.toContain("10 Nemá nárok na odkladnú ZS.");
+    await expect.poll(isDebtor).toBe("false");
     // The symbols are used up.
     expect(texts(await pick(symbols, "Stornovať"))).toEqual(["5 Platobné symboly nie sú platné"]);
   });

@@ -24,7 +24,7 @@ export async function OverPoistenca(job: PatientJob, hasHealthCard: boolean): Pr
   vystupToMsg(job, output);
   const isRefused = Boolean(output.JeNeplatic) && !output.MaNarokNaOdkladnuZS;
   // His prescriptions say it: he pays them himself.
-  if (isRefused) shareData(job.patientKey, true);
+  shareData(job.patientKey, isRefused || null);
   if (output.PoistnyVztahPoistenca !== "NieJePoistencom")
     await Promise.all([
       DajLiekovuKartu(job),
