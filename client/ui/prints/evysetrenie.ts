@@ -109,15 +109,19 @@ const form = (title: string): ConfiguratorForm => ({
 
 function readFilter(settings: SavedSettings): ExaminationFilter {
   const text = (name: string) => settings.shown(name, "", "filter").trim();
-  const moment = (name: string) => settings.date(name, "filter")?.toISOString() ?? null;
+  /** The first or the last moment of a chosen day. */
+  const moment = (name: string, ...time: [number, number, number, number]) => {
+    const day = settings.date(name, "filter");
+    return day ? new Date(new Date(day).setHours(...time)).toISOString() : null;
+  };
   /** Without its version. */
   const nationalId = (name: string) => settings.id(name, "filter", "ezid").split("@")[0] || null;
   const IDVymennehoListku = text("IDVymennehoListku");
   const error = tooShort(IDVymennehoListku);
   if (error) throw new UiError(error);
   return {
-    DatumVysetreniaOd: moment("DatumVysetreniaOd"),
-    DatumVysetreniaDo: moment("DatumVysetreniaDo"),
+    DatumVysetreniaOd: moment("DatumVysetreniaOd", 0, 0, 0, 0),
+    DatumVysetreniaDo: moment("DatumVysetreniaDo", 23, 59, 59, 999),
     DatumOd: chosenDay(settings, "DatumOd", "filter"),
     DatumDo: chosenDay(settings, "DatumDo", "filter"),
     ZdravotnickaOdbornost: nationalId("ZdravotnickaOdbornost"),

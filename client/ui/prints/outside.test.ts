@@ -79,6 +79,8 @@ it("the national system is asked by what the form says, and refuses a short note
         value: {
           IDVymennehoListku: { value: note, props: {} },
           DatumOd: { value: "12.03.2026", props: { propValue: "2026-03-11T23:00:00.000Z" } },
+          DatumVysetreniaOd: { value: "12.03.2026", props: { propValue: "2026-03-12T09:30:00.000Z" } },
+          DatumVysetreniaDo: { value: "12.03.2026", props: { propValue: "2026-03-11T23:00:00.000Z" } },
           ZdravotnickaOdbornost: { value: "VLD", props: { idEzid: "1.2.3@4" } },
           PoskytovatelZS: { value: "Lipa", props: { id: "P1", idIco: "99" } },
           ZAZNAM_PREPUSTACIA_SPRAVA: { value: "", props: { propValue: 0 } },
@@ -97,7 +99,9 @@ it("the national system is asked by what the form says, and refuses a short note
     data: {
       patient: p,
       filter: {
-        DatumVysetreniaOd: null,
+        // All of that day, whatever the time at which it was chosen.
+        DatumVysetreniaOd: "2026-03-11T23:00:00.000Z",
+        DatumVysetreniaDo: "2026-03-12T22:59:59.999Z",
         DatumOd: "2026-03-12",
         ZdravotnickaOdbornost: "1.2.3",
         PoskytovatelZS: "99",
