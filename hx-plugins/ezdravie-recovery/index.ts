@@ -58,7 +58,7 @@ const recovery: PluginFactory<Settings> = (
     isRunning = true;
     clearTimeout(timer);
     try {
-      await resendVisits(eZdravie!, waiting, log);
+      await resendVisits(eZdravie!, waiting, toWindows.app, log);
     } catch (error) {
       log.error({ err: error }, "the waiting visits were not all sent");
       response.send(

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { ServerApp } from "../../lib/application.ts";
 import type { EzdravieClient } from "../../lib/ezdravie/client.ts";
-import { type EzRecoveryRecord, WaitingVisits } from "../../lib/ezdravie/waiting.ts";
+import { type EzRecoveryRecord, type KeptIdentity, WaitingVisits } from "../../lib/ezdravie/waiting.ts";
 import { createLogger } from "../../lib/logger.ts";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 import { Response } from "../../server/hxplugins/response.ts";
@@ -22,21 +22,39 @@ let told: string[];
 let sent: string[];
 let failure: unknown;
 let inserted: string;
+/** Visits that the practice no longer has. */
+let deleted: string[];
+/** Its doctors as they stand in the settings now. */
+let doctors: { [key: string]: object };
+/** By the id of each visit that was sent, in whose name. */
+let senders: { [id: string]: KeptIdentity };
 
 const response = (): Response => {
   const hxToUI = (type: string, payload: { text?: unknown }) => {
     if (type === "MESSAGE") told.push(String(payload.text));
   };
-  return new Response("ezdravie-recovery", { get: () => hxToUI } as unknown as ServerApp, undefined, log);
+  const pzsConfig = () => ({ ...doctors, getSafeIdentity: (key: string) => doctors[key] ?? {} });
+  const app = {
+    get: (name: string) => (name === "pzsConfig" ? pzsConfig() : hxToUI),
+    models: { hr: { findById: async (id: string) => (deleted.includes(id) ? undefined : { id, state: 1 }) } },
+  };
+  return new Response("ezdravie-recovery", app as unknown as ServerApp, undefined, log);
 };
 
 beforeEach(() => {
   vi.useFakeTimers({ now });
   folder = mkdtempSync(join(tmpdir(), "olva-waiting-"));
   [told, sent, inserted, failure] = [[], [], "L1", new Error("dole")];
+  [deleted, doctors, senders] = [[], {}, {}];
   const client = {
     within: () => client,
-    forIdentity: () => client,
+    forIdentity: (identity: KeptIdentity) => ({
+      ...client,
+      async zapisVysetrenie(patient: string, visit: { id: string }) {
+        senders[visit.id] = identity;
+        return client.zapisVysetrenie(patient, visit);
+      },
+    }),
     przsId: async () => inserted,
     async zapisVysetrenie(_patient: string, { id }: { id: string }) {
       sent.push(id);
@@ -98,6 +116,36 @@ it("sends the last of several changes that come at once", async () => {
     handler("UI_DOC_CHANGE", { session: { id: "a", state: 1, summary } }, response());
   await vi.advanceTimersByTimeAsync(0);
   expect(read("a").session.summary).toBe("tretia");
+});
+
+it("sends nothing of a visit that was deleted", async () => {
+  keep("a");
+  keep("b");
+  deleted = ["a"];
+  expect(await run()).toEqual(["b"]);
+  expect(readdirSync(join(folder, "L1"))).toEqual(["b.json"]);
+});
+
+it("sends with the settings that its doctor has today, also what waited under his code", async () => {
+  const doctor = (zdravotnyPracovnik: string, code: string) => ({
+    code,
+    eZdravie: { zdravotnyPracovnik, specializacia: "dnes" },
+    pzs: {},
+  });
+  doctors = { "A1@P": doctor("L1", "A1"), "A2@P": doctor("L2", "A2") };
+  const session = (id: string, ownerId: string) => ({ session: { id, ownerId } });
+  keep("own", session("own", "A1@P"));
+  // A colleague's visit, which this doctor has closed.
+  keep("foreign", session("foreign", "A2@P"));
+  keep("unnumbered", session("unnumbered", "A1@P"), "A1");
+  keep("another", session("another", "A2@P"), "A2");
+  expect(await run()).toEqual(["foreign", "own", "unnumbered"]);
+  const settings = Object.entries(senders).map(([id, { eZdravie }]) => [id, eZdravie?.specializacia]);
+  expect(settings).toEqual([
+    ["foreign", undefined],
+    ["own", "dnes"],
+    ["unnumbered", "dnes"],
+  ]);
 });
 
 it("notes each new reason once", async () => {

@@ -1,15 +1,19 @@
 import { existsSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { basename } from "node:path";
+import type { ServerApp } from "../../lib/application.ts";
 import { type EzdravieClient, recordIdOf } from "../../lib/ezdravie/client.ts";
 import { codeOf, grpcStatus } from "../../lib/ezdravie/nzis-error.ts";
 import {
   type EzRecoveryRecord,
   type Failure,
+  type KeptIdentity,
   unverified,
   type WaitingVisits,
   writes,
 } from "../../lib/ezdravie/waiting.ts";
 import type { Logger } from "../../lib/logger.ts";
+import { hrStates } from "../../shared/cs.ts";
+import { asText, sameText } from "../../shared/scalar.ts";
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -23,27 +27,40 @@ const LONGEST_WAIT = 14;
 /** Milliseconds for each call: a silent gateway would hold the run for ever. */
 const PATIENCE = 25_000;
 
+interface Run {
+  client: EzdravieClient;
+  /** Whose card is inserted. */
+  professional: string;
+  waiting: WaitingVisits;
+  app: ServerApp;
+  log: Logger;
+}
+
 /** Sends what waits for the inserted card, one after the other. Fails when card or gateway are gone. */
 export async function resendVisits(
   shared: EzdravieClient,
   waiting: WaitingVisits,
+  app: ServerApp,
   log: Logger,
 ): Promise<void> {
   const client = shared.within(PATIENCE);
   const professional = await client.przsId();
-  for (const file of waiting.filesOf(professional)) {
+  const settings = Object.values(app.get("pzsConfig"));
+  // Of a doctor whose national number was missing they wait under his code.
+  const codes = settings.filter((one) => isHis(one, professional)).map(({ code }) => asText(code));
+  for (const file of [...new Set([professional, ...codes])].flatMap((name) => waiting.filesOf(name))) {
     const holder = await client.przsId();
     if (holder !== professional) throw new Error(`the card of ${professional} gave way to that of ${holder}`);
-    await writes.run(basename(file, ".json"), () => resend(file, client, waiting, log));
+    await writes.run(basename(file, ".json"), () =>
+      resend(file, { client, professional, waiting, app, log }),
+    );
   }
 }
 
-async function resend(
-  file: string,
-  client: EzdravieClient,
-  waiting: WaitingVisits,
-  log: Logger,
-): Promise<void> {
+const isHis = ({ eZdravie }: Pick<KeptIdentity, "eZdravie">, professional: string): boolean =>
+  sameText(eZdravie?.zdravotnyPracovnik, professional);
+
+async function resend(file: string, { client, professional, waiting, app, log }: Run): Promise<void> {
   let text: string;
   let record: EzRecoveryRecord;
   try {
@@ -53,14 +70,24 @@ async function resend(
     log.error({ err: error }, `skipping ${file}`);
     return;
   }
+  const { id, ownerId = "" } = record.session;
+  const visit = await app.models.hr.findById(id);
+  if (!visit || visit.state === hrStates.canceled) {
+    log.info(`visit ${id} is gone: nothing of it is written`);
+    rmSync(file, { force: true });
+    return;
+  }
   const { retry, repeated, created } = record;
   if (retry && Date.now() - Date.parse(retry) < PACE * (repeated + 1)) return;
 
-  const outcome = await send(record, client);
+  // He may have filled in what the visit was refused for.
+  const doctor = app.get("pzsConfig").getSafeIdentity(ownerId);
+  const identity: KeptIdentity = isHis(doctor, professional) ? doctor : record.identity;
+  const outcome = await send(record, client.forIdentity(identity));
   // Changed while it was under way: the new content waits for the next run.
   if (!existsSync(file) || readFileSync(file, "utf8") !== text) return;
   if (outcome === "written" || outcome === "unregistered") {
-    log.info(`visit ${record.session.id}: ${outcome}`);
+    log.info(`visit ${id}: ${outcome}`);
     rmSync(file);
     return;
   }
@@ -80,9 +107,8 @@ async function resend(
 type Outcome = "written" | "unregistered" | { failure: Failure; isUnanswered?: boolean };
 
 async function send(record: EzRecoveryRecord, client: EzdravieClient): Promise<Outcome> {
-  const { identity, session, rc = "" } = record;
-  const view = client.forIdentity(identity);
-  const patientId = record.ezIdPatient ?? (rc !== "" && (await view.patientRcToJruzId(rc, true)));
+  const { session, rc = "" } = record;
+  const patientId = record.ezIdPatient ?? (rc !== "" && (await client.patientRcToJruzId(rc, true)));
   if (patientId === false) return "unregistered";
   if (patientId === null) {
     // Without a gateway it was no try.
@@ -90,7 +116,7 @@ async function send(record: EzRecoveryRecord, client: EzdravieClient): Promise<O
     return { failure: unverified };
   }
   try {
-    return recordIdOf(await view.zapisVysetrenie(patientId, session)) ? "written" : { failure: null };
+    return recordIdOf(await client.zapisVysetrenie(patientId, session)) ? "written" : { failure: null };
   } catch (error) {
     const status = codeOf(error);
     if (status === grpcStatus.cancelled || status === grpcStatus.unavailable) throw error;

@@ -411,7 +411,11 @@ describe("a visit that can't be written", () => {
     resend();
     await new Promise((resolve) => setTimeout(resolve, 500));
     expect(waiting()).toHaveLength(2);
-    rmSync(join(recovery(), doctorsCard), { recursive: true });
+    // Nothing is written of visits that were deleted.
+    for (const { session } of waiting()) await doctor.call("DELETE", `/hrs/${session.id}`);
+    resend();
+    await expect.poll(waiting, poll).toEqual([]);
+    expect(await arrived("bez karty")).toEqual([]);
   });
 
   it(

@@ -11,8 +11,8 @@ import type { ConfigEntry, SafeIdentity } from "../practice/types.ts";
 import type { XmlTree } from "../xml.ts";
 
 /** The doctor as the national system knows him: no more of his settings is written down. */
-interface KeptIdentity {
-  eZdravie: ConfigEntry["eZdravie"];
+export interface KeptIdentity {
+  eZdravie?: ConfigEntry["eZdravie"];
   pzs: Pick<ConfigEntry, "eZdravie">;
 }
 
