@@ -267,16 +267,13 @@ it("remembers how far a card is written, with its own patient though the next on
 
 it("brings a visit onto the card when it is written, and results when they come", async () => {
   const { id: patientId, code } = patientCalled("Orech");
-  const store = (type: string, hour: number, data: SectionDraft) => {
+  const store = async (type: string, hour: number, data: SectionDraft) => {
     const { id: _, ...record } = hr(data);
-    return practice.call("POST", "/hrs", {
-      ...record,
-      type,
-      patientId,
-      code,
-      time: yesterday(hour),
-      state: 1,
-    });
+    const stored = { ...record, type, patientId, code, time: yesterday(hour), state: 1 };
+    await practice.call("POST", "/hrs", stored);
+    // Opened anew, he is read from the server.
+    await doctor.open(patientCalled("Breza").id);
+    await doctor.open(patientId);
   };
   await store("examination", 9, section("s", { s: "Predosla" }));
   const context = doctor.page.context();
@@ -299,13 +296,10 @@ it("brings a visit onto the card when it is written, and results when they come"
     expect(papers).toHaveLength(before + 1);
     return ["Predosla", "Dnesna", "HIV"].filter((text) => papers.at(-1)?.includes(text));
   };
-  await doctor.open(patientId);
   expect(await print()).toEqual(["Predosla"]);
   await doctor.press().inEditor().type("Dnesna");
   expect(await print()).toEqual(["Dnesna"]);
   await store("lab-results", 8, section("lv", { id: ["HIV", { id: "HIV" }], value: "neg" }));
-  await doctor.open(patientCalled("Breza").id);
-  await doctor.open(patientId);
   expect(await print()).toEqual(["HIV"]);
   context.off("dialog", accept);
 });
