@@ -291,6 +291,28 @@ describe("a stored appointment", () => {
     expect(await stored()).toEqual([]);
   });
 
+  it("stays in the calendar of a colleague, unless another one is chosen", async () => {
+    await make(8 * 60, { cal: "ultrazvuk" });
+    await comeBack(doctor);
+    for (const [note, cal] of [
+      ["nalačno", "ultrazvuk"],
+      ["odber", "ordinacia"],
+    ] as const) {
+      await doctor.page.locator(".cal-event", { hasText: "Slivka" }).waitFor();
+      await choose(doctor, "08:00", "Upraviť");
+      await form(doctor);
+      await field(doctor, "text");
+      await doctor.type(note);
+      if (cal === "ordinacia") {
+        await field(doctor, "cal");
+        await doctor.press("Control+Space").listed().press("ArrowDown", "Enter");
+      }
+      await doctor.press("Control+Enter");
+      await isCalendar(doctor);
+      await expect.poll(stored).toMatchObject([{ description: note, cal }]);
+    }
+  });
+
   it("goes back where it was when it can't be saved", async () => {
     await make(8 * 60);
     await comeBack(doctor);

@@ -64,7 +64,7 @@ describe("stack", () => {
     dispatch(stack.redStackReorderPatients({ patient: "C", direction: "first" }));
     dispatch(stack.redStackReorderPatients({ patient: "A", direction: "up" }));
     expect(waiting()).toEqual(["A", "C", "B"]);
-    dispatch(stack.redStackReorderPatients({ patient: "A", direction: "up" }));
+    dispatch(stack.redStackReorderPatients({ patient: "A", direction: "up" }), add("C"));
     expect(waiting()).toEqual(["A", "C", "B"]);
     dispatch(stack.redStackMoveToList({ query: "C" }), stack.redStackMoveToList({ query: "B" }));
     expect([waiting(), handled()]).toEqual([["A"], ["B", "C"]]);

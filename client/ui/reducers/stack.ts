@@ -149,12 +149,15 @@ export const stack = createReducer<StackState>(initial, (on) => {
   on(redStackAddPatient, (state, { query, person, unshift = false, lazy, targetList = "patientsList" }) => {
     const patients = state.get("patients");
     const old = patients[query];
-    if (lazy && old && !old.past) return state;
+    const isWaiting = old && !old.past;
+    if (lazy && isWaiting) return state;
+    // Whoever is put in once more keeps his turn.
+    const keepsTurn = isWaiting && targetList === "patientsList" && !unshift;
     const entry: StackPatient = {
       ...person,
       reason: person.reason || old?.reason || "",
       query,
-      order: edgeOrder(state, targetList, unshift),
+      order: keepsTurn ? (old.order ?? 0) : edgeOrder(state, targetList, unshift),
       past: targetList === "pastPatientsList",
     };
     return change(state, { ...patients, [query]: entry });

@@ -47,8 +47,13 @@ export interface Draft extends Appointment {
 const lengthOf = ({ start, end }: Draft): number | undefined =>
   end ? Math.round((toDate(end).getTime() - toDate(start).getTime()) / 60_000) : undefined;
 
+/** A colleague's calendar, which can't be chosen here. */
+const isForeign = (cal: Appointment["cal"]): boolean =>
+  Boolean(cal) && !(String(cal) in selAppointmentCals(state()));
+
 function fill(section: SectionAppointment, draft: Draft): void {
-  const { type, typeText, cal, start, description, display, style, patient, ref } = draft;
+  const cal = isForeign(draft.cal) ? undefined : draft.cal;
+  const { type, typeText, start, description, display, style, patient, ref } = draft;
   const isKnown = selAppointmentTypes(state()).some(({ id }) => id === type);
   const contact = ref?.patientId ? { forPatient: { id: ref.patientId, patient } } : textToValue(patient);
   const values: { [field: string]: FieldInput | Date } = {
@@ -112,7 +117,9 @@ const book =
     const values = readForm(output);
     const missing = missingIn(values);
     if (missing.length === 0) {
-      resolve({ booking: { appointment: toAppointment(values, stored), createHr: createHr() } });
+      const appointment = toAppointment(values, stored);
+      if (!appointment.cal && isForeign(stored?.cal)) appointment.cal = stored?.cal;
+      resolve({ booking: { appointment, createHr: createHr() } });
       return;
     }
     qzDispatchUiMessage({
