@@ -3,7 +3,7 @@
  * `_archive/<user>` with what was imported, and `_transfer/<user>` with what the transfers have to remember.
  */
 import { existsSync, readFileSync, statSync } from "node:fs";
-import { open, readdir, rename } from "node:fs/promises";
+import { open, readdir, readFile, rename } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 
 /** Of the folder of waiting files, what is none: the practice's corrections, the known values, the last failures. */
@@ -32,6 +32,12 @@ export async function waitingFiles(folder: string): Promise<string[]> {
   return entries
     .filter((entry) => !entry.isDirectory() && !isOwnFile(entry.name))
     .map((entry) => join(entry.parentPath, entry.name));
+}
+
+/** Whose results wait in the folder, and why: a line for each. */
+export async function failuresIn(folder: string): Promise<string[]> {
+  const list = join(folder, ownFiles.failures);
+  return existsSync(list) ? (await readFile(list, "utf8")).split("\n") : [];
 }
 
 /** The paths of all results in an archive, day by day. */

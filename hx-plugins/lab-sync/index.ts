@@ -6,10 +6,11 @@ import { randomUUID } from "node:crypto";
 import { OneAfterAnother } from "../../lib/one-after-another.ts";
 import { targetFolder } from "../../lib/target-folder.ts";
 import type { PluginFactory } from "../../server/hxplugins/types.ts";
+import { escapeHtml } from "../../shared/html-text.ts";
 import type { ImportOrder } from "./child-import.ts";
 import { runChild } from "./children.ts";
 import type { DownloadOrder } from "./download/download.ts";
-import { serviceFolder, waitingFiles } from "./folders.ts";
+import { failuresIn, serviceFolder, waitingFiles } from "./folders.ts";
 import { getNextRunTimeout, type ScheduleSettings } from "./schedule.ts";
 import { collectServices, type LabServiceDef, type ServiceSettings } from "./services.ts";
 
@@ -55,9 +56,12 @@ const labSync: PluginFactory<Settings> = (config, toWindows, log) => {
     const waiting = await Promise.all([...folders].map(waitingFiles));
     const count = waiting.flat().length;
     const id = "labres-error-count";
-    if (count > 0)
-      toWindows.send((msg) => msg.text(`nespracované laboratórne výsledky (${count})`).warn().toAll(), id);
-    else if (count !== lastCount) toWindows.send((msg) => msg.text(true).toAll(), id);
+    if (count > 0) {
+      const failures = (await Promise.all([...folders].map(failuresIn))).flat();
+      const html = failures.map((line) => `<p>${escapeHtml(line)}</p>`).join("");
+      const text = `nespracované laboratórne výsledky (${count})`;
+      toWindows.send((msg) => msg.text(text).html(html).warn().toAll(), id);
+    } else if (count !== lastCount) toWindows.send((msg) => msg.text(true).toAll(), id);
     lastCount = count;
   }
 

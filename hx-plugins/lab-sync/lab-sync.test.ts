@@ -6,6 +6,7 @@ import type { LaboratoryDeeds } from "../../demo/services/laboratorium/index.ts"
 import { type StandIn, startStandIn } from "../../demo/services/start.ts";
 import { createLogger } from "../../lib/logger.ts";
 import type { PluginConfig } from "../../server/hxplugins/types.ts";
+import { escapeHtml } from "../../shared/html-text.ts";
 import type { Hr, Patient } from "../../shared/types/record.ts";
 import { startLimit } from "../../test/server.ts";
 import { type ServerProcess, startServerProcess, type UserWindow } from "../../test/server-process.ts";
@@ -45,8 +46,9 @@ async function resultsOf(lastName: string): Promise<string[]> {
 
 /** A run starts four processes, one after another for the sake of the second doctor. */
 const busy = { timeout: startLimit };
-const warning = () =>
-  window.frames.findLast(({ payload }) => payload?.id === "lab-sync|labres-error-count")?.payload.text;
+const said = () =>
+  window.frames.findLast(({ payload }) => payload?.id === "lab-sync|labres-error-count")?.payload;
+const warning = () => said()?.text;
 
 it(
   "records what the laboratory has released, and warns of what finds no patient until somebody helps",
@@ -56,7 +58,9 @@ it(
     expect(await resultsOf("Šípková")).toEqual(["INR 4.6"]);
 
     const own = serviceFolder(join(server.root, "lab-results"), await laboratory.deeds.service());
-    const [code] = readFileSync(join(own, "error.log"), "utf8").split(",");
+    const failure = readFileSync(join(own, "error.log"), "utf8");
+    expect(said().html).toBe(`<p>${escapeHtml(failure)}</p>`);
+    const [code] = failure.split(",");
     const helena = (await window.call("GET", "/patients")).find(
       ({ lastName }: Patient) => lastName === "Šípková",
     );
