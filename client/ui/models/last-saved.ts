@@ -19,12 +19,22 @@ export function noteSaved(id: string | undefined, data: Hr["data"]): void {
   if (id && contents.has(id)) contents.set(id, data ?? {});
 }
 
+/** Records whose close was announced, with the insurers' answers, before its post was answered. */
+const announced = new Set<string>();
+
+/** What became of a record that was to be closed or cancelled. */
+export function noteOutcome(id: string, data: Hr["data"]): void {
+  if (unanswered.has(id)) announced.add(id);
+  if (unanswered.has(id) || contents.has(id)) contents.set(id, data ?? {});
+}
+
 /** This window has saved it. The store may not know that content yet: a form posts what is typed in it. */
 export function notePosted(id: string, data: Hr["data"]): void {
-  contents.set(id, data ?? {});
+  if (!announced.delete(id)) contents.set(id, data ?? {});
   unanswered.delete(id);
 }
 export function noteSent(id: string, data: Hr["data"]): void {
+  announced.delete(id);
   unanswered.set(id, data ?? {});
 }
 

@@ -95,6 +95,41 @@ it("keeps his words and gets the barcode when a late answer comes while he corre
   expect(await now("barcode")).toMatch(/^25/);
 });
 
+it("registers another drug in the same line once, and reads which prescription stays valid", async () => {
+  const { id } = practice.patients.find(({ lastName }) => lastName === "Javorina")!;
+  const known = (await insurers.deeds.registered("vszp")).length;
+  const registered = async () =>
+    (await insurers.deeds.registered("vszp")).slice(known).map(({ record }) => record.KodProduktPZSVykaz);
+  const close = async () => {
+    await doctor.press("F6");
+    await doctor.page.getByRole("button", { name: "Pokračovať" }).waitFor();
+    await doctor.press("Enter");
+    await doctor.settled();
+  };
+  await doctor.open(id);
+  await doctor.press().add("vd", "i10").press("F1").add("r", "parac").type("1-0-1");
+  // Without a dosage it is refused: the visit stays open.
+  await doctor.press("Control+End").add("r", "warfarin").press("Control+End").type("Text");
+  await close();
+  expect(await registered()).toEqual(["C66882"]);
+
+  const drugs = doctor.page.locator(".session .dekurz [data-type=r] [data-name=id]");
+  await drugs.first().click();
+  await doctor.press("Control+Space").found().type("vitaden").found().press("Enter").inEditor();
+  expect(await doctor.caret()).toBe("schedule:");
+  await doctor.type("5-0-0");
+  await doctor.saved();
+  const message = doctor.page.locator(".messages", { hasText: "Odstránené z dekurzu" });
+  await message.getByText(/PARAMAL ČAPÍKY 125, 25\d+/).waitFor();
+  await doctor.page.locator(".session .dekurz [data-type=r] [data-name=schedule]").last().click();
+  await doctor.type("1-0-0");
+  await close();
+  const stored = async () => (await practice.records(id)).find(({ data }) => data?.["r"]?.length === 2);
+  await expect.poll(async () => (await stored())?.state).toBe(1);
+  expect((await registered()).sort()).toEqual(["C29178", "C43930", "C66882"]);
+  expect(await drugs.count()).toBe(0);
+});
+
 it("reads before he cancels a visit that its prescription is valid while the cancellation waits", async () => {
   const { id } = practice.patients.find(({ lastName }) => lastName === "Dubový")!;
   await insurers.stop();

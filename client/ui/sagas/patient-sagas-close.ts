@@ -18,7 +18,7 @@ import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { getSessionView } from "../libs/session-view.ts";
 import { TypeAhead } from "../libs/type-ahead.ts";
 import { destroyModel, patientDataModel, sessionDataModel } from "../models/index.ts";
-import { lastSavedContent, noteSaved } from "../models/last-saved.ts";
+import { lastSavedContent, noteOutcome } from "../models/last-saved.ts";
 import { sagaNavigateTo, selRouteName } from "../reducers/app.ts";
 import { selCurrentUser, selCurrentUserName } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
@@ -94,7 +94,7 @@ function* takeOverRecord(session: Hr) {
   const { patientId = "", id = "" } = session;
   yield* put(redStoreDismissChange({ id: sessionKey(patientId, id) }));
   if (!selPatient(yield* state(), patientId)) return;
-  noteSaved(id, session.data);
+  noteOutcome(id, session.data);
   yield* put(redSessionPartialUpdate({ patientId, sessionId: id, data: apiToValues({ ...session }) }));
   yield* put(sagaCalculatePatientBilance({ sessions: true }));
 }

@@ -192,6 +192,33 @@ describe.each([
   });
 });
 
+it("repeats a prescription without what was decided of the former one", async () => {
+  await start(undefined, {});
+  const dosage = { propType: "PEV1", propParts_morning: 1, propParts_evening: 1, propUnit_id: "TAB" };
+  const fields = {
+    id: { value: "[1] Liek", props: { id: "1", idClassid: "liek" } },
+    schedule: { value: "1-0-1", props: dosage },
+    repeatCount: { value: "3", props: {} },
+    repeatAfter: { value: "20", props: {} },
+    repeatLast: { value: "01.02.2026", props: { propValue: "2026-01-31T23:00:00.000Z" } },
+    force: { value: "áno", props: { propValue: 1 } },
+    forceReason: { value: "dovolenka", props: {} },
+    barcode: { value: "250000000001", props: {} },
+  };
+  await history("insert_section", [{ id: 1, order: 0, props: { type: "r" }, value: fields }]);
+  const { value } = (await editor.content())["r"]![0]!;
+  const texts = Object.fromEntries(Object.entries(value).map(([name, field]) => [name, field.value]));
+  expect(texts).toMatchObject({
+    repeatCount: "3",
+    repeatAfter: "20",
+    repeatLast: "15.03.2028",
+    force: "nie",
+  });
+  expect(value["schedule"]).toMatchObject(fields.schedule);
+  expect(Object.keys(texts)).not.toContain("forceReason");
+  expect(Object.keys(texts)).not.toContain("barcode");
+});
+
 describe("a new number", () => {
   const number = async (code: string, name: string) =>
     (await textsOf({ [code]: { [name]: "" } }))[code]![name]!;

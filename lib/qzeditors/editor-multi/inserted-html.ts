@@ -28,16 +28,17 @@ export function giveNewIds(editor: EditorMultiCtl, section: HTMLElement): void {
 }
 
 /**
- * A copy has no official number yet. One that a section of its kind leaves behind goes on in it, or it would be missing
- * in the sequence.
+ * What is not copied begins as in a new section. A copy has no official number yet: one that a section of its kind
+ * leaves behind goes on in it, or it would be missing in the sequence.
  */
-function renewNumbers(editor: EditorMultiCtl, copy: HTMLElement, left?: HTMLElement): void {
+function renewFields(editor: EditorMultiCtl, copy: HTMLElement, left?: HTMLElement): void {
   for (const field of editor.kinds.of(copy)?.fields ?? []) {
-    const element = field._isDocumentNumber && fieldByName(copy, field.name);
+    const { _isDocumentNumber: isNumber, _dontCopy: isNew } = field;
+    const element = (isNumber || isNew) && fieldByName(copy, field.name);
     if (!element) continue;
     const number = left && fieldByName(left, field.name)?.textContent;
     field.node = element;
-    field.setValue(textToValue(number?.trim()), true);
+    field.setValue(isNumber ? textToValue(number?.trim()) : field.newValue(), true);
     field.node = undefined;
   }
 }
@@ -71,7 +72,7 @@ function mergeIntoPresent(editor: EditorMultiCtl, pasted: HTMLElement, present: 
   }
   const section = document.adoptNode(pasted);
   giveNewIds(editor, section);
-  renewNumbers(editor, section, present);
+  renewFields(editor, section, present);
   const isCurrent = editor.getCurrentSection() === present;
   present.replaceWith(section);
   if (isCurrent) editor.focusSection(section);
@@ -110,7 +111,7 @@ export function prepareHtml(
     if (kind && !once) {
       giveNewIds(editor, section);
       const isSuccessor = left && codeOf(left) === kind.code;
-      renewNumbers(editor, section, isSuccessor ? left : undefined);
+      renewFields(editor, section, isSuccessor ? left : undefined);
       if (isSuccessor) left = undefined;
       continue;
     }

@@ -78,6 +78,55 @@ it.each([
   expect(section.shown().filter((name) => name === "atc" || name === "noReplacement")).toEqual(offered);
 });
 
+describe("another drug in the same prescription", () => {
+  const item = (id: string, f: string, sp = "ora", classid = "liek"): FieldInput => ({
+    value: `[${id}] Liek`,
+    ids: { id, classid, f, sp },
+    props: {},
+  });
+  const TABLETS = { type: "PEV1", parts: { morning: "1" }, unit: { id: "TAB", t: "tableta(y)" } };
+  const former = item("1", "tbl");
+  const registered = { barcode: "25", status: 1, note_zp: "schválené" };
+
+  it.each<[string, { [name: string]: FieldInput }, FieldInput[], string[]]>([
+    [
+      "leaves the barcode, and keeps a dosage that fits",
+      registered,
+      [item("2", "tbl flm")],
+      ["", "0", "", "1"],
+    ],
+    ["is none when the same is chosen", registered, [former], ["25", "1", "schválené", "1"]],
+    ["nor after the field was emptied", registered, [null, former], ["25", "1", "schválené", "1"]],
+    ["is one after the field was emptied", registered, [null, item("2", "tbl")], ["", "0", "", "1"]],
+    ["is sent later, where one waits", { status: 2 }, [item("2", "tbl")], ["", "2", "", "1"]],
+    ["is sent when the former was refused", { status: -1 }, [item("2", "tbl")], ["", "0", "", "1"]],
+    ["has no tablets when it is drops", {}, [item("2", "gtt por")], ["", "0", "", ""]],
+    ["is taken in its own way", {}, [item("2", "tbl", "vag")], ["", "0", "", ""]],
+  ])("%s", (_name, answer, chosen, [barcode, status, note, dosage]) => {
+    for (const definition of [new SectionRecept(), new SectionReceptVlastnaUhrada()]) {
+      const section = editSections(definition, {}, 2);
+      for (const at of [0, 1])
+        section.set({ id: former, schedule: { value: "", props: TABLETS }, ...answer }, at);
+      for (const id of chosen) section.set({ id }, 1);
+      const now = (at: number) => ["barcode", "status", "note_zp"].map((name) => section.text(name, at));
+      expect(now(1)).toEqual([barcode, status, note]);
+      expect(Boolean(section.text("schedule", 1))).toBe(Boolean(dosage));
+      expect(section.text("schedule", 0)).toContain("1");
+      expect(section.text("barcode", 0)).toBe(String(answer["barcode"] ?? ""));
+    }
+  });
+
+  it("leaves the barcode of an aid, and a dosage that was there before the first drug", () => {
+    const aid = editSections(new SectionPredpisanaPomocka());
+    aid.set({ id: item("1", "", "", "pomocka"), ...registered });
+    aid.set({ id: item("2", "", "", "pomocka") });
+    expect([aid.text("barcode"), aid.text("status")]).toEqual(["", "0"]);
+    const template = editSections(new SectionRecept());
+    template.set({ schedule: { value: "", props: TABLETS }, id: former });
+    expect(template.text("schedule")).toContain("tableta");
+  });
+});
+
 describe("a recommendation", () => {
   const DOCTOR = "Predpis má preskripčné obmedzenia, nezadali ste odporúčajúcého lekára";
   const DATE = "Predpis má preskripčné obmedzenia, nezadali ste dátum odporúčania";

@@ -1,5 +1,6 @@
-import { Field, FieldList, FieldN, FieldSearch, FieldSwitchLogical } from "../../fields/index.ts";
+import { Field, FieldList, FieldN, FieldSwitchLogical } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
+import { FieldPrescribed } from "../prescribed-item.ts";
 import { _validateRecommendation } from "../prescription-checks.ts";
 import {
   insurerAnswer,
@@ -12,7 +13,7 @@ export class SectionPredpisanaPomocka extends Section {
   constructor() {
     const { recommendedBy, recommendedDate, untilDate } = recommendation();
     super("pp", "Zdravotná pomôcka", "Lekársky poukaz na predpísanú pomôcku", [
-      new FieldSearch("id", "", "", ["pomocka"], "@pomocka ").expandHistory("pp"),
+      new FieldPrescribed("id", "", "", ["pomocka"], "@pomocka ").expandHistory("pp"),
       new FieldN("qty", "počet").setDefault(1),
       new FieldList("need", "potreba", "poteba pomôcky", [
         { id: "0", label: "dočasná" },

@@ -7,10 +7,10 @@ import {
   FieldMedicationSchedule,
   FieldN,
   FieldR,
-  FieldSearch,
   FieldSwitchLogical,
 } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
+import { FieldPrescribed } from "../prescribed-item.ts";
 import {
   _getOpakovanyReceptDateLast,
   _validateOpakovanyRecept,
@@ -76,7 +76,7 @@ export class SectionRecept extends Section {
   constructor() {
     const { recommendedBy, recommendedDate, untilDate } = recommendation();
     super("r", "Recept", "", [
-      new FieldSearch("id", "", "", ["liek", "atc", "potravina"], "@liek @atc @potravina ", "kod")
+      new FieldPrescribed("id", "", "", ["liek", "atc", "potravina"], "@liek @atc @potravina ", "kod")
         .expandHistory("r")
         .highlight("bold"),
       new FieldMedicationSchedule(
@@ -109,14 +109,15 @@ export class SectionRecept extends Section {
       new FieldN("repeatAfter", "dní medzi výberom").setDefault(30).showIf(isRepeated),
       new FieldDate("repeatLast", "posledný výber")
         .showIf(isRepeated)
+        .dontCopy()
         .setCalc(["repeatCount"], lastWithdrawal),
       paidByPatient(),
       new FieldSwitchLogical(
         "force",
         "vynútený zápis",
         "umožňuje zápis záznamu bez ohľadu na výsledok kontrol, výnimkou je iba prípad, kedy závažnosť varovania z kontroly je ODMIETNUTIE",
-      ),
-      new Field("forceReason", "dôvod v.z.").showIf(chosen("force", 1)),
+      ).dontCopy(),
+      new Field("forceReason", "dôvod v.z.").dontCopy().showIf(chosen("force", 1)),
       ...insurerAnswer(),
     ]);
     this.addActions(updateRecommendation)
