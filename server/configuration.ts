@@ -8,6 +8,7 @@ import { expandHome } from "../lib/config-path.ts";
 import type { EzdravieSettings } from "../lib/ezdravie/client.ts";
 import { createLogger, initLogger, type LogStream } from "../lib/logger.ts";
 import { forUI } from "../lib/progress.ts";
+import { readJson5 } from "../lib/read-json5.ts";
 import type { HelpDesk } from "../shared/types/desktop.ts";
 import { merge } from "./merge.ts";
 
@@ -112,7 +113,7 @@ export function loader(overrides?: unknown): LocalConfiguration {
 /** The file that the environment names, which lets several servers run from one program; else one beside the server. */
 async function loadOverrides(folder: string): Promise<unknown> {
   const named = process.env["OLVA_CONFIG_OVERRIDE"];
-  if (named) return JSON5.parse(readFileSync(named, "utf8"));
+  if (named) return readJson5(named);
   for (const extension of ["ts", "js", "json"]) {
     const path = join(folder, `config.local.override.${extension}`);
     try {

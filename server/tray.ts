@@ -2,12 +2,13 @@
  * The data server as a program of the desktop: an icon in the tray, and the server in the same process. Without a
  * desktop the server runs the same.
  */
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { format } from "node:util";
 import yargs from "yargs";
 import type { ServerApp } from "../lib/application.ts";
+import { readJson5 } from "../lib/read-json5.ts";
 import { RotatingFile } from "../lib/rotating-file.ts";
 import { configureEnv } from "../modules/configure-env.ts";
 import { Platform } from "../modules/platform.ts";
@@ -28,14 +29,7 @@ const applicationFolder = join(import.meta.dirname, "..");
 const program = "olva-server";
 
 /** The user's settings of this program, the lowest layer of its options. */
-function readSettings(path: string): Settings {
-  if (!existsSync(path)) return {};
-  try {
-    return JSON.parse(readFileSync(path, "utf8"));
-  } catch (error) {
-    throw new Error(`${path}: ${(error as Error).message}`, { cause: error });
-  }
-}
+const readSettings = (path: string): Settings => (existsSync(path) ? (readJson5(path) as Settings) : {});
 
 function parseOptions(words: string[], settings: Settings): Settings {
   const isDevelopment = process.env["NODE_ENV"] === "development";

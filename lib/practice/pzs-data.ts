@@ -1,8 +1,8 @@
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import JSON5 from "json5";
 import { isMap } from "../is-map.ts";
 import { createLogger } from "../logger.ts";
+import { readJson5 } from "../read-json5.ts";
 import type { GitHosts } from "./git-sources.ts";
 import { loadPriceBuilders } from "./price-lists.ts";
 import { NoTableAddress, type RemoteConfigs } from "./remote-configs.ts";
@@ -40,13 +40,7 @@ type Entry = Partial<ConfigEntry>;
 
 const log = createLogger("dbserver");
 
-function readEntry(path: string): Entry {
-  try {
-    return JSON5.parse(readFileSync(path, "utf8"));
-  } catch (error) {
-    throw new Error(`${path}: ${(error as Error).message}`, { cause: error });
-  }
-}
+const readEntry = (path: string): Entry => readJson5(path) as Entry;
 
 const isCode = (text: string): boolean => /^[a-z0-9]*\d[a-z0-9]*$/i.test(text);
 

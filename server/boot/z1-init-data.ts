@@ -2,15 +2,15 @@
  * Needs the databases with their views, and the folder `config-pzs`.
  * Provides `pzsConfig`, `pzsAccount`, `systemAccounts`, and accounts that can log in.
  */
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { chmod, stat } from "node:fs/promises";
 import { join } from "node:path";
-import JSON5 from "json5";
 import type { ServerApp } from "../../lib/application.ts";
 import { replaceFile } from "../../lib/flush.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { loadPzsData } from "../../lib/practice/pzs-data.ts";
 import { createInstance } from "../../lib/practice/remote-configs.ts";
+import { readJson5 } from "../../lib/read-json5.ts";
 import { importPatients, syncTemplates } from "../practice-data.ts";
 import {
   addUserToRole,
@@ -109,7 +109,7 @@ async function warnWithoutAccounts(app: ServerApp, accountFile: string): Promise
 
 function readAccounts(path: string): SeedItem[] | undefined {
   if (!existsSync(path)) return undefined;
-  const content: unknown = JSON5.parse(readFileSync(path, "utf8"));
+  const content = readJson5(path);
   return Array.isArray(content) ? content : undefined;
 }
 

@@ -37,11 +37,12 @@ const firstOf = (id: string): string => id.split("|", 5).join("|");
 
 /** The same for the same content, in whatever order it was read, and with or without the blanks before a table. */
 function hashOf(value: LabValue): string {
-  const trimmed = Object.entries(value).map(([key, one]) => [
-    key,
-    typeof one === "string" ? one.trim() : one,
-  ]);
-  const sorted = trimmed.sort(([a], [b]) => (a < b ? -1 : 1));
+  const trimmed = { ...value };
+  for (const key of ["value", "comment"] as const) {
+    const text = value[key];
+    if (typeof text === "string") trimmed[key] = text.trim();
+  }
+  const sorted = Object.entries(trimmed).sort(([a], [b]) => (a < b ? -1 : 1));
   return createHash("sha1").update(JSON.stringify(sorted)).digest("hex");
 }
 
