@@ -142,8 +142,8 @@ it("goes on as a new one when a colleague deletes it while somebody writes", asy
     .toBe(false);
   await nurse.press("F6");
   await messages()
-    .filter({ hasText: "Tento dekurz niekto zmazal." })
-    .getByRole("button", { name: "Uložiť ako nový" })
+    .filter({ hasText: "Tento dekurz niekto zmazal" })
+    .getByRole("button", { name: "Uložiť ako nový dekurz" })
     .click();
   await nurse.press("Control+End").type(" Kašeľ.");
   await nurse.saved();

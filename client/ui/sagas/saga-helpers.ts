@@ -235,9 +235,7 @@ export function* dispatchErrorMessage2Ui(key: string, error?: UiError | null) {
   }
   const { type, primId: patientId, secId: sessionId } = ref;
   const isDeleted = type === "session" && sessionId && isDeletedRecord(error);
-  const parts = isDeleted
-    ? ["Tento dekurz niekto zmazal. Čo ste doň písali, môžete uložiť ako nový dekurz."]
-    : messageParts(error);
+  const parts = isDeleted ? ["Tento dekurz niekto zmazal, váš text sa už neukladá."] : messageParts(error);
   const { context, codes, mute, severity = 10, autoremove } = error.details;
   const action = isDeleted
     ? () => Store.instance.dispatch(sagaKeepDeletedSession({ patientId, sessionId }))
@@ -255,7 +253,7 @@ export function* dispatchErrorMessage2Ui(key: string, error?: UiError | null) {
         severity,
         ...(autoremove ? { autoremove } : {}),
         ...(action ? { action } : {}),
-        ...(isDeleted ? { actionLabel: "Uložiť ako nový", stays: true } : {}),
+        ...(isDeleted ? { actionLabel: "Uložiť ako nový dekurz", stays: true } : {}),
       }),
     );
   }
