@@ -53,6 +53,22 @@ it("closes a visit when its prescription has a diagnosis, and shows the barcode 
   await doctor.page.locator(".history").getByText(String(prescription?.barcode)).waitFor();
 });
 
+it("warns who cancels a corrected prescription in its own visit that no new one is sent", async () => {
+  await doctor.open(idOf("Topoľ"));
+  // The first one has no diagnosis before it: it is refused, and the visit stays open.
+  await doctor.press().add("r", "perind").type("1-0-1").press("F1").add("vd", "i10");
+  await doctor.press("F1").add("r", "parac").type("1-0-1");
+  await close();
+  await message("Chýba diagnóza, pre ktorú sa predpisuje.").waitFor();
+  const [prescription] = await insurers.deeds.registered("blo");
+  await doctor.inEditor();
+  await doctor.press("F1").type(`xr.${prescription?.barcode}`).press("F6");
+  const dialog = doctor.page.getByRole("dialog");
+  await dialog.getByText(/stornuje predpis .*PARAMAL.* nový neodošle/).waitFor();
+  await doctor.press("Escape");
+  await doctor.inEditor();
+});
+
 it("keeps an unregistered prescription in sight while the next patient is there, until the doctor deletes it", async () => {
   const notice = doctor.page.getByRole("option").filter({ hasText: "Poisťovňa VšZP riadne neodpovedala." });
   const prescribe = async (lastName: string) => {
