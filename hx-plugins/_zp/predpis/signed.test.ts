@@ -23,13 +23,20 @@ const drug = r("", "1-0-0", { id: ["Žltá & <biela> | tbl", { id: "0001", idCla
 const close = async (lastName: string, ...sections: SectionDraft[]) =>
   practice.close(doctor, await practice.write(doctor, lastName, ...sections));
 
+/** What the gateway was asked for. */
+const asked = async () => (await practice.gateway?.deeds.seen())?.map(({ name }) => name) ?? [];
+
 it.each([
   ["Dôvera", "Cukor"],
   ["VšZP", "Dubový"],
   ["Union", "Tŕňová"],
 ])("%s registers a prescription and cancels it", async (_insurer, lastName) => {
-  const { stored, messages } = await close(lastName, vd("I10"), drug);
+  const from = (await asked()).length;
+  const { stored, messages } = await close(lastName, vd("I10"), drug, drug);
   const barcode = stored.data?.["r"]?.[0]?.value["barcode"]?.value;
+  // Whose card it is, once for all; then each prescription is signed.
+  const signature = "SignXmlDocumentByHealthProfessional";
+  expect((await asked()).slice(from)).toEqual(["GetHealthProfessionalIdentifier", signature, signature]);
   expect([stored.state, messages, barcode]).toEqual([1, [], expect.stringMatching(/^\d{12}$/)]);
   const cancelled = await close(lastName, section("xr", { barcode: [String(barcode), {}] }));
   expect([cancelled.stored.state, cancelled.messages]).toEqual([1, []]);
@@ -52,7 +59,6 @@ it("signs later what the card or the gateway was missing for, with the card of t
 
   // A colleague's card signs nothing.
   await practice.gateway?.deeds.insertCard(other);
-  const asked = async () => (await practice.gateway?.deeds.seen())?.map(({ name }) => name) ?? [];
   const from = (await asked()).length;
   const { messages: read } = await close("Dubový", vd("I10"), drug, drug);
   expect(read.at(-1)).toMatch(
