@@ -137,14 +137,15 @@ class Recovery {
       );
       return "failed";
     }
-    const stored = prescription && (await this.#ws.app.models.hr.findById(prescription.recordId));
-    const state = prescription && (await this.#stateOf(stored, record, prescription, file));
-    if (state && state !== "waiting") return state;
     if (signed.includes(action)) {
       if (!this.#canSign) return "later";
       const card = await whoseCard(this.#ws, identity);
       if (card !== "own") return card === "other" ? "failed" : "heldBack";
     }
+    // Read last: it may be corrected or taken back while the card is asked for.
+    const stored = prescription && (await this.#ws.app.models.hr.findById(prescription.recordId));
+    const state = prescription && (await this.#stateOf(stored, record, prescription, file));
+    if (state && state !== "waiting") return state;
     if (action === REGISTRATION) return this.#register(file, record, identity, stored);
     const barcode = barcodeIn(record.data);
     const wasAsked = barcode !== undefined && cancelled.mayBeDone(barcode);
