@@ -88,7 +88,7 @@ it("belongs to the doctor whom the window shows, whoever was opened before", asy
   await page.unrouteAll({ behavior: "wait" });
 });
 
-/** Another window has the visit open, and writes on while nothing of it is saved. */
+/** Two windows have the same visit open. */
 async function writeTogether(name: string, registered: object = {}) {
   const { id } = called(name);
   const doctor = await practice.openWindow();
@@ -98,13 +98,17 @@ async function writeTogether(name: string, registered: object = {}) {
   const { id: visit, data, ...record } = (await withText({ id }, "Spoločný text"))!;
   await practice.call("PUT", `/patients/${id}/hrs/${visit}`, { ...record, data: { ...data, ...registered } });
   await nurse.open(id, "session", { sessionId: visit });
-  await nurse.press("Control+End").type("Teplota 38,5.");
   return { id, visit: visit!, doctor, end: () => doctor.page.context().close() };
 }
 const messages = () => nurse.page.locator(".messages .rows > div");
 
 it("loses no word when a colleague closes it meanwhile: what came too late can be copied", async () => {
   const { id, doctor, end } = await writeTogether("Hruška");
+  const saves = "**/api/patients/*/hrs/*";
+  await nurse.page.route(saves, (route) =>
+    route.request().method() === "PUT" ? route.abort() : route.continue(),
+  );
+  await nurse.press("Control+End").type("Teplota 38,5.");
   await doctor.press("F6");
   await doctor.page
     .getByRole("button", { name: "Pokračovať" })
@@ -115,6 +119,7 @@ it("loses no word when a colleague closes it meanwhile: what came too late can b
   await expect.poll(async () => (await withText({ id }, "Spoločný text"))?.state).toBe(1);
   const notice = messages().filter({ hasText: "Váš aktuálny dekurz bol práve uzavretý" });
   await notice.waitFor();
+  await nurse.page.unroute(saves);
   await nurse.open(called("Orech").id);
   await nurse.press().pause(2500);
   await notice.dblclick();
@@ -136,6 +141,7 @@ const prescription = {
 
 it("goes on as a new one when a colleague deletes it while somebody writes", async () => {
   const { id, visit, doctor, end } = await writeTogether("Slivka", { r: [prescription] });
+  await nurse.press("Control+End").type("Teplota 38,5.");
   await doctor.dispatch("sagaDevDeleteHrs", { hrIds: [visit], silent: true });
   await expect
     .poll(async () => (await practice.records(id)).some((record) => record.id === visit))
