@@ -136,6 +136,17 @@ it("offers by the right button what the keys do, and shows the entries of a menu
   await menu.getByText("Kopírovať správu").click();
   const copied = () => doctor.page.evaluate(() => navigator.clipboard.readText());
   await expect.poll(copied).toMatch(/^Modul: spravy\nID: a\nČas: 05\.01\.2026 \d\d:09\nPrvá správa$/);
+
+  await row("Prvá správa").focus();
+  const { keyboard } = doctor.page;
+  await keyboard.down("Control");
+  for (const _time of [1, 2, 3]) {
+    await keyboard.down("Delete");
+    await doctor.page.waitForTimeout(100);
+  }
+  for (const key of ["Delete", "Control"]) await keyboard.up(key);
+  expect(await row("Prvá správa").count()).toBe(0);
+  expect(await row("Druhá správa").count()).toBe(1);
 });
 
 it("lets the arrows walk through failed work, also after a look at a page without it", async () => {
