@@ -526,8 +526,10 @@ interface OpenNewPatient {
 
 const fold = (name: unknown): string => removeAccents(asText(name)).trim().toLowerCase();
 /** A ticket has digits alone: a foreigner's code may begin with a letter, and ends with his country. */
-const digitsOf = (item: SearchItem): string =>
-  String(item.payloadSlim?.ids?.["code"] ?? "").replace(/\D/g, "");
+const hasNumber = (item: SearchItem, wanted: string): boolean => {
+  const code = String(item.payloadSlim?.ids?.["code"] ?? "");
+  return code === wanted || code.replace(/\D/g, "") === wanted;
+};
 
 /**
  * A patient whom another program of the practice works with. He is opened when his whole number agrees, or when he is the
@@ -541,7 +543,7 @@ export function* workOpenNewPatient({ code, phone, lastName, firstName, zp }: Op
     ? yield* call(searchOnHxMulti, [`@pacient  kod="${wanted}*" rc="${wanted}"`])
     : {};
   yield* call(() => pause);
-  const exact = items.filter((item) => digitsOf(item) === wanted);
+  const exact = items.filter((item) => hasNumber(item, wanted));
   const [first, another] = exact.length > 0 ? exact : items;
   const isHe =
     exact.length > 0 || (lastName && fold(first?.payloadSlim?.props?.["lastName"]) === fold(lastName));
