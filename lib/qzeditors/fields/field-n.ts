@@ -16,7 +16,8 @@ export class FieldN extends Field {
 
   /** May be written behind the number. Any other one would make it a wrong number, and stays no number. */
   unit(unit: string): this {
-    this.#unit = new RegExp(`(?<=\\d)\\s*${unit}$`, "i");
+    // Also "mm Hg" and "/ min".
+    this.#unit = new RegExp(`(?<=\\d)\\s*${[...unit].join("\\s*")}$`, "i");
     return this;
   }
 

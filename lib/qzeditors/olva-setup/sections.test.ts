@@ -72,9 +72,9 @@ describe("fields are calculated", () => {
 
 it.each([
   ["sys", "130 mmHg", "130", "130 kg"],
-  ["diast", "85mmHg", "85", "85 %"],
+  ["diast", "85 mm Hg", "85", "85 %"],
   ["pulse", "72/min", "72", "72 bpm"],
-  ["sf", "72 /min", "72", "72 %"],
+  ["sf", "72 / min", "72", "72 %"],
   ["df", "16/min", "16", "16 cm"],
   ["weight", "3,455 kg", "3,455", "3450 g"],
   ["height", "52,5 cm", "52,5", "1,75 m"],
@@ -188,6 +188,13 @@ describe("an appointment", () => {
     expect(values(section)).toEqual(["Lekár neprítomný", "Ambulancia", "120", "0", "3"]);
     section.set({ type: "niečo iné" });
     expect(values(section)).toEqual(["niečo iné", "Ambulancia", "120", "0", "3"]);
+  });
+
+  it("is one to come when its day is typed without a year", () => {
+    vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 11, 20, 12) });
+    const section = edit({});
+    section.set({ time: "5.3. 10.30" });
+    expect(section.text("time")).toBe("05.03.2027 10:30");
   });
 
   it("asks for the calendar only when there are several", () => {

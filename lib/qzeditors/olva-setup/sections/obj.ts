@@ -35,7 +35,7 @@ export class SectionObjednanie extends Section {
       new FieldList("cal", "kalendár", "", calendars)
         .setDefault((field: FieldList) => (field.values[0] as ListItem | undefined)?.id)
         .showIf((_data, field: FieldList) => field.values.length > 1),
-      new FieldDateTime("time", "termín").keepDateWhenUnreadable(),
+      new FieldDateTime("time", "termín").ahead().keepDateWhenUnreadable(),
       ofType("duration", "trvanie", "dĺžka trvania v minútach"),
       new Field("text", "poznámka", "iná poznámka k termínu"),
       ofType("display", "zobrazenie"),
