@@ -11,7 +11,7 @@ import type {
 } from "../../../shared/types/record.ts";
 import { type DomElement, elementsIn, parseHtml } from "../dom.ts";
 import { TYPED } from "../fields/constants.ts";
-import { takeBack } from "../fields/value-before.ts";
+import { giveUpExprEditing, isEditingExpr, takeBack } from "../fields/value-before.ts";
 import { dataNameToPropName, lowerFirst, readValue, unflattenObject } from "./names.ts";
 
 /** The fields of one section by name, as rules, calculations and checks receive them. */
@@ -52,7 +52,10 @@ function readFields(section: DomElement, forStorage = false): { [fieldName: stri
   for (const div of elementsIn(section, "div")) {
     const name = div.getAttribute("data-name");
     if (name === null || div.classList.contains("hidden")) continue;
-    if (forStorage) takeBack(div);
+    if (forStorage) {
+      if (isEditingExpr(div)) giveUpExprEditing(div);
+      takeBack(div);
+    }
     const props = _propsFromNode(div);
     const dropped =
       forStorage && div.getAttribute(TYPED) !== null ? /^(?:name$|ignore|id|prop)/ : /^(?:name$|ignore)/;

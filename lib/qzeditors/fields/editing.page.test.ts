@@ -84,6 +84,32 @@ describe("typed values", () => {
     expect(await attributes("qty")).toMatchObject({ text: "6", expr: "=2+3+1" });
   });
 
+  it.each([
+    ["given up", "=dnes", ["Tab"], "05.01.2027 10:30", "2027-01-05T09:30:00.000Z", "=zajtra"],
+    [
+      "given up for the calendar",
+      "x",
+      ["F2", "ArrowRight", "Enter"],
+      "06.01.2027 10:30",
+      "2027-01-06T09:30:00.000Z",
+    ],
+    ["replaced by its date", "05.01.2027 10:30", ["Enter"], "05.01.2027 10:30", "2027-01-05T09:30:00.000Z"],
+  ])(
+    "keep text and moment together when their expression is %s",
+    async (_how, typed, keys, value, propValue, expr = "") => {
+      const marks = 'data-expr="=zajtra" data-prop-value="2027-01-05T09:30:00.000Z"';
+      await editor.start(
+        `<section data-type="obj" data-x-id="1"><div data-name="time" ${marks}>05.01.2027 10:30</div></section>`,
+      );
+      const stored = async () => (await editor.content())["obj"]![0]!.value["time"];
+      const before = await stored();
+      await editor.press("Alt+e", "End", "Shift+Home").type(typed);
+      expect(await stored()).toEqual(before);
+      await editor.press(...keys);
+      expect(await stored()).toEqual({ value, props: { propValue, ...(expr && { expr }) } });
+    },
+  );
+
   it("wait for the lock to be opened", async () => {
     await start("r", "payoff");
     await editor.type("5").press("Alt+l").type("5").press("Tab");
@@ -137,6 +163,14 @@ describe("a stray key that is taken back", () => {
       else await editor.page.evaluate(() => window.shown.editor.blur());
       expect([await stored(code, field), await told()]).toEqual([before, []]);
     }
+  });
+
+  it("may be a blank, which nobody sees", async () => {
+    await start("pn", "id");
+    await editor.type("A000004").press("Tab");
+    await told();
+    await editor.press("Shift+Tab", "End").type(" ").press("Tab");
+    expect([await stored("pn", "id"), await told()]).toEqual([{ value: "A000004", props: {} }, []]);
   });
 });
 

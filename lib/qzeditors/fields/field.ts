@@ -24,7 +24,14 @@ import {
   TYPED,
   VISITED,
 } from "./constants.ts";
-import { markTyped, noteEntered, noteWritten, takeBack } from "./value-before.ts";
+import {
+  giveUpExprEditing,
+  isEditingExpr,
+  markTyped,
+  noteEntered,
+  noteWritten,
+  takeBack,
+} from "./value-before.ts";
 
 /** What a class's formatting gives: like a `FieldValue`, but nothing has to be there. */
 export type FormattedValue = Partial<Omit<FieldValue, "value">> & { value?: string | null };
@@ -559,7 +566,7 @@ export class Field {
   /** `force`: true for the field-editor key, false when the focus came from outside the editor. */
   openEditor(node: DomElement, force?: boolean, payload?: unknown): void {
     this.node = node;
-    if (!node.classList.contains("edit-expr")) noteEntered(node);
+    noteEntered(node);
     if (this.editor) fireEditorEvent(this.editor, "open-field-editor", this);
     if (OPEN_HISTORY_SEARCH) this.editor?.searchSectionHistory();
     else if (this.#opensOwnEditor(node, force)) this._openCustomEditor?.(payload);
@@ -602,14 +609,14 @@ export class Field {
     return true;
   }
 
-  /** The doctor changed the text by hand. */
+  /** The doctor changed the text by hand. An expression that is being edited is no value yet. */
   handleInput(): void {
     const { node } = this;
-    if (!node) return;
+    if (!node || isEditingExpr(node)) return;
     markTyped(node, this._hasMoreThanText);
     if (this._allowUserOverride) this._clearIdsAndProps();
     node.removeAttribute("data-error");
-    if (!node.classList.contains("edit-expr")) node.removeAttribute("data-expr");
+    node.removeAttribute("data-expr");
   }
 
   /** Before a text is typed; true when the field has carried it out itself. */
@@ -628,15 +635,17 @@ export class Field {
     node.textContent = htmlToExactText(node.getAttribute("data-expr"));
   }
 
+  /** The value is there again. With `applies`, the edited expression counts as typed over it. */
   #endExprEditing(applies: boolean): void {
     const { node } = this;
-    if (!node?.classList.contains("edit-expr")) return;
-    if (applies) node.removeAttribute("data-expr");
-    else node.textContent = node.getAttribute("data-expr-value");
-    node.removeAttribute("data-expr-value");
-    node.classList.remove("edit-expr");
-    if (applies) markTyped(node, false);
-    else if (!takeBack(node)) node.removeAttribute(TYPED);
+    if (!node || !isEditingExpr(node)) return;
+    const typed = node.innerHTML;
+    giveUpExprEditing(node);
+    noteEntered(node);
+    if (!applies) return;
+    node.removeAttribute("data-expr");
+    markTyped(node);
+    node.innerHTML = typed;
   }
 
   openCurrentValue(): void {
@@ -658,6 +667,7 @@ export class Field {
     };
     if (key === kbd["fieldEditor"] && !isReadonly) {
       event.preventDefault();
+      this.#endExprEditing(false);
       this.openEditor(node, true, { event });
       return true;
     }
@@ -665,13 +675,13 @@ export class Field {
       this.openCurrentValue();
       return true;
     }
-    const isEditingExpr = node.classList.contains("edit-expr");
+    const isEditing = isEditingExpr(node);
     if (key === kbd["editFieldExpr"] && node.getAttribute("data-expr") !== null) {
-      if (isEditingExpr) this.#endExprEditing(false);
+      if (isEditing) this.#endExprEditing(false);
       else this.#startExprEditing(node);
       return taken();
     }
-    if (isEditingExpr && (key === kbd["esc"] || key === kbd["newLine"])) {
+    if (isEditing && (key === kbd["esc"] || key === kbd["newLine"])) {
       this.#endExprEditing(key === kbd["newLine"]);
       return false;
     }

@@ -50,12 +50,23 @@ export function bringBack(node: DomElement, { html, attributes }: ValueBefore): 
   // Written anew, the text would lose its caret.
   if (node.innerHTML !== html) node.innerHTML = html;
   node.removeAttribute(TYPED);
+  noteWritten(node);
 }
 
-/** Whether the typed text reads like the one before it; then all of that is there again. */
+/** Whether the typed text reads like the one before it; then all of that is there again. Nobody sees an added blank. */
 export function takeBack(node: DomElement): boolean {
   const before = valueBefore(node);
-  if (!before || htmlToText(node.innerHTML) !== htmlToText(before.html)) return false;
+  const typed = htmlToText(node.innerHTML);
+  if (!before || ![typed, typed.trim()].includes(htmlToText(before.html))) return false;
   bringBack(node, before);
   return true;
+}
+
+export const isEditingExpr = (node: DomElement): boolean => node.classList.contains("edit-expr");
+
+/** The value that the expression has given stands there again. */
+export function giveUpExprEditing(node: DomElement): void {
+  node.textContent = node.getAttribute("data-expr-value");
+  node.removeAttribute("data-expr-value");
+  node.classList.remove("edit-expr");
 }
