@@ -66,7 +66,7 @@ it("warns who cancels a corrected prescription in its own visit that no new one 
   const dialog = doctor.page.getByRole("dialog");
   await dialog.getByText(/stornuje predpis .*PARAMAL.* nový neodošle/).waitFor();
   await doctor.press("Escape");
-  await doctor.inEditor();
+  await dialog.waitFor({ state: "detached" });
 });
 
 it("keeps an unregistered prescription in sight while the next patient is there, until the doctor deletes it", async () => {
