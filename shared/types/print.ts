@@ -239,6 +239,8 @@ export interface CardOptions {
   lastTime: string;
   /** Of the newest result, empty without any. */
   lastResultTs: string;
+  /** How far the last weeks' results are on the card then. */
+  lastResults: string;
   /** Whose card it is; none for a patient who is not stored yet. */
   patientCode: string | null;
 }

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { workday } from "../../../demo/calendar.ts";
 import { formatDay } from "../../../shared/date-math.ts";
 import type { MainWindow } from "../../../shared/types/print.ts";
-import { hr, type SectionDraft, section, vd, vv } from "../../../test/builders.ts";
+import { content, hr, type SectionDraft, section, vd, vv } from "../../../test/builders.ts";
 import {
   openPractice,
   type Practice,
@@ -267,15 +267,17 @@ it("remembers how far a card is written, with its own patient though the next on
 
 it("brings a visit onto the card when it is written, and results when they come", async () => {
   const { id: patientId, code } = patientCalled("Orech");
-  const store = async (type: string, hour: number, data: SectionDraft) => {
-    const { id: _, ...record } = hr(data);
-    const stored = { ...record, type, patientId, code, time: yesterday(hour), state: 1 };
-    await practice.call("POST", "/hrs", stored);
+  // As laboratories deliver: the day's results join in one record.
+  const deliver = async (type: string, hour: number, draft: SectionDraft) => {
+    const [entry] = content(draft)[draft.code] ?? [];
+    const record = { type, time: yesterday(hour), data: { [draft.code]: [{ ...entry, id: 0 }] }, state: 1 };
+    const message = { patientCode: code, data: record, pushToExisting: type === "lab-results" };
+    await practice.call("POST", "/hrs/byPatientCode", message);
     // Opened anew, he is read from the server.
     await doctor.open(patientCalled("Breza").id);
     await doctor.open(patientId);
   };
-  await store("examination", 9, section("s", { s: "Predosla" }));
+  await deliver("examination", 9, section("s", { s: "Predosla" }));
   const context = doctor.page.context();
   const papers: string[] = [];
   await context.exposeFunction("toPaper", (text: string) => papers.push(text));
@@ -294,13 +296,15 @@ it("brings a visit onto the card when it is written, and results when they come"
     if (!window.isClosed()) await window.waitForEvent("close");
     await doctor.settled();
     expect(papers).toHaveLength(before + 1);
-    return ["Predosla", "Dnesna", "HIV"].filter((text) => papers.at(-1)?.includes(text));
+    return ["Predosla", "Dnesna", "HIV", "TSH"].filter((text) => papers.at(-1)?.includes(text));
   };
   expect(await print()).toEqual(["Predosla"]);
   await doctor.press().inEditor().type("Dnesna");
   expect(await print()).toEqual(["Dnesna"]);
-  await store("lab-results", 8, section("lv", { id: ["HIV", { id: "HIV" }], value: "neg" }));
-  expect(await print()).toEqual(["HIV"]);
+  for (const test of ["HIV", "TSH"]) {
+    await deliver("lab-results", 8, section("lv", { id: [test, { id: test }], value: "neg" }));
+    expect(await print()).toEqual([test]);
+  }
   context.off("dialog", accept);
 });
 

@@ -3,7 +3,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { hrStates, hrTypes } from "../../../shared/cs.ts";
 import type { CardOptions, PrintRecord } from "../../../shared/types/print.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
-import { hr, section } from "../../../test/builders.ts";
+import { content, hr, section } from "../../../test/builders.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { mergeValues } from "./print-configurator.ts";
 import { zaznamVysetrenia } from "./zaznam-vysetrenia.ts";
@@ -39,6 +39,7 @@ const title = "Skrátené vyšetrenie do karty";
 /** On the workstation, whoever the patient is. */
 let saved: DekurzJSON | null = null;
 beforeEach(() => {
+  vi.useRealTimers();
   saved = null;
   server.asked = [];
 });
@@ -58,7 +59,8 @@ async function printCard(code: string, sessions: PrintRecord[], ci = server.doct
   const item = { _getConfigurator: () => ({ getConfigJson: async () => ({ value: saved }) }) };
   const data = { u: { ci }, p: { id: code, code }, sessions };
   const options = await zaznamVysetrenia.payloadSlim?.mergeDataOnExecFn?.(item as never, data as never);
-  return options && { ...(options as CardOptions), times: data.sessions.map(({ time }) => time) };
+  const codes = data.sessions.flatMap((record) => Object.keys(record.data ?? {}));
+  return options && { ...(options as CardOptions), times: data.sessions.map(({ time }) => time), codes };
 }
 
 it("begins each card with the patient's oldest visit, and goes on behind the last one that is on it", async () => {
@@ -98,20 +100,24 @@ it("leaves out receipts", async () => {
 });
 
 it("brings every visit and every result onto the card once, in whatever order they come", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 2, 13) });
   const day = (hour: string) => `2026-03-12T${hour}:00.000Z`;
   const result = (sampled: string, arrived: string) =>
-    visit(day(sampled), { type: hrTypes.labResults, ts: day(arrived), state: hrStates.closed });
+    visit(day(sampled), { id: arrived, type: hrTypes.labResults, ts: day(arrived), state: hrStates.closed });
   const begun = { ...hr(), time: day("10:00"), state: hrStates.open };
   const written = visit(day("10:00"), { state: hrStates.open });
   const morning = visit(day("08:00"), { state: hrStates.closed });
   const [early, late, last] = [result("09:50", "09:55"), result("08:30", "11:00"), result("10:05", "09:58")];
   server.infos = { new: {} };
+  let codes: string[] = [];
   /** The window is confirmed: the card is written that far. */
   const printed = async (...records: PrintRecord[]) => {
     const card = await printCard("new", records);
     if (!card) return [];
-    const { lastTime: lastFromTime, lastResultTs } = card;
-    server.infos["new"] = { print: { "zaznam-vysetrenia": { posTop: 20, lastFromTime, lastResultTs } } };
+    const { lastTime: lastFromTime, lastResultTs, lastResults } = card;
+    const place = { posTop: 20, lastFromTime, lastResultTs, lastResults };
+    server.infos["new"] = { print: { "zaznam-vysetrenia": place } };
+    codes = card.codes;
     return card.times;
   };
   expect(await printed(morning, begun)).toEqual([morning.time]);
@@ -121,6 +127,11 @@ it("brings every visit and every result onto the card once, in whatever order th
   expect(await printed(morning, written, early, last)).toEqual([written.time]);
   expect(await printed(morning, written, early, last, late)).toEqual([late.time]);
   expect(await printed(morning, written, early, last, late)).toEqual([]);
+  // What the laboratory sends later stands in the record of the same day.
+  const [added] = content(section("lv", { id: "HIV" }))["lv"]!;
+  const joined = { ...late, data: { ...late.data, lv: [{ ...added!, id: 2 }] } };
+  expect([await printed(morning, written, early, last, joined), codes]).toEqual([[late.time], ["lv"]]);
+  expect(await printed(morning, written, early, last, joined)).toEqual([]);
 });
 
 it("goes by time alone on a card of an older program, and behind a time that the doctor has typed", async () => {

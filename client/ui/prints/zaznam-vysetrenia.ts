@@ -1,4 +1,6 @@
 /** Onto the patient's paper card, each time below what stands there. */
+
+import { sectionEntries } from "../../../lib/qzeditors/data/index.ts";
 import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import { FieldDateTime, FieldR, FieldSwitchLogical } from "../../../lib/qzeditors/fields/index.ts";
 import { Section } from "../../../lib/qzeditors/sections/index.ts";
@@ -7,6 +9,7 @@ import { hrStates, hrTypes } from "../../../shared/cs.ts";
 import { asNumber, isOn } from "../../../shared/scalar.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { CardOptions, PrintData, PrintRecord } from "../../../shared/types/print.ts";
+import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { uiPrompt } from "../libs/prompt.ts";
 import { UiError } from "../libs/ui-error.ts";
@@ -26,6 +29,8 @@ interface Remembered {
   lastFromTime?: string;
   /** The newest `ts` of the patient's results: empty while he had none, missing on a card of an older program. */
   lastResultTs?: string;
+  /** How far the last weeks' results are on it, see `resultsOnCard`. */
+  lastResults?: string;
 }
 async function remembered(): Promise<Remembered> {
   const state = Store.instance.getState();
@@ -55,8 +60,7 @@ const fields = () => [
 ];
 
 /** What the form was opened with. Opening a patient may choose another doctor's identity a moment later. */
-let opened: { doctor?: string | undefined; from?: number | undefined; lastResultTs?: string | undefined } =
-  {};
+let opened: { doctor?: string | undefined; from?: number | undefined; card?: Remembered } = {};
 
 /** Goes on where the last print ended. */
 const form = (title: string): ConfiguratorForm => ({
@@ -64,7 +68,8 @@ const form = (title: string): ConfiguratorForm => ({
   async modifyValue(value) {
     const doctor = selCurrentIdentity(Store.instance.getState());
     opened = { doctor };
-    const { posTop, lastFromTime, lastResultTs } = await remembered();
+    const card = await remembered();
+    const { posTop, lastFromTime } = card;
     const field = value["print"]?.[0]?.value;
     if (!field) return value;
     const top = asNumber(posTop);
@@ -72,7 +77,7 @@ const form = (title: string): ConfiguratorForm => ({
     field["to"] = { value: "", props: { propValue: null } };
     // What was saved is the time of the patient before.
     const from = lastFromTime && new Date(toDate(lastFromTime).getTime() + 1000);
-    opened = { doctor, from: from ? from.getTime() : undefined, lastResultTs };
+    opened = { doctor, from: from ? from.getTime() : undefined, card };
     field["from"] = {
       value: from ? formatDateTime(from, "DD.MM.YYYY HH:mm") : "",
       props: { propValue: from ? from.toISOString() : null },
@@ -90,6 +95,30 @@ const hasContent = ({ data }: PrintRecord): boolean =>
 /** A visit that was only begun comes onto the card when it is written. */
 const isBegun = (record: PrintRecord): boolean =>
   !hasContent(record) && (record.state ?? hrStates.open) === hrStates.open;
+
+/** What a laboratory sends later joins the results of the same day. Weeks later nothing comes any more. */
+const LATEST_RESULTS = 60 * 24 * 60 * 60 * 1000;
+const numberOf = ({ id }: SectionEntry): number => Number(id) || 0;
+
+/** "<record>/<its last section>" of each, parted by blanks. */
+const resultsOnCard = (results: readonly PrintRecord[]): string =>
+  results
+    .filter((record) => timeOf(record) > Date.now() - LATEST_RESULTS)
+    .map((record) => `${record.id}/${Math.max(0, ...sectionEntries(record.data ?? {}).map(numberOf))}`)
+    .join(" ");
+
+/** The sections that came to a record after it was printed. */
+function addedSince(record: PrintRecord, onCard: string): PrintRecord | undefined {
+  const last = onCard.split(" ").find((entry) => entry.startsWith(`${record.id}/`));
+  if (!last) return undefined;
+  const known = Number(last.split("/")[1]);
+  const data = Object.entries(record.data ?? {}).flatMap(([code, sections]) => {
+    const added = code === "_" ? [] : (sections as SectionEntry[]).filter((one) => numberOf(one) > known);
+    return added.length ? [[code, added]] : [];
+  });
+  return data.length ? { ...record, data: Object.fromEntries(data) as DekurzJSON } : undefined;
+}
+
 const newest = (records: readonly PrintRecord[], least: number): number =>
   Math.max(least, ...records.map(timeOf));
 
@@ -104,13 +133,15 @@ async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOpt
   const all = (data.sessions ?? []).filter((record) => isVisit(record) && !isBegun(record));
   const results = all.filter(isResult);
   // They have the time of the sampling: the card may have gone on long before they came.
-  const lastResultTs = from === opened.from ? opened.lastResultTs : undefined;
-  const isNew = (record: PrintRecord): boolean =>
-    isResult(record) && lastResultTs !== undefined
-      ? (record.ts ?? "") > lastResultTs
-      : timeOf(record) >= from;
+  const { lastResultTs, lastResults = "" }: Remembered = (from === opened.from && opened.card) || {};
+  const newPart = (record: PrintRecord): PrintRecord | undefined => {
+    if (!isResult(record) || lastResultTs === undefined) return timeOf(record) >= from ? record : undefined;
+    return (record.ts ?? "") > lastResultTs ? record : addedSince(record, lastResults);
+  };
   const kept = all
-    .filter((record) => isNew(record) && (!to || timeOf(record) <= to.getTime()))
+    .map(newPart)
+    .filter((record) => record !== undefined)
+    .filter((record) => !to || timeOf(record) <= to.getTime())
     .sort((a, b) => timeOf(a) - timeOf(b));
   if (!kept.some(hasContent) && !isOn(addSuhlas)) {
     const { lastFromTime } = await remembered();
@@ -131,6 +162,7 @@ async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOpt
     // A result of this morning must not keep back the visit that is written now.
     lastTime: new Date(newest(visits.length ? visits : results, from)).toISOString(),
     lastResultTs: results.reduce((last, { ts = "" }) => (ts > last ? ts : last), ""),
+    lastResults: resultsOnCard(results),
     patientCode: code && !isTempPatientId(id) ? code : null,
   };
 }
