@@ -18,6 +18,7 @@ describe("plain text of a stored value", () => {
     ["a<style>b{}</style><!-- c -->d", "ad"],
     ["&#8203Text", "\u200bText"],
     [`Krv${table}`, "Krv\nINR 2,5 2,0 - 3,0\nGlukóza 5,1"],
+    [`<b>Krv</b>${table}`, "Krv\nINR 2,5 2,0 - 3,0\nGlukóza 5,1"],
     [`${table.replaceAll("><", ">\n  <")}Koniec<br>`, "INR 2,5 2,0 - 3,0\nGlukóza 5,1\nKoniec"],
     [table.replace(/<td>(.*?)<\/td>/g, "<td><p>$1</p></td>"), "INR 2,5 2,0 - 3,0\nGlukóza 5,1"],
   ])("%j", (value, text) => {

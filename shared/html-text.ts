@@ -31,7 +31,7 @@ const TAGS = /<[/!?]?[a-z](?:"[^"]*"|'[^']*'|[^'">])*>/gi;
 function flattenTables(html: string): string {
   if (!/<t[dh]\b/i.test(html)) return html;
   return html
-    .replace(/([^>\s])\s*<table\b/gi, "$1<br><table")
+    .replace(/([^>\s]|<\/(?:a|b|em|font|i|small|span|strong|su[bp]|u)\s*>)\s*<table\b/gi, "$1<br><table")
     .replace(/<(?:\/?(?:table|thead|tbody|tfoot)|tr)\b[^>]*>\s*/gi, "")
     .replace(/<\/tr\s*>\s+/gi, "</tr>")
     .replace(/(?:<(?:br\b[^>]*|\/(?:p|div)\s*)>\s*)+(?=<\/t[dh]\b)/gi, "")

@@ -239,8 +239,8 @@ export interface CardOptions {
   lastTime: string;
   /** Of the newest result, empty without any. */
   lastResultTs: string;
-  /** How far the last weeks' results are on the card then. */
-  lastResults: string;
+  /** How far the records are on the card then to which something may still come. */
+  growing: string;
   /** Whose card it is; none for a patient who is not stored yet. */
   patientCode: string | null;
 }

@@ -298,6 +298,8 @@ it("brings a visit onto the card when it is written, and results when they come"
     expect(papers).toHaveLength(before + 1);
     return ["Predosla", "Dnesna", "HIV", "TSH"].filter((text) => papers.at(-1)?.includes(text));
   };
+  // A section that is only begun is no visit yet.
+  await doctor.type("s.").inEditor();
   expect(await print()).toEqual(["Predosla"]);
   await doctor.press().inEditor().type("Dnesna");
   expect(await print()).toEqual(["Dnesna"]);

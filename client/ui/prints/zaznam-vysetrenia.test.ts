@@ -46,6 +46,7 @@ beforeEach(() => {
 
 const visit = (time: string, more: Partial<PrintRecord> = {}): PrintRecord => ({
   ...hr(section("s", { s: time })),
+  id: time,
   time,
   ...more,
 });
@@ -104,8 +105,13 @@ it("brings every visit and every result onto the card once, in whatever order th
   const day = (hour: string) => `2026-03-12T${hour}:00.000Z`;
   const result = (sampled: string, arrived: string) =>
     visit(day(sampled), { id: arrived, type: hrTypes.labResults, ts: day(arrived), state: hrStates.closed });
-  const begun = { ...hr(), time: day("10:00"), state: hrStates.open };
-  const written = visit(day("10:00"), { state: hrStates.open });
+  const [forgotten, written] = [
+    visit(day("07:00"), { state: hrStates.open }),
+    visit(day("10:00"), { state: hrStates.open }),
+  ];
+  /** With a section that was entered and left. */
+  const begin = (record: PrintRecord) => ({ ...record, data: content(section("s", { s: "<br>" })) });
+  const begun = begin(written);
   const morning = visit(day("08:00"), { state: hrStates.closed });
   const [early, late, last] = [result("09:50", "09:55"), result("08:30", "11:00"), result("10:05", "09:58")];
   server.infos = { new: {} };
@@ -114,8 +120,8 @@ it("brings every visit and every result onto the card once, in whatever order th
   const printed = async (...records: PrintRecord[]) => {
     const card = await printCard("new", records);
     if (!card) return [];
-    const { lastTime: lastFromTime, lastResultTs, lastResults } = card;
-    const place = { posTop: 20, lastFromTime, lastResultTs, lastResults };
+    const { lastTime: lastFromTime, lastResultTs, growing } = card;
+    const place = { posTop: 20, lastFromTime, lastResultTs, growing };
     server.infos["new"] = { print: { "zaznam-vysetrenia": place } };
     codes = card.codes;
     return card.times;
@@ -130,8 +136,11 @@ it("brings every visit and every result onto the card once, in whatever order th
   // What the laboratory sends later stands in the record of the same day.
   const [added] = content(section("lv", { id: "HIV" }))["lv"]!;
   const joined = { ...late, data: { ...late.data, lv: [{ ...added!, id: 2 }] } };
-  expect([await printed(morning, written, early, last, joined), codes]).toEqual([[late.time], ["lv"]]);
-  expect(await printed(morning, written, early, last, joined)).toEqual([]);
+  const others = [morning, written, early, last, joined];
+  expect([await printed(begin(forgotten), ...others), codes]).toEqual([[late.time], ["lv"]]);
+  // Written when newer ones are on the card.
+  expect(await printed(forgotten, ...others)).toEqual([forgotten.time]);
+  expect(await printed(forgotten, ...others)).toEqual([]);
 });
 
 it("goes by time alone on a card of an older program, and behind a time that the doctor has typed", async () => {

@@ -7,6 +7,7 @@ import { Section } from "../../../lib/qzeditors/sections/index.ts";
 import { isTempPatientId } from "../../../shared/clever-data.ts";
 import { hrStates, hrTypes } from "../../../shared/cs.ts";
 import { asNumber, isOn } from "../../../shared/scalar.ts";
+import { hasText } from "../../../shared/summary/records.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { CardOptions, PrintData, PrintRecord } from "../../../shared/types/print.ts";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
@@ -29,8 +30,8 @@ interface Remembered {
   lastFromTime?: string;
   /** The newest `ts` of the patient's results: empty while he had none, missing on a card of an older program. */
   lastResultTs?: string;
-  /** How far the last weeks' results are on it, see `resultsOnCard`. */
-  lastResults?: string;
+  /** How far the last weeks' results and unwritten visits are on it, see `growingRecords`. */
+  growing?: string;
 }
 async function remembered(): Promise<Remembered> {
   const state = Store.instance.getState();
@@ -90,21 +91,30 @@ const timeOf = ({ time }: PrintRecord): number => toDate(time).getTime();
 /** Receipts and invoices are kept as records, too. */
 const isVisit = ({ type }: PrintRecord): boolean => type !== hrTypes.accountingDocument;
 const isResult = ({ type }: PrintRecord): boolean => type === hrTypes.labResults;
+/** Sections that were only begun, or stand ready from the start, are none. */
 const hasContent = ({ data }: PrintRecord): boolean =>
-  Object.entries(data ?? {}).some(([code, sections]) => code !== "_" && sections?.length);
+  sectionEntries(data ?? {}).some(
+    (section) => hasText(section) || JSON.stringify(section.value).includes("<img"),
+  );
 /** A visit that was only begun comes onto the card when it is written. */
 const isBegun = (record: PrintRecord): boolean =>
   !hasContent(record) && (record.state ?? hrStates.open) === hrStates.open;
 
-/** What a laboratory sends later joins the results of the same day. Weeks later nothing comes any more. */
-const LATEST_RESULTS = 60 * 24 * 60 * 60 * 1000;
+/**
+ * What a laboratory sends later joins the results of the same day, and a visit may be written when newer ones are on the
+ * card. Weeks later nothing comes any more.
+ */
+const GROWING = 60 * 24 * 60 * 60 * 1000;
 const numberOf = ({ id }: SectionEntry): number => Number(id) || 0;
 
-/** "<record>/<its last section>" of each, parted by blanks. */
-const resultsOnCard = (results: readonly PrintRecord[]): string =>
-  results
-    .filter((record) => timeOf(record) > Date.now() - LATEST_RESULTS)
-    .map((record) => `${record.id}/${Math.max(0, ...sectionEntries(record.data ?? {}).map(numberOf))}`)
+/** "<record>/<its last section on the card>" of each, parted by blanks. */
+const growingRecords = (records: readonly PrintRecord[]): string =>
+  records
+    .filter((record) => record.id && timeOf(record) > Date.now() - GROWING)
+    .map((record) => {
+      const onCard = isBegun(record) ? [] : sectionEntries(record.data ?? {}).map(numberOf);
+      return `${record.id}/${Math.max(-1, ...onCard)}`;
+    })
     .join(" ");
 
 /** The sections that came to a record after it was printed. */
@@ -130,14 +140,17 @@ async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOpt
   const from = (settings.date("from", "print") ?? new Date(0)).getTime();
   const to = settings.date("to", "print");
   const addSuhlas = settings.chosen("addSuhlas", 0);
-  const all = (data.sessions ?? []).filter((record) => isVisit(record) && !isBegun(record));
+  const records = (data.sessions ?? []).filter(isVisit);
+  const all = records.filter((record) => !isBegun(record));
   const results = all.filter(isResult);
   // They have the time of the sampling: the card may have gone on long before they came.
-  const { lastResultTs, lastResults = "" }: Remembered = (from === opened.from && opened.card) || {};
-  const newPart = (record: PrintRecord): PrintRecord | undefined => {
-    if (!isResult(record) || lastResultTs === undefined) return timeOf(record) >= from ? record : undefined;
-    return (record.ts ?? "") > lastResultTs ? record : addedSince(record, lastResults);
-  };
+  const { lastResultTs, growing = "" }: Remembered = (from === opened.from && opened.card) || {};
+  const isNew = (record: PrintRecord): boolean =>
+    isResult(record) && lastResultTs !== undefined
+      ? (record.ts ?? "") > lastResultTs
+      : timeOf(record) >= from;
+  const newPart = (record: PrintRecord): PrintRecord | undefined =>
+    isNew(record) ? record : addedSince(record, growing);
   const kept = all
     .map(newPart)
     .filter((record) => record !== undefined)
@@ -162,7 +175,7 @@ async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOpt
     // A result of this morning must not keep back the visit that is written now.
     lastTime: new Date(newest(visits.length ? visits : results, from)).toISOString(),
     lastResultTs: results.reduce((last, { ts = "" }) => (ts > last ? ts : last), ""),
-    lastResults: resultsOnCard(results),
+    growing: growingRecords(records.filter((record) => isResult(record) || isBegun(record))),
     patientCode: code && !isTempPatientId(id) ? code : null,
   };
 }
