@@ -235,7 +235,7 @@ export interface CardOptions {
   fromTime: string;
   /** With an end, nothing is remembered of the print. */
   toTime: string | null;
-  /** Of the newest record that was looked at. */
+  /** Of the newest visit that was looked at, empty while there are results alone. */
   lastTime: string;
   /** Of the newest result, empty without any. */
   lastResultTs: string;

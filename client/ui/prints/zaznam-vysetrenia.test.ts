@@ -141,6 +141,11 @@ it("brings every visit and every result onto the card once, in whatever order th
   // Written when newer ones are on the card.
   expect(await printed(forgotten, ...others)).toEqual([forgotten.time]);
   expect(await printed(forgotten, ...others)).toEqual([]);
+  // A new patient's first visit, which isn't stored before something is written.
+  server.infos = { new: {} };
+  expect(await printed({ ...begun, id: "" }, last)).toEqual([last.time]);
+  expect(await printed(written, last)).toEqual([written.time]);
+  expect(await printed(written, last)).toEqual([]);
 });
 
 it("goes by time alone on a card of an older program, and behind a time that the doctor has typed", async () => {

@@ -78,7 +78,7 @@ const form = (title: string): ConfiguratorForm => ({
     field["to"] = { value: "", props: { propValue: null } };
     // What was saved is the time of the patient before.
     const from = lastFromTime && new Date(toDate(lastFromTime).getTime() + 1000);
-    opened = { doctor, from: from ? from.getTime() : undefined, card };
+    opened = { doctor, from: from ? from.getTime() : 0, card };
     field["from"] = {
       value: from ? formatDateTime(from, "DD.MM.YYYY HH:mm") : "",
       props: { propValue: from ? from.toISOString() : null },
@@ -129,9 +129,6 @@ function addedSince(record: PrintRecord, onCard: string): PrintRecord | undefine
   return data.length ? { ...record, data: Object.fromEntries(data) as DekurzJSON } : undefined;
 }
 
-const newest = (records: readonly PrintRecord[], least: number): number =>
-  Math.max(least, ...records.map(timeOf));
-
 async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOptions | false> {
   // The settings open again, with the place on his card.
   if (data.u?.ci !== opened.doctor)
@@ -165,15 +162,15 @@ async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOpt
   // Returned, the shorter list would be laid over the longer one.
   data.sessions = kept;
   const { id, code } = data.p ?? {};
-  const visits = all.filter((record) => !isResult(record));
+  // A result of this morning must not keep back the visit that is written now.
+  const lastVisit = Math.max(from, ...all.filter((record) => !isResult(record)).map(timeOf));
   return {
     posTop: asNumber(settings.chosen("posTop", 0)),
     addSuhlas,
     fontSize: asNumber(settings.chosen("fontSize", 10)) || 10,
     fromTime: new Date(from).toISOString(),
     toTime: to?.toISOString() ?? null,
-    // A result of this morning must not keep back the visit that is written now.
-    lastTime: new Date(newest(visits.length ? visits : results, from)).toISOString(),
+    lastTime: lastVisit ? new Date(lastVisit).toISOString() : "",
     lastResultTs: results.reduce((last, { ts = "" }) => (ts > last ? ts : last), ""),
     growing: growingRecords(records.filter((record) => isResult(record) || isBegun(record))),
     patientCode: code && !isTempPatientId(id) ? code : null,
