@@ -73,7 +73,7 @@ it("prints names as they are written, and of a field's markup only what formats 
 
 it("parts the cells of a stored table by blanks, and its rows by lines", async () => {
   const cells =
-    "<tr><td>INR</td><td><p>2,5</p></td><td>2,0 - 3,0</td></tr><tr><th>Glukóza</th><td>5,1</td></tr>";
+    "<tr><td>INR<br></td><td><p>2,5<br></p></td><td>2,0 - 3,0</td></tr><tr><th>Glukóza</th><td>5,1</td></tr>";
   const { body } = await open([drug(`Krv:<table><thead></thead><tbody>${cells}</tbody></table>Koniec`)]);
   expect(body).toEqual(["Novák: Krv:<br>INR 2,5 2,0 - 3,0<br>Glukóza 5,1<br>Koniec"]);
 });

@@ -59,6 +59,8 @@ function flattenTables(root: Element): void {
     for (const cell of table.querySelectorAll("td, th")) {
       const only = cell.children.length === 1 && cell.querySelector(":scope > :is(p, div)");
       if (only) only.replaceWith(...only.childNodes);
+      // The line break with which an editable cell ends.
+      while (cell.lastChild && !cell.lastChild.textContent?.trim()) cell.lastChild.remove();
       if (cell.nextElementSibling) cell.append(" ");
     }
   }
