@@ -48,7 +48,10 @@ export async function whoseCard(
 
 /** The signing step of prescriptions and their cancellations; every other request goes out as it is. */
 export function signWith(signer: Signer, log: Logger, patience = PATIENCE) {
-  return async (xml: string, { signal, maySign }: Passage = { hasLeft: false }): Promise<string> => {
+  return async (
+    xml: string,
+    { signal, maySign, obstacle }: Passage = { hasLeft: false },
+  ): Promise<string> => {
     for (const [element, request] of Object.entries(signed)) {
       // The prefix follows the service's description.
       const [, name] = new RegExp(`<((?:[\\w.-]+:)?${element})[\\s/>]`).exec(xml) ?? [];
@@ -71,7 +74,9 @@ export function signWith(signer: Signer, log: Logger, patience = PATIENCE) {
       } catch (error) {
         if (error instanceof SoapError) throw error;
         // Whatever the card's service says, it is nothing about the insurer.
-        throw new SoapError(`Podpis zlyhal: ${reasonOf(error)}`, { isHeldBack: true });
+        const failure = new SoapError(`Podpis zlyhal: ${reasonOf(error)}`, { isHeldBack: true });
+        if (signal?.aborted && obstacle) obstacle.failure = failure;
+        throw failure;
       } finally {
         clearTimeout(timer);
       }

@@ -47,6 +47,7 @@ export function predpis(ws: ZpWs): PluginHandler {
     let card: ReturnType<typeof whoseCard> | undefined;
     const close: Close = {
       signal,
+      obstacle: {},
       async maySign() {
         card ??= whoseCard(ws, identity);
         if ((await card) === "other")

@@ -17,7 +17,7 @@ export interface PrescriptionContext {
 }
 
 /** What all requests of one close share: until when it waits, and whether they may be signed. */
-export type Close = Pick<Passage, "signal" | "maySign">;
+export type Close = Pick<Passage, "signal" | "maySign" | "obstacle">;
 
 type Section = SectionHelper;
 

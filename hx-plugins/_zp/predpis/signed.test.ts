@@ -1,4 +1,5 @@
 /** Where an e-health gateway runs, the insurers take nothing that the doctor's card hasn't signed. */
+import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { r, type SectionDraft, section, vd } from "../../../test/builders.ts";
@@ -84,7 +85,9 @@ it("signs later what the card or the gateway was missing for, with the card of t
 
 it("says that nobody has signed when the gateway is silent", async () => {
   await practice.gateway?.deeds.behave({ stalls: true });
-  const { stored, messages } = await close("Dubový", vd("I10"), drug);
+  // The last one doesn't even get its turn.
+  const drugs = Array(availableParallelism() + 1).fill(drug);
+  const { stored, messages } = await close("Dubový", vd("I10"), ...drugs);
   expect([stored.state, messages.at(-1)]).toEqual([
     1,
     expect.stringMatching(/^10 <b>VšZP: Podpis zlyhal: karta neodpovedá\.<\/b> Predpisy sa odošlú neskôr/),

@@ -28,6 +28,8 @@ export interface Passage {
    * the answer to one that has may still come.
    */
   signal?: AbortSignal | undefined;
+  /** Shared by the requests of a close: what kept one of them until its end keeps those behind it, too. */
+  obstacle?: { failure?: SoapError } | undefined;
   /** Fails when the request may not be signed now; asked before the signature. */
   maySign?: (() => Promise<void>) | undefined;
   /** Called right before the request leaves; when it fails, nothing does. */
@@ -145,10 +147,10 @@ export class Transport implements Pick<IHttpClient, "request"> {
   }
 }
 
-const late = ({ hasLeft }: Passage): SoapError =>
+const late = ({ hasLeft, obstacle }: Passage): SoapError =>
   hasLeft
     ? new SoapError("Služba neodpovedá", { isUnanswered: true })
-    : new SoapError("Požiadavka neodišla včas", { isHeldBack: true });
+    : (obstacle?.failure ?? new SoapError("Požiadavka neodišla včas", { isHeldBack: true }));
 
 /** A step of a call; fails when nobody waits any longer and the request has not left. */
 export function inTime<Result>(step: Promise<Result>, passage: Passage): Promise<Result> {
