@@ -59,6 +59,9 @@ export function writeRecord(file: string, record: object): void {
   renameSync(file + UNFINISHED, file);
 }
 
+export const readRecord = (file: string): ZpRecoveryRecord | undefined =>
+  existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : undefined;
+
 function recordOf(call: KeptCall): ZpRecoveryRecord {
   const { identity, action, data, ttl, prescription, reason } = call;
   return {
@@ -77,6 +80,10 @@ export function keepRequest(folder: string, call: KeptCall): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeRecord(fileOf(folder, call), recordOf(call));
 }
+
+/** What waits for a prescription or its cancellation. */
+export const keptRequest = (folder: string, action: string, prescription: PrescriptionRef) =>
+  readRecord(fileOf(folder, { action, prescription }));
 
 /** Puts what waits for a prescription at the end of the queue; false when nothing waits, and no answer is awaited. */
 export function postpone(folder: string, action: string, prescription: PrescriptionRef): boolean {
@@ -103,7 +110,7 @@ export class SentNote {
 
   /** As an earlier close left it. */
   read(): ZpRecoveryRecord | undefined {
-    return existsSync(this.file) ? JSON.parse(readFileSync(this.file, "utf8")) : undefined;
+    return readRecord(this.file);
   }
 
   write(answer?: PredpisResult["result"], reason?: string): void {

@@ -270,7 +270,7 @@ it("sends no cancellation that was taken back", async () => {
   // Nobody knows whether its first try arrived.
   keepCancellation("uncertain", { state: 2 });
   insurer.cancelled.ask("uncertain");
-  // Opened again, it may still be taken back.
+  // Opened again for something else.
   keepCancellation("open", { state: 0 });
   // Files of older versions name no record.
   keep("old", 1, { data: { name: "old", Vstup: { CiarovyKod: "old" } } });
@@ -281,11 +281,10 @@ it("sends no cancellation that was taken back", async () => {
       outcome: "notCancelled",
     });
   start();
-  await expect.poll(left).toHaveLength(2);
-  expect(names()).toEqual(["stands0", "old"]);
+  await expect.poll(left).toEqual([]);
+  expect(names()).toEqual(["stands0", "open0", "old"]);
   const told = Object.keys(records).flatMap((id) => insurer.notices.about(id));
   expect(told.map(({ prescription, outcome }) => [prescription.recordId, outcome])).toEqual([
     ["uncertain", "uncertain"],
-    ["open", "notCancelled"],
   ]);
 });

@@ -1,15 +1,14 @@
 /** Sends the requests that could not reach an insurer, the oldest first, as long as he answers. */
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { readdir, readFile, rm, stat, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 import type { PluginHandler } from "../../server/hxplugins/types.ts";
-import { hrStates, receptStatuses } from "../../shared/cs.ts";
-import { barcodeOf } from "../../shared/registered-prescriptions.ts";
-import { asNumber } from "../../shared/scalar.ts";
+import { hrStates } from "../../shared/cs.ts";
 import type { Hr } from "../../shared/types/record.ts";
 import {
   type PrescriptionRef,
+  readRecord,
   SentNote,
   UNDER_WAY,
   UNFINISHED,
@@ -18,7 +17,7 @@ import {
 } from "./kept-requests.ts";
 import type { PrescriptionNotice } from "./notices.ts";
 import { getPredpisErrorMessage, type Output, reasonToWait } from "./predpis/answers.ts";
-import { barcodeIn, cancellations } from "./predpis/cancellation.ts";
+import { barcodeIn, cancellations, isMeantBy } from "./predpis/cancellation.ts";
 import { endPromises } from "./predpis/changes.ts";
 import { conclude, deliver } from "./predpis/delivery.ts";
 import { currentRequest, REGISTRATION, sectionIn } from "./predpis/request.ts";
@@ -228,23 +227,20 @@ class Recovery {
   /** Whether a prescription, or a cancellation, still waits for its insurer: it may have been taken back meanwhile. */
   async #stateOf(
     record: Hr | undefined,
-    { data }: OldRecord,
+    request: OldRecord,
     prescription: PrescriptionRef,
     file: string,
   ): Promise<"waiting" | Outcome> {
     const section = sectionIn(record, prescription);
-    const barcode = barcodeIn(data);
+    const barcode = barcodeIn(request.data);
     const age = Date.now() - (await stat(file)).mtimeMs;
     if (record && record.state !== hrStates.canceled) {
-      const isWaiting =
-        section !== undefined &&
-        (barcode
-          ? barcodeOf(section.data) === barcode
-          : asNumber(section.print("status")) === receptStatuses.zpError.val);
+      const isWaiting = section !== undefined && isMeantBy(request, section);
       // A closed record is saved every few seconds while somebody corrects it: half a dose is no prescription.
       const rest = this.#pause / 5;
-      if (isWaiting && record.state !== hrStates.open) return age < rest ? "later" : "waiting";
-      // Opened again, the record may be changed until its next close.
+      // Opened again, a prescription may be changed until the next close; a cancellation stands as it was confirmed.
+      const isFinal = record.state !== hrStates.open || barcode !== undefined;
+      if (isWaiting && isFinal) return age < rest ? "later" : "waiting";
       if (isWaiting || age < CLOSING) return "later";
     }
     this.#ws.log.warn(prescription, "request dropped: its record no longer waits for it");
@@ -257,9 +253,7 @@ class Recovery {
 function otherWay(file: string, action: string): ZpRecoveryRecord | undefined {
   const other = cancellations.find((name) => name !== action) ?? "";
   const path = join(dirname(file), basename(file).replace(action, other));
-  return cancellations.includes(action) && existsSync(path)
-    ? JSON.parse(readFileSync(path, "utf8"))
-    : undefined;
+  return cancellations.includes(action) ? readRecord(path) : undefined;
 }
 
 async function listByAge(folder: string): Promise<string[]> {

@@ -1,5 +1,6 @@
 import type { SectionHelper } from "../../../shared/hr-helper.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
+import { barcodeOf, isUnanswered } from "../../../shared/registered-prescriptions.ts";
 import { asText, isOn } from "../../../shared/scalar.ts";
 import { type KeptCall, keepRequest } from "../kept-requests.ts";
 import type { SoapError } from "../soap/soap-error.ts";
@@ -33,6 +34,12 @@ export function barcodeIn(data: object): string | undefined {
     Vstup?: { CiarovyKod?: string; UdajeStornoPZS?: { IdentifikatorZaznamuNaStorno?: string } };
   };
   return Vstup?.CiarovyKod ?? Vstup?.UdajeStornoPZS?.IdentifikatorZaznamuNaStorno;
+}
+
+/** Whether a section still is what a request was kept for. */
+export function isMeantBy({ data }: Pick<KeptCall, "data">, section: SectionHelper): boolean {
+  const barcode = barcodeIn(data);
+  return barcode ? barcodeOf(section.data) === barcode : isUnanswered(section.data);
 }
 
 /** Cancels a prescription. */

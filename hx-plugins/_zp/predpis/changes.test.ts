@@ -132,6 +132,30 @@ it("promises nothing any more of what is taken back while the insurer is away, a
   expect(read()).toEqual([]);
 });
 
+it("says of what was taken out by mistake and put back what becomes of it", async () => {
+  const { data } = await close(vd("I10"), drug("Platin"));
+  const barcode = barcodeOf(data["r"]?.[0]);
+  await practice.insurers.deeds.behave("vszp", { nonsense: "OK" });
+  const unclear = await close(vd("I10"), drug("Stratin"));
+  await practice.insurers.stop();
+  const waiting = [await close(vd("I10"), drug("Cakin")), await close(section("xr", { barcode }))];
+  const told = has("dovtedy platí", barcode, "odošlú neskôr", "Cakin", "možno zaregistrovala", "Stratin");
+  await expect.poll(read).toEqual(told);
+  for (const record of [unclear, ...waiting])
+    await save(record, (content) => {
+      for (const code of ["r", "xr"]) delete content[code];
+    });
+  await expect.poll(read).toEqual(has("možno zaregistrovala", "Stratin"));
+  for (const record of [unclear, ...waiting]) await save(record, () => {});
+  await expect.poll(read).toEqual(told);
+  await practice.startInsurers();
+  for (const { id } of [unclear, ...waiting]) await doctor.call("PATCH", "/hrs", { id, state: 2 });
+  await expect.poll(read).toEqual(has("možno zaregistrovala", "Stratin"));
+  const { onDelete } = messages().at(-1)!.payload;
+  doctor.send(onDelete.code, onDelete.payload, doctor.user.ci);
+  await expect.poll(read).toEqual([]);
+});
+
 it("tells of a visit that stayed open, until the old form is cancelled", async () => {
   const half = await close(drug("Zlin"), vd("I10"), drug("Perinin"));
   const barcode = barcodeOf(half.data["r"]?.[1]);

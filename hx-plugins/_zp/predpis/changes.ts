@@ -15,9 +15,10 @@ import {
 } from "../../../shared/registered-prescriptions.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { patientKeyOf } from "../codes.ts";
-import { identityKeyOf, postpone } from "../kept-requests.ts";
+import { identityKeyOf, keptRequest, type PrescriptionRef, postpone } from "../kept-requests.ts";
 import { itemOf, type PrescriptionNotice, patientText } from "../notices.ts";
 import type { ZpWs } from "../zp-ws.ts";
+import { cancellations, isMeantBy } from "./cancellation.ts";
 import { refOf } from "./outcomes.ts";
 import { buildPrescription, type PrescriptionContext } from "./prescription.ts";
 import { kindOf, REGISTRATION, sectionIn } from "./request.ts";
@@ -28,7 +29,10 @@ const afterwards: PrescriptionNotice["outcome"][] = ["changed", "removed", "unse
 /** Milliseconds for which who deletes the message while he goes on typing doesn't get it again. */
 const SITTING = 600_000;
 
-type Found = Pick<PrescriptionNotice, "prescription" | "outcome" | "item" | "barcode" | "registered">;
+type Found = Pick<
+  PrescriptionNotice,
+  "prescription" | "outcome" | "reason" | "item" | "barcode" | "registered"
+>;
 
 const sectionsOf = (record: Pick<Hr, "data">, codes: string[]): SectionHelper[] => {
   const helper = new HrHelper(record);
@@ -74,28 +78,50 @@ const toBeSent = (record: Pick<Hr, "data">): Map<string, SectionHelper> =>
     }),
   );
 
-/** What came into a record after its close: nothing of it is sent. */
+const isTold = ({ notices }: ZpWs, prescription: PrescriptionRef): boolean =>
+  notices.about(prescription.recordId).some((one) => isDeepStrictEqual(one.prescription, prescription));
+
+/** What was taken out by mistake and put back is sent after all, while its request waits. */
+function promiseOf(
+  { recoveryFolder }: ZpWs,
+  prescription: PrescriptionRef,
+  section: SectionHelper,
+): Pick<Found, "outcome" | "reason"> | undefined {
+  const isCancellation = prescription.sectionCode === "xr";
+  const kept = (isCancellation ? cancellations : [REGISTRATION])
+    .map((action) => keptRequest(recoveryFolder, action, prescription))
+    .find((request) => request && isMeantBy(request, section));
+  return kept && { outcome: isCancellation ? "notCancelled" : "waits", reason: kept.reason };
+}
+
+/** What came into a record after its close: nothing of it is sent, unless it had been there before. */
 function findAdded(
+  ws: ZpWs,
   context: PrescriptionContext,
   previous: Pick<Hr, "data">,
   isCancelled: (barcode: string) => boolean,
-  isTold: (found: Found) => boolean,
+  wasAdded: (found: Found) => boolean,
 ): Found[] {
   const old = toBeSent(previous);
   return [...toBeSent(context.session)].flatMap(([key, section]) => {
     const isCancellation = section.getSectionType() === "xr";
     if (isCancellation && isCancelled(key)) return [];
+    const prescription = refOf(context, section);
     const found: Found = {
-      prescription: refOf(context, section),
+      prescription,
       item: itemOf(section),
       outcome: isCancellation ? "unsentCancellation" : "unsent",
+      ...promiseOf(ws, prescription, section),
     };
-    return !old.has(key) || isTold(found) ? [found] : [];
+    if (old.has(key)) return wasAdded(found) ? [found] : [];
+    // The insurer may have registered it.
+    const isUncertain = found.outcome === "unsent" && isUnanswered(section.data) && isTold(ws, prescription);
+    return isUncertain ? [] : [found];
   });
 }
 
 /** Tells of a barcode whether it was cancelled. A cancellation in the same visit may never have been sent. */
-async function cancellations({ app, cancelled }: ZpWs, { session }: PrescriptionContext) {
+async function cancelledFor({ app, cancelled }: ZpWs, { session }: PrescriptionContext) {
   const records = await app.models.hr.find({ where: { patientId: session.patientId } });
   const others = records.filter(({ id }) => id !== session.id);
   const elsewhere = cancelledBarcodes(others, cancelled.open);
@@ -129,10 +155,7 @@ export async function tellChanges(
     // Its first answer was lost, so it is never sent again, whatever stands there now.
     const isLost = isUnanswered(section.data) && !barcodeOf(section.data);
     const old = isLost && sectionIn({ ...session, data: previous.data }, prescription);
-    const isTold = ws.notices
-      .about(prescription.recordId)
-      .some((one) => isDeepStrictEqual(one.prescription, prescription));
-    if (!old || isTold || !isRewritten(context, old, section)) continue;
+    if (!old || isTold(ws, prescription) || !isRewritten(context, old, section)) continue;
     // A late answer may have come since this save.
     const now = sectionIn(await ws.app.models.hr.findById(prescription.recordId), prescription);
     if (!now || !isUnanswered(now.data)) continue;
@@ -146,7 +169,7 @@ export async function tellChanges(
       barcode ? one.barcode === barcode : isDeepStrictEqual(one.prescription, prescription),
     );
 
-  const isCancelled = await cancellations(ws, context);
+  const isCancelled = await cancelledFor(ws, context);
   const registered = new Map(
     [
       ...sectionsOf(previous, registeredCodes),
@@ -160,7 +183,7 @@ export async function tellChanges(
   const isClosed = [previous, session].every(({ state }) => state === hrStates.closed);
   const found = findRewritten(context, registered.values());
   if (isClosed && ws.isEnabled({ identity }, true))
-    found.push(...findAdded(context, previous, isCancelled, (one) => noticesOf(one).length > 0));
+    found.push(...findAdded(ws, context, previous, isCancelled, (one) => noticesOf(one).length > 0));
 
   const changedNow = findRewritten(context, sectionsOf(previous, registeredCodes)).map((one) => one.barcode);
   const open = new Set(told);
