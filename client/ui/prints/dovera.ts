@@ -1,4 +1,5 @@
 /** Pages of the insurer Dôvera's portal. His plugin logs the user in and answers with a message that opens the page. */
+import { billto2ZP } from "../../../shared/clever-utils.ts";
 import { HrHelper, type SectionHelper } from "../../../shared/hr-helper.ts";
 import { asText } from "../../../shared/scalar.ts";
 import type { PrintData, PrintRecord } from "../../../shared/types/print.ts";
@@ -9,7 +10,7 @@ import { isBloEnabled } from "./availability.ts";
 import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
 
 const isForInsured = ({ u, p }: PrintData): boolean =>
-  isBloEnabled(u?.identity) && String(p?.billTo) === "24";
+  isBloEnabled(u?.identity) && billto2ZP(p?.billTo) === "24";
 
 interface PortalPage {
   code: string;

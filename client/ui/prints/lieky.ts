@@ -1,6 +1,7 @@
 /** What the insurers know of a patient's drugs. */
 import { FieldDate } from "../../../lib/qzeditors/fields/index.ts";
 import { Section } from "../../../lib/qzeditors/sections/index.ts";
+import { billto2ZP } from "../../../shared/clever-utils.ts";
 import { localIso } from "../../../shared/time-helper.ts";
 import { askByOptions, askPlugins } from "./ask-plugins.ts";
 import { isBloEnabled, isUnionEnabled, isVszpEnabled } from "./availability.ts";
@@ -17,7 +18,7 @@ function cardData({ _data: { p, s } = {} }: PrintSearchItem, settings: SavedSett
 export const liekovaKarta: PrintDefinition = {
   title: "Lieková karta, Prehľad interakcií (služby ZP - VšZP, Dôvera)",
   isDisabled: ({ u, p }) => {
-    const insurer = String(p?.billTo);
+    const insurer = billto2ZP(p?.billTo);
     const isOffered =
       (insurer === "24" && isBloEnabled(u?.identity)) || (insurer === "25" && isVszpEnabled(u?.identity));
     return !isOffered;
@@ -36,7 +37,7 @@ export const predpisaneLieky: PrintDefinition = {
   title: "eZdravie - Zoznam predpísaných liekov",
   isDisabled: ({ u, p }) => {
     if (!p?.rc) return "pacient nie je znamy";
-    const insurer = String(p.billTo);
+    const insurer = billto2ZP(p.billTo);
     const isOffered =
       (insurer === "24" && isBloEnabled(u?.identity)) || (insurer === "27" && isUnionEnabled(u?.identity));
     return !isOffered;

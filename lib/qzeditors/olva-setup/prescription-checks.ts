@@ -1,7 +1,8 @@
 /** Checks of prescriptions that run while the doctor writes; they report by errors of fields and messages. */
+import { billto2ZP } from "../../../shared/clever-utils.ts";
 import { addMonths, startOfDay } from "../../../shared/date-math.ts";
 import { mayPrescribe } from "../../../shared/odbornost.ts";
-import { asText, sameText } from "../../../shared/scalar.ts";
+import { asText } from "../../../shared/scalar.ts";
 import { dateJustTwoDigits, toDate } from "../../../shared/time-helper.ts";
 import type { SectionData } from "../data/index.ts";
 import { addDuration, isValidDate } from "../date-time.ts";
@@ -83,7 +84,7 @@ export function _getOpakovanyReceptDateLast(source: AppDataSource, data: Section
   if (recommended) return addMonths(recommended, MONTHS_OF_RECOMMENDED);
   const { time, billTo } = sessionModel(source);
   const written = time ? toDate(time) : new Date();
-  return sameText(billTo, UNION) ? addDuration(written, { days: 364 }) : addMonths(written, 12);
+  return billto2ZP(billTo) === UNION ? addDuration(written, { days: 364 }) : addMonths(written, 12);
 }
 
 function findRepeatError(

@@ -190,6 +190,7 @@ describe("a repeated prescription", () => {
 
   it.each([
     ["27", {}, "14.03.2025"],
+    ["2700", {}, "14.03.2025"],
     ["25", {}, "15.03.2025"],
     ["25", { recommendedBy: "MUDr. A", recommendedDate: new Date(2024, 1, 29) }, "29.08.2024"],
   ])("gets its last day, insurer %s, %j", (billTo, values, expected) => {
