@@ -168,15 +168,17 @@ export function removeUnseen(content: Element): void {
 }
 
 /**
- * What the doctor sees of record HTML. Fields stay apart, or a dosage and the number of packs behind it would become
- * one number.
+ * What the doctor sees of record HTML. Fields and the cells of a table stay apart, or a dosage and the number of packs
+ * behind it would become one number.
  */
 export function seenText(content: HTMLElement): string {
   removeUnseen(content);
   for (const closing of content.querySelectorAll("div.FieldHtml > br:last-child")) closing.remove();
   for (const lineBreak of content.querySelectorAll("br")) lineBreak.replaceWith("\n");
-  const parts = content.querySelectorAll("label, div, section");
-  for (const part of parts) part.append(part.tagName === "SECTION" ? "\n" : " ");
+  for (const table of content.querySelectorAll("table"))
+    if (table.previousSibling?.textContent?.trim()) table.before("\n");
+  const parts = content.querySelectorAll("label, div, section, td, th, tr");
+  for (const part of parts) part.append(/^(SECTION|TR)$/.test(part.tagName) ? "\n" : " ");
   const text = (content.textContent ?? "").replaceAll("\u200b", "");
   return parts.length ? text.replace(/^ +| +$/gm, "").trimEnd() : text;
 }

@@ -63,6 +63,11 @@ it("copies the seen text alone when asked to, and pastes copied sections as text
   expect(await clipboard()).toBe("žalúdok\nObjednanie: kontrola\nc");
   await editor.press("Control+KeyC", "Alt+ArrowDown", "Control+End").type("x ").press("Control+Shift+KeyV");
   expect((await editor.lines()).at(-1)).toBe("t: x žalúdok|Objednanie: poznámka kontrola|c");
+
+  const row = (...cells: string[]) => `<tr>${cells.map((cell) => `<td>${cell}</td>`).join("")}</tr>`;
+  await editor.start(text(1, `Krv:<table>${row("INR", "2,5", "2,0 - 3,0")}${row("Glukóza", "5,1")}</table>`));
+  await editor.press("Control+KeyA", "Control+Shift+KeyC");
+  expect(await clipboard()).toBe("Krv:\nINR 2,5 2,0 - 3,0\nGlukóza 5,1");
 });
 
 it("pastes sections as the host words them, with their formatting and each kind on a line of its own", async () => {
