@@ -105,12 +105,15 @@ it("brings every visit and every result onto the card once, in whatever order th
   const day = (hour: string) => `2026-03-12T${hour}:00.000Z`;
   const result = (sampled: string, arrived: string) =>
     visit(day(sampled), { id: arrived, type: hrTypes.labResults, ts: day(arrived), state: hrStates.closed });
-  const [forgotten, written] = [
-    visit(day("07:00"), { state: hrStates.open }),
-    visit(day("10:00"), { state: hrStates.open }),
-  ];
-  /** With a section that was entered and left. */
-  const begin = (record: PrintRecord) => ({ ...record, data: content(section("s", { s: "<br>" })) });
+  const written = visit(day("10:00"), { state: hrStates.open });
+  const picture = content(section("s", { s: '<img src="data:image/png;base64,AA==">' }));
+  const forgotten = visit(day("07:00"), { state: hrStates.open, data: picture });
+  /** With a section that was entered and left, and one that an older program has left without any field. */
+  const begin = (record: PrintRecord) => {
+    const [bare] = content(section("o"))["o"]!;
+    const data = { ...content(section("s", { s: "<br>" })), o: [{ ...bare, value: undefined }] };
+    return { ...record, data: data as unknown as DekurzJSON };
+  };
   const begun = begin(written);
   const morning = visit(day("08:00"), { state: hrStates.closed });
   const [early, late, last] = [result("09:50", "09:55"), result("08:30", "11:00"), result("10:05", "09:58")];

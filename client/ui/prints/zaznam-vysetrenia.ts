@@ -93,9 +93,7 @@ const isVisit = ({ type }: PrintRecord): boolean => type !== hrTypes.accountingD
 const isResult = ({ type }: PrintRecord): boolean => type === hrTypes.labResults;
 /** Sections that were only begun, or stand ready from the start, are none. */
 const hasContent = ({ data }: PrintRecord): boolean =>
-  sectionEntries(data ?? {}).some(
-    (section) => hasText(section) || JSON.stringify(section.value).includes("<img"),
-  );
+  sectionEntries(data ?? {}).some((section) => hasText(section) || JSON.stringify(section).includes("<img"));
 /** A visit that was only begun comes onto the card when it is written. */
 const isBegun = (record: PrintRecord): boolean =>
   !hasContent(record) && (record.state ?? hrStates.open) === hrStates.open;
