@@ -83,6 +83,7 @@ it("shows one question's mask for its patient alone", async () => {
     await window.press("Alt+Shift+PageDown", "Control++");
   };
 
+  await window.dispatch("toggleMaskPanelModes", "all" as never);
   // The panel was closed, and comes back to that also after a second question.
   await reopen();
   const shown = await lines();
