@@ -15,7 +15,7 @@ export class EditingContext {
   section: HTMLElement | undefined;
   element: HTMLElement | undefined;
   #field: Field | undefined;
-  #textOnEntry = "";
+  #textOnEntry: string | undefined = "";
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -55,6 +55,11 @@ export class EditingContext {
   /** After a change was reported: it counts from here on. */
   noteText(): void {
     this.#textOnEntry = this.section?.textContent ?? "";
+  }
+
+  /** The section counts as changed when it is left. */
+  markChanged(): void {
+    this.#textOnEntry = undefined;
   }
 
   update(event?: Event, fromOutside = false): void {

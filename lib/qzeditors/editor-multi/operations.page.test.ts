@@ -173,6 +173,17 @@ describe("undo", () => {
     expect(await editor.events()).toEqual(["section-inserted"]);
   });
 
+  it("tells of an appointment that is left without its time", async () => {
+    await start(text(1, "a") + appointment(2, "x"));
+    await run("focusSection", 2);
+    await editor.press("End", "Shift+Home", "Backspace").type("10:45").press("Alt+ArrowUp");
+    expect(await editor.events()).toEqual(["section-changed"]);
+    await editor.press("Control+z", "Control+z");
+    expect(await editor.lines()).toEqual(["t: a", "obj:"]);
+    await editor.press("Alt+ArrowUp");
+    expect(await editor.events()).toEqual(["section-changed"]);
+  });
+
   it("may bring back a text that was never taken over; leaving the field takes it over", async () => {
     await start(section("td", 1, '<div class="FieldDate" data-name="from"></div>') + text(2, "a"));
     await editor.type("1.2.24").press("Tab").type("text").press("Control+z", "Control+z");

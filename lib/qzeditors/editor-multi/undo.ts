@@ -165,6 +165,8 @@ export class UndoHistory {
     else if (section && (!element || element === section || element === editor.elEdit)) {
       editor.moves.section(section);
     }
+    // An appointment whose time is half typed again was not reported yet; it may stay like that.
+    if (editor.context.section?.dataset["type"] === "obj") editor.context.markChanged();
   }
 
   #readSelection(): SelectionPlace {
