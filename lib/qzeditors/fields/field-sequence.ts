@@ -4,7 +4,12 @@ import type { DomElement } from "../dom.ts";
 import { fireEditorEvent } from "../editor-interface.ts";
 import type { Title } from "../title.ts";
 import { OPEN_ON_HOTKEY } from "./constants.ts";
-import { Field, type FormattedValue } from "./field.ts";
+import { Field, type FieldInput, type FormattedValue } from "./field.ts";
+import { typedText } from "./typed-text.ts";
+import { valueBefore } from "./value-before.ts";
+
+/** The number that the sequence has followed, on an element where another one was typed since. */
+const FOLLOWED = "data-ignore-followed";
 
 export const SEQUENCE_HELP = "Stlačte <kbd>Ctrl</kbd> + <kbd>medzera</kbd> pre vygenerovanie čísla";
 
@@ -75,8 +80,22 @@ export class FieldSequence extends Field {
     requestNumber(this, this._prefix, this._pattern);
   }
 
+  override handleInput(): void {
+    super.handleInput();
+    const { node } = this;
+    const before = node && valueBefore(node);
+    if (before && node.getAttribute(FOLLOWED) === null) node.setAttribute(FOLLOWED, typedText(before.html));
+  }
+
+  override setValue(value: FieldInput, defaultValue = false): this {
+    if (defaultValue || this._commingFromCustomEditor) this.node?.removeAttribute(FOLLOWED);
+    return super.setValue(value, defaultValue);
+  }
+
+  /** The old number, typed again after one that was refused, would take back those issued since. */
   #reportChange(value: FormattedValue): void {
     if (this._commingFromCustomEditor || !this.editor || !value.value) return;
+    if (typedText(value.value) === this.node?.getAttribute(FOLLOWED)) return;
     fireEditorEvent(this.editor, "dispatch-sequence-change", { field: this, value });
   }
 }
