@@ -71,7 +71,7 @@ it("shows one question's mask for its patient alone", async () => {
   const { page } = window;
   const hidden = () => page.locator(".mask-panel [name=hide]").inputValue();
   const ask = async () => {
-    const result = page.locator('.history-preview section[data-type="lv"] .section-label').first();
+    const result = page.locator('.history-entry:not(.masked) [data-type="lv"] .section-label').first();
     await result.scrollIntoViewIfNeeded();
     await result.click({ button: "right" });
     await page.getByText("historické záznamy").click();
