@@ -235,12 +235,12 @@ export interface CardOptions {
   fromTime: string;
   /** With an end, nothing is remembered of the print. */
   toTime: string | null;
-  /** Of the newest visit that was looked at, empty while there are results alone. */
+  /** Of the newest record that was looked at. */
   lastTime: string;
   /** Of the newest result, empty without any. */
   lastResultTs: string;
-  /** How far the records are on the card then to which something may still come. */
-  growing: string;
+  /** How far the last weeks' records are on the card then. */
+  recent: string;
   /** Whose card it is; none for a patient who is not stored yet. */
   patientCode: string | null;
 }

@@ -51,14 +51,14 @@ function block(record: PrintRecord): Markup {
 }
 
 function remember({ data }: Job, posTop: number): void {
-  const { toTime, lastTime, lastResultTs, growing, patientCode } = data;
+  const { toTime, lastTime, lastResultTs, recent, patientCode } = data;
   if (toTime || !patientCode || !(posTop >= 0)) return;
   const rounded = Math.ceil(posTop * 10) / 10;
   const place = {
     posTop: rounded > LOWEST_START ? 0 : rounded,
     lastFromTime: lastTime,
     lastResultTs,
-    growing,
+    recent,
   };
   uiUpdateCurrentPatientInfo({ print: { "zaznam-vysetrenia": place } }, patientCode, data.u.ci);
 }

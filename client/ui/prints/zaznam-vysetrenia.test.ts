@@ -123,8 +123,8 @@ it("brings every visit and every result onto the card once, in whatever order th
   const printed = async (...records: PrintRecord[]) => {
     const card = await printCard("new", records);
     if (!card) return [];
-    const { lastTime: lastFromTime, lastResultTs, growing } = card;
-    const place = { posTop: 20, lastFromTime, lastResultTs, growing };
+    const { lastTime: lastFromTime, lastResultTs, recent } = card;
+    const place = { posTop: 20, lastFromTime, lastResultTs, recent };
     server.infos["new"] = { print: { "zaznam-vysetrenia": place } };
     codes = card.codes;
     return card.times;
@@ -144,10 +144,14 @@ it("brings every visit and every result onto the card once, in whatever order th
   // Written when newer ones are on the card.
   expect(await printed(forgotten, ...others)).toEqual([forgotten.time]);
   expect(await printed(forgotten, ...others)).toEqual([]);
+  // A visit at home is entered afterwards. Another time makes no other visit of it.
+  const home = visit(day("06:00"), { state: hrStates.closed });
+  expect(await printed(home, forgotten, ...others)).toEqual([home.time]);
+  expect(await printed({ ...home, time: day("13:00") }, forgotten, ...others)).toEqual([]);
   // A new patient's first visit, which isn't stored before something is written.
   server.infos = { new: {} };
   expect(await printed({ ...begun, id: "" }, last)).toEqual([last.time]);
-  expect(await printed(written, last)).toEqual([written.time]);
+  expect(await printed({ ...written, id: "" }, last)).toEqual([written.time]);
   expect(await printed(written, last)).toEqual([]);
 });
 

@@ -30,8 +30,8 @@ interface Remembered {
   lastFromTime?: string;
   /** The newest `ts` of the patient's results: empty while he had none, missing on a card of an older program. */
   lastResultTs?: string;
-  /** How far the last weeks' results and unwritten visits are on it, see `growingRecords`. */
-  growing?: string;
+  /** How far the last weeks' records are on it, see `recentRecords`. Missing on a card of an older program. */
+  recent?: string;
 }
 async function remembered(): Promise<Remembered> {
   const state = Store.instance.getState();
@@ -78,7 +78,7 @@ const form = (title: string): ConfiguratorForm => ({
     field["to"] = { value: "", props: { propValue: null } };
     // What was saved is the time of the patient before.
     const from = lastFromTime && new Date(toDate(lastFromTime).getTime() + 1000);
-    opened = { doctor, from: from ? from.getTime() : 0, card };
+    opened = { doctor, from: from ? from.getTime() : undefined, card };
     field["from"] = {
       value: from ? formatDateTime(from, "DD.MM.YYYY HH:mm") : "",
       props: { propValue: from ? from.toISOString() : null },
@@ -99,29 +99,29 @@ const isBegun = (record: PrintRecord): boolean =>
   !hasContent(record) && (record.state ?? hrStates.open) === hrStates.open;
 
 /**
- * What a laboratory sends later joins the results of the same day, and a visit may be written when newer ones are on the
- * card. Weeks later nothing comes any more.
+ * Behind the last print: a visit may be written when newer ones are on the card, and what a laboratory sends later joins
+ * the results of the same day. Weeks later nothing comes any more.
  */
-const GROWING = 60 * 24 * 60 * 60 * 1000;
+const LATEST = 60 * 24 * 60 * 60 * 1000;
+const isRecent = (record: PrintRecord): boolean => timeOf(record) > Date.now() - LATEST;
 const numberOf = ({ id }: SectionEntry): number => Number(id) || 0;
 
-/** "<record>/<its last section on the card>" of each, parted by blanks. */
-const growingRecords = (records: readonly PrintRecord[]): string =>
+/** The last section that is on the card. Of a written visit nothing more comes onto it. */
+function lastSection(record: PrintRecord): number {
+  if (isBegun(record)) return -1;
+  return isResult(record) ? Math.max(0, ...sectionEntries(record.data ?? {}).map(numberOf)) : Infinity;
+}
+
+/** "<record>/<its last section>" of each, parted by blanks. One that isn't stored yet goes by its time. */
+const recentRecords = (records: readonly PrintRecord[]): string =>
   records
-    .filter((record) => record.id && timeOf(record) > Date.now() - GROWING)
-    .map((record) => {
-      const onCard = isBegun(record) ? [] : sectionEntries(record.data ?? {}).map(numberOf);
-      return `${record.id}/${Math.max(-1, ...onCard)}`;
-    })
+    .filter(isRecent)
+    .map((record) => `${record.id || timeOf(record)}/${lastSection(record)}`)
     .join(" ");
 
-/** The sections that came to a record after it was printed. */
-function addedSince(record: PrintRecord, onCard: string): PrintRecord | undefined {
-  const last = onCard.split(" ").find((entry) => entry.startsWith(`${record.id}/`));
-  if (!last) return undefined;
-  const known = Number(last.split("/")[1]);
+function sectionsBehind(record: PrintRecord, last: number): PrintRecord | undefined {
   const data = Object.entries(record.data ?? {}).flatMap(([code, sections]) => {
-    const added = code === "_" ? [] : (sections as SectionEntry[]).filter((one) => numberOf(one) > known);
+    const added = code === "_" ? [] : (sections as SectionEntry[]).filter((one) => numberOf(one) > last);
     return added.length ? [[code, added]] : [];
   });
   return data.length ? { ...record, data: Object.fromEntries(data) as DekurzJSON } : undefined;
@@ -139,13 +139,17 @@ async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOpt
   const all = records.filter((record) => !isBegun(record));
   const results = all.filter(isResult);
   // They have the time of the sampling: the card may have gone on long before they came.
-  const { lastResultTs, growing = "" }: Remembered = (from === opened.from && opened.card) || {};
+  const { lastResultTs, recent }: Remembered = (from === opened.from && opened.card) || {};
+  const known = new Map(recent?.split(" ").map((entry) => entry.split("/") as [string, string]));
   const isNew = (record: PrintRecord): boolean =>
     isResult(record) && lastResultTs !== undefined
       ? (record.ts ?? "") > lastResultTs
-      : timeOf(record) >= from;
-  const newPart = (record: PrintRecord): PrintRecord | undefined =>
-    isNew(record) ? record : addedSince(record, growing);
+      : timeOf(record) >= from || (recent !== undefined && isRecent(record));
+  const newPart = (record: PrintRecord): PrintRecord | undefined => {
+    const last = known.get(String(record.id)) ?? known.get(String(timeOf(record)));
+    if (last !== undefined) return sectionsBehind(record, Number(last));
+    return isNew(record) ? record : undefined;
+  };
   const kept = all
     .map(newPart)
     .filter((record) => record !== undefined)
@@ -160,17 +164,15 @@ async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOpt
   // Returned, the shorter list would be laid over the longer one.
   data.sessions = kept;
   const { id, code } = data.p ?? {};
-  // A result of this morning must not keep back the visit that is written now.
-  const lastVisit = Math.max(from, ...all.filter((record) => !isResult(record)).map(timeOf));
   return {
     posTop: asNumber(settings.chosen("posTop", 0)),
     addSuhlas,
     fontSize: asNumber(settings.chosen("fontSize", 10)) || 10,
     fromTime: new Date(from).toISOString(),
     toTime: to?.toISOString() ?? null,
-    lastTime: lastVisit ? new Date(lastVisit).toISOString() : "",
+    lastTime: new Date(Math.max(from, ...all.map(timeOf))).toISOString(),
     lastResultTs: results.reduce((last, { ts = "" }) => (ts > last ? ts : last), ""),
-    growing: growingRecords(records.filter((record) => isResult(record) || isBegun(record))),
+    recent: recentRecords(records),
     patientCode: code && !isTempPatientId(id) ? code : null,
   };
 }
