@@ -204,6 +204,16 @@ describe("the patient's card", () => {
     expect(await stored(other.id)).toMatchObject(own);
   });
 
+  it("keeps an identifier of its own, also when the birth number begins with it", async () => {
+    const patient = patients[2] as Patient;
+    await change(patient.id, { rc: "", code: "855314" });
+    await open(patient);
+    await field("Rodné číslo").focus();
+    await page.keyboard.type("855314/0200");
+    await press("Tab");
+    expect(await field("Identifikátor pacienta/IČP").inputValue()).toBe("855314");
+  });
+
   it("takes a town from the search, and offers it first the next time", async () => {
     const patient = patients[2] as Patient;
     await open(patient);
