@@ -340,6 +340,7 @@ it("knows who waits also when his birth number is corrected: his turn, his reaso
   const { id, code } = practice.patients.find(({ lastName }) => lastName === "Malinová")!;
   for (const window of [nurse, doctor]) await window.press("F7").pause(300);
   const before = await inStep();
+  const reason = doctor.page.locator(".patient-line", { hasText: "Malinová" }).locator("input");
   await nurse.open(id, "demographics");
   const correct = async (rc: string) => {
     await nurse.page.getByLabel("Rodné číslo", { exact: true }).fill(rc);
@@ -348,9 +349,15 @@ it("knows who waits also when his birth number is corrected: his turn, his reaso
   };
   for (const rc of ["855314/99", ""]) expect(await correct(rc)).toBe(code);
   expect(await correct("855314/0013")).toBe("8553140013");
+  // The doctor writes into his line meanwhile.
+  await reason.click();
+  await doctor.press("End").type(" a recept").pause(900);
+  await doctor.type(" hneď");
   await nurse.saved();
+  await doctor.type(", ráno").press("Escape");
   await nurse.press("F7").pause(300);
-  expect(await inStep()).toEqual(before);
+  const isHis = (line: string) => line.includes("Malinová");
+  expect(await inStep()).toEqual(before.map((line) => (isHis(line) ? `${line} a recept hneď, ráno` : line)));
   await nurse.page.locator(".patient-line", { hasText: "Malinová" }).locator(".name").click();
   await nurse.press("Enter");
   await nurse.inEditor();

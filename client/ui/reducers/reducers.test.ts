@@ -112,6 +112,18 @@ describe("stack", () => {
     expect(stack.selStack(state).get("_changes")).toHaveLength(1);
   });
 
+  it("goes on with a line whose patient gets another code, and takes nobody else for him", () => {
+    dispatch(add("A"), stack.redStackClearChanges());
+    dispatch(stack.redUpdateStackPatients({ patients: { A: { reason: "kontrola" } } }));
+    const move = { op: "move", from: "/patients/A", path: "/patients/B" };
+    dispatch({ type: "REMOTE_STACK_APPLY_UPDATES", payload: [move] } as Action<string>, add("A"));
+    expect(stack.selStackPatients(state)).toMatchObject([
+      { id: "B", line: "A", reason: "kontrola" },
+      { id: "A", line: "A+", reason: "" },
+    ]);
+    expect(stack.selStack(state).get("_changes")[0]).toMatchObject({ path: "/patients/B/reason" });
+  });
+
   it("asks for the whole stack when an update does not fit", () => {
     dispatch({
       type: "REMOTE_STACK_APPLY_UPDATES",

@@ -22,6 +22,8 @@ type StackShape = {
   ecasenka: readonly EcasenkaQueue[] | false;
   /** How often the service was heard of, if only to say that nothing has changed or that something failed. */
   ecasenkaAnswers: number;
+  /** Lines whose patient got another code, by their present key: the one by which the page knows them. */
+  moved: { readonly [query: string]: string };
   /** The server's stack has to be loaded anew. */
   forceSync: boolean;
   /** What this window changed since its last post. */
@@ -106,6 +108,18 @@ function applyChanges(
   return { patients: document.patients, applied };
 }
 
+/** A line that gets another key takes along what still waits for its post, and whoever writes in it. */
+function followMove(state: StackState, { from, path }: jsonPatch.MoveOperation): StackState {
+  const keyOf = (place: string): string => jsonPatch.unescapePathComponent(place.split("/")[2] ?? "");
+  const isOfLine = (place: string): boolean => place === from || place.startsWith(`${from}/`);
+  const follow = <T extends jsonPatch.Operation>(change: T): T =>
+    isOfLine(change.path) ? { ...change, path: path + change.path.slice(from.length) } : change;
+  const { [keyOf(from)]: first = keyOf(from), ...others } = state.get("moved");
+  return state
+    .set("moved", { ...others, [keyOf(path)]: first })
+    .update("_changes", (changes) => changes.map(follow));
+}
+
 /** Stored days of older windows have lists, but entries without `order` and `past`. */
 function readData({ patients = {}, patientsList = [], pastPatientsList = [] }: StackData): StackPatients {
   const place = (key: string): Pick<StackPatient, "order" | "past"> => {
@@ -141,6 +155,7 @@ const initial: StackState = ImmutableMap<StackShape>({
   filter: false,
   ecasenka: false,
   ecasenkaAnswers: 0,
+  moved: {},
   forceSync: false,
   _changes: [],
 });
@@ -215,7 +230,8 @@ export const stack = createReducer<StackState>(initial, (on) => {
   on("REMOTE_STACK_APPLY_UPDATES", (state, payload) => {
     const updates = payload as readonly jsonPatch.Operation[];
     const { patients, applied } = applyChanges(state.get("patients"), updates);
-    const next = withPatients(state, patients);
+    const moves = updates.filter((update) => update.op === "move");
+    const next = moves.reduce(followMove, withPatients(state, patients));
     return applied.length === updates.length ? next : next.set("forceSync", true);
   });
   on("REMOTE_ECASENKA_DATA", (state, payload) => {
@@ -241,8 +257,18 @@ export const selStackForceSync = (state: RootState) => selStack(state).get("forc
 export const selPatientsCount = (state: RootState) => selStack(state).get("patientsList").length;
 export const selPastPatientsCount = (state: RootState) => selStack(state).get("pastPatientsList").length;
 
-const entriesOf = derived((patients: StackPatients, waiting: readonly string[], handled: readonly string[]) =>
-  [...waiting, ...handled].map((id) => ({ ...patients[id], id, past: patients[id]?.past === true })),
+const entriesOf = derived(
+  (
+    patients: StackPatients,
+    waiting: readonly string[],
+    handled: readonly string[],
+    moved: StackShape["moved"],
+  ) =>
+    [...waiting, ...handled].map((id) => {
+      // The old code may be that of somebody else, who waits, too.
+      const own = Object.values(moved).includes(id) ? `${id}+` : id;
+      return { ...patients[id], id, line: moved[id] ?? own, past: patients[id]?.past === true };
+    }),
 );
 /** Those who wait, then those who were handled. */
 export const selStackPatients = (state: RootState) =>
@@ -250,4 +276,5 @@ export const selStackPatients = (state: RootState) =>
     selStack(state).get("patients"),
     selStack(state).get("patientsList"),
     selStack(state).get("pastPatientsList"),
+    selStack(state).get("moved"),
   );

@@ -52,19 +52,23 @@ export function stackOperations(model: Model<Stack>): StackOperations {
     moveEntry: (oldCode, code) =>
       inTurn(async () => {
         const current = await findCurrent(model);
-        const patients = current?.stackData.patients ?? {};
+        const old = getQueryIdForPerson({ code: oldCode });
+        if (!current?.stackData.patients?.[old]) return;
         const query = getQueryIdForPerson({ code });
-        const { [getQueryIdForPerson({ code: oldCode })]: entry, ...others } = patients;
-        if (!entry) return;
-        const patch = jsonPatch.compare(
-          { patients },
-          { patients: { ...others, [query]: { ...entry, code, query } } },
-        );
+        const path = pathOf(query);
+        // Moved, not made anew: what a window has written into the line meanwhile goes along.
+        const patch: Operation[] = [
+          { op: "move", from: pathOf(old), path },
+          { op: "add", path: `${path}/code`, value: code },
+          { op: "add", path: `${path}/query`, value: query },
+        ];
         await store(current, patch, {});
         model.app.get("hxToUI")("STACK_APPLY_UPDATES", patch);
       }),
   };
 }
+
+const pathOf = (query: string): string => `/patients/${jsonPatch.escapePathComponent(query)}`;
 
 const byDate = (a: Stack, b: Stack): number => Number(a.date) - Number(b.date);
 
