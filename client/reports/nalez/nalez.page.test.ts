@@ -79,7 +79,8 @@ it("bears the record's national number once that is stored, else what the record
   const number = numbered.words.at(0) && /02700\d+/.exec(numbered.text)?.[0];
   expect(number).toMatch(/^027001234567\d{11}$/);
   expect(scannedCodes(numbered.pdf)).toEqual([[number]]);
-  const open = await print("nalez", [note("s", "a")], { ispzsInstallId: "1234567" });
+  // The scanner looks for the patient by his code, which was corrected after the visit.
+  const open = await print("nalez", [note("s", "a")], { ispzsInstallId: "1234567", code: "7602161248" });
   expect(scannedCodes(open.pdf)).toEqual([[`A90001020|7602161237|${ts}`]]);
   expect(open.text).not.toMatch(/NaN|02700/);
 });

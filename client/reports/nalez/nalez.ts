@@ -38,6 +38,7 @@ defineForm<RecordPrintOptions>({
     const diagnoses = diagnosisCodes(rec, ...(["td", "vd"] as const).filter(isSeen));
     const seen = Object.entries(s.data ?? {}).filter(([code]) => isSeen(code));
     const results = lvToText(Object.fromEntries(seen) as DekurzJSON);
+    const code = codeForVisit(s, p);
     // The number follows from the moment when the record was first stored.
     const number = u.ispzsInstallId && s.ts ? olvaToNcziId(u.ispzsInstallId, s.ts) : "";
     return [
@@ -48,7 +49,7 @@ defineForm<RecordPrintOptions>({
             <td>Zdravotná poisťovňa: <b>${s.billTo}</b></td>
           </tr>
           <tr>
-            <td>Rodné číslo/ID: ${analyzePatientCode(codeForVisit(s, p)).code}</td>
+            <td>Rodné číslo/ID: ${analyzePatientCode(code).code}</td>
             <td>Dátum ošetrenia: ${day(s.time)}</td>
           </tr>
           <tr>
@@ -62,7 +63,7 @@ defineForm<RecordPrintOptions>({
         ${isOn(informovanySuhlas) && consent(vzor)}
         <footer>
           <div class="qr">
-            ${qrCode(number || `${u.identity.code}|${s.code}|${s.time}`, "60px")}
+            ${qrCode(number || `${u.identity.code}|${code}|${s.time}`, "60px")}
             <div class="number">${number}</div>
           </div>
           ${signature(u.identity)}
