@@ -39,7 +39,8 @@ export const openContext = async (browser: Browser, options = {}): Promise<Brows
     await context.addInitScript((longest) => {
       const { fetch } = window;
       window.fetch = async (...request) => {
-        if (String(request[0]).includes("/api/"))
+        // What is sent while the page is left can't wait in it.
+        if (String(request[0]).includes("/api/") && !request[1]?.keepalive)
           await new Promise((resolve) => setTimeout(resolve, Math.random() * longest));
         return fetch(...request);
       };
