@@ -4,6 +4,7 @@ import { type HxError, makeHxError } from "../utils.ts";
 import { postProcFinish } from "./jobs.ts";
 import type { BuildNote, UzavierkyIndex } from "./month-index.ts";
 import { digestRecords } from "./month-records.ts";
+import { takeBackNumbers } from "./numbering.ts";
 import { buildOverview } from "./overview.ts";
 import { buildContext } from "./plan.ts";
 import { buildOptionsOf, changedOptions, type FaOpts } from "./request.ts";
@@ -57,6 +58,7 @@ export async function buildMonth(
 ): Promise<void> {
   const { company, monthId } = masterState;
   await clear(masterState, index);
+  await takeBackNumbers(masterState, index);
   masterState.sequenceRegister = index.emptySequenceIndex();
   await readPriceLists(masterState, options.lekarId);
 

@@ -5,8 +5,9 @@ import {
   sequenceResolvePattern,
 } from "../../shared/clever-sequence.ts";
 import { makeHxError } from "../utils.ts";
-import { shownNumber, type TakenNumbers } from "./taken-numbers.ts";
-import type { MasterState, SequenceEntry } from "./types.ts";
+import type { UzavierkyIndex } from "./month-index.ts";
+import { allTaken, shownNumber, type TakenNumbers } from "./taken-numbers.ts";
+import type { Company, MasterState, SequenceEntry } from "./types.ts";
 
 /** Invoice numbers. Two invoices with one number are trouble with the tax office, and so is one without any. */
 
@@ -27,10 +28,41 @@ const refuse = (number: string, by: string) =>
     `Číslo ${number} už má ${by}. Spustite znova "Uzatvorenie mesiaca" a zadajte iné číslo faktúry, alebo ponechajte navrhnuté.`,
   );
 
+/** The sequence from which the invoices of a month are numbered. */
+async function sequenceOf(company: Company, { pzsId, sequence, d }: SequenceEntry) {
+  const { sequence: model } = company.app.models;
+  const holder = companyCode(pzsId);
+  const definition = definitionOf(sequence);
+  const { vars, n: last } = await model.enforceSequenceInstanceByDef(holder, definition, 0, true, true);
+  const { pattern } = parseSequenceParts(definition);
+  const write = (n: number, date = d) => sequenceResolvePattern(pattern, n, date, vars);
+  /** -1 for a number of another kind. */
+  const counterOf = (number: string): number => {
+    const part = sequenceParseResult(pattern, number).parsed.vars.find(({ name }) => name === "@N");
+    const n = Number(part?.newValue ?? -1);
+    return write(n) === number ? n : -1;
+  };
+  return {
+    last,
+    write,
+    counterOf,
+    /**
+     * Goes on behind a number, and behind those that others of the same kind have: one that fills a gap must not bring
+     * back the ones after it. A document that is ahead of the sequence was numbered by hand, perhaps wrongly, and moves
+     * nothing.
+     */
+    goOnBehind(n: number, taken: TakenNumbers) {
+      const counters = [...taken.values()].map(({ number, isTyped }) => {
+        const other = counterOf(number);
+        return isTyped && other > last ? -1 : other;
+      });
+      return model.resetSequence(holder, null, definition, Math.max(n, ...counters));
+    },
+  };
+}
+
 /**
- * The month's numbers when they begin with a typed one: refused when one of them is taken. The sequence goes on behind
- * them, and behind those that others of the same kind have: a number that fills a gap must not bring back the ones after
- * it. A document that is ahead of the sequence was numbered by hand, perhaps wrongly, and moves nothing.
+ * The month's numbers when they begin with a typed one: refused when one of them is taken.
  *
  * Once a number has been given away, what is typed comes too late: the other invoices get those that were meant for them,
  * unless somebody else has them by now.
@@ -46,29 +78,38 @@ export async function numbersFrom(
   if (!isTakenUp) register.start = typed ?? null;
   const { start: first } = register;
   if (first === null || !main || main.bezFaktury) return new Map();
-  const { sequence } = company.app.models;
-  const holder = companyCode(main.pzsId);
-  const definition = definitionOf(main.sequence);
-  const { vars, n: last } = await sequence.enforceSequenceInstanceByDef(holder, definition, 0, true, true);
-  const { pattern } = parseSequenceParts(definition);
-  const write = (n: number, date: string) => sequenceResolvePattern(pattern, n, date, vars);
+  const sequence = await sequenceOf(company, main);
 
   const entries = register.list.filter(({ needsFa }) => needsFa);
-  const numbers = entries.map((entry, index) => [entry, write(first + index, entry.d)] as const);
+  const numbers = entries.map((entry, index) => [entry, sequence.write(first + index, entry.d)] as const);
   if (isTakenUp) return new Map(numbers.filter(([, number]) => !taken.has(shownNumber(number))));
   for (const [, number] of numbers) {
     const other = taken.get(shownNumber(number));
     if (other) throw refuse(shownNumber(number), other.by);
   }
-  const counters = [...taken.values()].map(({ number, isTyped }) => {
-    const part = sequenceParseResult(pattern, number).parsed.vars.find(({ name }) => name === "@N");
-    const n = Number(part?.newValue ?? -1);
-    return write(n, main.d) === number && !(isTyped && n > last) ? n : -1;
-  });
   // A disk that is full leaves the sequence where it was.
   await store();
-  await sequence.resetSequence(holder, null, definition, Math.max(first + numbers.length - 1, ...counters));
+  await sequence.goOnBehind(first + numbers.length - 1, taken);
   return new Map(numbers);
+}
+
+/**
+ * A closing that broke off has numbered invoices that nobody got. When its month is built anew, they are gone, and their
+ * numbers come next.
+ */
+export async function takeBackNumbers(
+  { company, sequenceRegister: { list } }: MasterState,
+  index: UzavierkyIndex,
+): Promise<void> {
+  const [main] = list;
+  const given = list.filter(hasNumber);
+  if (!main || given.length === 0) return;
+  const sequence = await sequenceOf(company, main);
+  const first = Math.min(...given.map(({ result = "" }) => sequence.counterOf(result)));
+  const end = first + list.filter(({ needsFa }) => needsFa).length;
+  // Who has drawn others since may not have stored them yet.
+  if (first < 0 || sequence.last >= end) return;
+  await sequence.goOnBehind(first - 1, await allTaken(index));
 }
 
 /**

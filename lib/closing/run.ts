@@ -12,7 +12,7 @@ import { type NextNumber, numberInvoices, numbersFrom, previewNumber } from "./n
 import { resolveContextId } from "./plan.ts";
 import { readShown, renderCopy, renderFolder, type Shown } from "./render.ts";
 import { type FaOpts, readFaOpts, readMonth } from "./request.ts";
-import { numbersOfDocuments, numbersOfMonths } from "./taken-numbers.ts";
+import { allTaken, numbersOfMonths } from "./taken-numbers.ts";
 import type { ClosingOptions } from "./types.ts";
 
 export interface ClosingRequest {
@@ -103,7 +103,7 @@ async function run(
   }
   const months = await numbersOfMonths(index);
   if (close) {
-    const taken = new Map([...(await numbersOfDocuments(company)), ...months]);
+    const taken = await allTaken(index);
     await checkBuild(masterState, index, faOpts);
     const store = () => index.writeSequenceIndex(monthId, masterState.sequenceRegister);
     const given = await numbersFrom(options.setSequence, masterState, taken, store);

@@ -37,7 +37,7 @@ export async function numbersOfMonths(index: UzavierkyIndex): Promise<TakenNumbe
 }
 
 /** Those of the company's accounting documents. Years of records are looked through, so it is asked for seldom. */
-export async function numbersOfDocuments({ app, owns }: Company): Promise<TakenNumbers> {
+async function numbersOfDocuments({ app, owns }: Company): Promise<TakenNumbers> {
   const taken: TakenNumbers = new Map();
   const isOwn = ({ type, ownerId }: Partial<Hr>) => type === hrTypes.accountingDocument && owns(ownerId);
   for await (const { data } of streamModels<Hr>(app.models.hr, RECORDS, false, isOwn)) {
@@ -54,3 +54,6 @@ export async function numbersOfDocuments({ app, owns }: Company): Promise<TakenN
   }
   return taken;
 }
+
+export const allTaken = async (index: UzavierkyIndex): Promise<TakenNumbers> =>
+  new Map([...(await numbersOfDocuments(index.company)), ...(await numbersOfMonths(index))]);

@@ -239,11 +239,25 @@ it("a typed number holds for the whole month, also when the disk fails behind it
   expect((await simulate({ refDate: "2026/04" })).body._nextSequence).toBe("2026-006");
   failFrom(2);
   expect(await refused(typed(60, "2026/04"))).toEqual([500, "disk full"]);
-  disk.mockRestore();
+  failFrom(Number.POSITIVE_INFINITY);
   // Meanwhile another month goes on, and what is typed now comes too late.
   expect(numbersIn(await close({ refDate: "2026/05" }))).toEqual(["", "2026062", "2026063"]);
   expect(numbersIn(await typed(80, "2026/04"))).toEqual(["", "2026060", "2026061"]);
   expect(numbersIn(await close({ refDate: "2026/06" }))).toEqual(["", "2026064", "2026065"]);
+
+  // Who has it calculated again, as is usual, gets the same numbers, unless others have been drawn since.
+  const breakOff = async (refDate: string) => {
+    failFrom(2);
+    expect(await refused(typed(70, refDate))).toEqual([500, "disk full"]);
+    failFrom(Number.POSITIVE_INFINITY);
+  };
+  const july = { refDate: "2026/07", reset: true };
+  await breakOff(july.refDate);
+  expect((await simulate(july)).body._nextSequence).toBe("2026-070");
+  await breakOff(july.refDate);
+  await rest.models.sequence.getNextSequence("P90001", '"fa0"', "2026-04-05", undefined, 1, true, true);
+  expect((await simulate(july)).body._nextSequence).toBe("2026-073");
+  disk.mockRestore();
 });
 
 it("a typed number gives no invoice the number of another one", async () => {
