@@ -9,6 +9,7 @@ import type { Hr } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import type { Instance } from "../rest/index.ts";
 import { dateToMonthId } from "../utils.ts";
+import { blocksOf, isReported } from "./batches/blocks.ts";
 import { ClosedMonths } from "./closed-months.ts";
 import { companyOf } from "./company.ts";
 import { UzavierkyIndex } from "./month-index.ts";
@@ -35,9 +36,14 @@ const saidIn = (section: SectionHelper): (string | number)[] => [
 /** What an insurer is told of a visit, as a text that changes with it. Of a cancelled one, and of none, nothing. */
 export function claimOf(hr: Hr | undefined): string {
   if (!hr || sameText(hr.state, hrStates.canceled)) return "";
-  const sections = sectionsOf(new HrHelper(hr), ...claimedSections).sort((a, b) => a.order - b.order);
+  const sections = sectionsOf(new HrHelper(hr), ...claimedSections)
+    .filter(isReported)
+    .sort((a, b) => a.order - b.order);
   return JSON.stringify([formatDay(hr.time ?? ""), billto2ZP(hr.billTo), sections.map(saidIn)]);
 }
+
+/** Without a diagnosis none of its performances is claimed, whenever the month is closed. */
+export const isClaimable = (hr: Hr): boolean => blocksOf(new HrHelper(hr), hr.billTo).length > 0;
 
 /** Of the company whose visit it is. One that is under way has read the visits already, so its end is waited for. */
 async function closedMonths(app: ServerApp, hr: Instance<Hr>): Promise<ClosedMonths> {

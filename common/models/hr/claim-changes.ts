@@ -1,5 +1,5 @@
 import type { ServerApp } from "../../../lib/application.ts";
-import { claimedFor, claimOf, closedWithout } from "../../../lib/closing/late-visit.ts";
+import { claimedFor, claimOf, closedWithout, isClaimable } from "../../../lib/closing/late-visit.ts";
 import { createLogger } from "../../../lib/logger.ts";
 import { OneAfterAnother } from "../../../lib/one-after-another.ts";
 import type { HookContext, Instance } from "../../../lib/rest/index.ts";
@@ -63,8 +63,8 @@ async function follow(
     if (edits.delete(before.id)) tell({ text: true });
     return;
   }
-  // Who has finished it too late knows already.
-  if (late && !known && (await closedWithout(app, before))) return;
+  // Who has finished it too late knows already. Who adds the diagnosis that it lacked takes it for paid now.
+  if (late && !known && isClaimable(before) && (await closedWithout(app, before))) return;
 
   const { time, patientId } = (late && after) || before;
   const patient = await app.models.patient.findById(patientId ?? "");

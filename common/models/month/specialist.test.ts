@@ -86,10 +86,16 @@ it("each visit is in one batch, or named with its reason", async () => {
     on("12-03", breza, [...performed, followed("2019-03-12", "E11.9")]),
     on("12-04", sam, [...performed, followed("2026-12-04")]),
     on("12-05", novak, [...performed, followed("2026-12-05")], { billTo: "0" }),
-    on("12-06", novak, [od, vd("I10"), section("vv", { id: ["[5702]", { id: "5702" }], count: "2x" })]),
+    // Followed since March, which was closed with another program.
+    on("03-05", novak, [followed("2026-03-05", "J45.0")], { time: "2026-03-05T08:00:00.000Z" }),
+    on("12-06", novak, [
+      ...[od, vd("I10"), section("vv", { id: ["[5702]", { id: "5702" }], count: "2x" })],
+      followed("2026-03-05", "J45.0"),
+    ]),
     on("12-07", mala, performed, { state: undefined }),
     on("12-08", mala, performed, { state: "1" }),
     on("12-09", mala, performed, { state: 2 }),
+    on("12-10", mala, [od, vv("60", {}, 1)]),
     // Written after New Year, for a care that began before.
     on("01-02", breza, [...performed, followed("2026-12-31")]),
   );
@@ -108,6 +114,7 @@ it("each visit is in one batch, or named with its reason", async () => {
       'Breza 12-03: zaradenie do dispenzárnej starostlivosti sa nevykáže, lebo "zistené dňa" je 12.03.2019: E11.9. Zapíšte deň zaradenia.',
       "Malá 12-07: dekurz s výkonmi nie je uzavretý, preto sa nevykáže",
       "Malá 12-08: dekurz s výkonmi nie je uzavretý, preto sa nevykáže",
+      "Malá 12-10: dekurz s výkonmi bez diagnózy",
       "Novák 12-05: zaradenie do dispenzárnej starostlivosti sa nevykáže, lebo dekurz nemá poisťovňu: I20.0",
       "Novák 12-06: výkon bez počtu, preto sa neuhradí: 5702",
     ],
@@ -167,10 +174,13 @@ it("who changes, moves or cancels a visit of a closed month reads once that the 
   await change("Breza 12-03", counted(3));
   await change("Breza 12-03", counted(39));
   await change("Breza 12-03", counted(1));
-  // Neither a remark nor another hour is anything to the insurer, nor how the count is written.
+  // Neither a remark nor another hour is anything to the insurer, nor how the count is written, nor a section that was
+  // begun by mistake, nor a test that is only handed out.
   const remark = section("t", { t: "áno" });
   const written = section("vv", { id: ["[60]", { id: "60" }], count: ["", { propValue: 1 }] });
-  await change("Breza 12-03", { data: content(od, remark, vd("E11.9"), written) });
+  await change("Breza 12-03", {
+    data: content(od, remark, vd("E11.9"), written, vd(""), vv("", {}, 1), vv("159", {}, 1)),
+  });
   await change("Breza 12-03", { ...counted(1, remark), time: "2026-12-03T09:30:00.000Z" });
   await change("Breza 12-03", { billTo: "0" });
   vi.setSystemTime(new Date(2027, 1, 4, 10));
@@ -189,6 +199,13 @@ it("who changes, moves or cancels a visit of a closed month reads once that the 
   frames.length = 0;
   await rest.delete("/hrs/Malá 12-02");
   await expect.poll(told).toEqual([expect.stringContaining("Zmena dekurzu z 02.12.2026 (Malá Eva)")]);
+
+  // The month was closed without it, and it looks as if that were mended.
+  frames.length = 0;
+  await change("Malá 12-10", counted(1));
+  await change("Malá 12-10", counted(2));
+  const late = expect.stringContaining("Dekurz z 10.12.2026 (Malá Eva) sa poisťovni nevykáže");
+  await expect.poll(told).toEqual([late, late]);
 
   // February will be claimed with what stands there then, unless the visit is moved.
   frames.length = 0;

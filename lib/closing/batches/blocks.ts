@@ -22,8 +22,11 @@ export const diagnosesOf = (reader: HrHelper): SectionHelper[] =>
 export const isForSocPoist = (vv: SectionHelper): boolean =>
   vv.getPropertyFromField("type", "id") === vvTypes.soc;
 
-const isClaimed = (vv: SectionHelper): boolean =>
-  Boolean(codeOf(vv)) && !ignoredVV.includes(codeOf(vv)) && !isForSocPoist(vv);
+/** Whether an insurer hears of what the section says. */
+export const isReported = (section: SectionHelper): boolean =>
+  Boolean(codeOf(section)) && !ignoredVV.includes(codeOf(section));
+
+const isClaimed = (vv: SectionHelper): boolean => isReported(vv) && !isForSocPoist(vv);
 
 /** A single diagnosis holds for the whole record; of several, each for the performances behind it. */
 export function blocksOf(reader: HrHelper, billTo: unknown): Block[] {

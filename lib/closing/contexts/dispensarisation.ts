@@ -66,14 +66,17 @@ export class DavkaTd extends DavkaLogBased {
   async #isReported(entry: DiagnosisEntry, log: DiagnosisEntry[]): Promise<boolean> {
     const month = this.monthOf(entry.d);
     if (month === this.monthId) return true;
-    const { closed } = this.masterState;
-    const months = await closed.months();
-    // One that is still to be closed will have it.
-    if (!months.includes(month)) return month > (months.at(-1) ?? this.monthId);
     const same = log.filter(
       ({ s, ownerId, section }) =>
         s === entry.s && ownerId === entry.ownerId && sameText(section["id"], entry.section["id"]),
     );
+    const { closed } = this.masterState;
+    const months = await closed.months();
+    const [first = this.monthId] = months;
+    // What was written then has been reported with another program.
+    if (month < first) return same.some(({ dHr }) => this.monthOf(dHr) === month);
+    // One that is still to be closed will have it.
+    if (!months.includes(month)) return month > (months.at(-1) ?? this.monthId);
     const visits = new Set(same.map(({ hr }) => hr._id));
     const rows = await closed.rowsOf(month, "799a-state");
     return rows.some(
