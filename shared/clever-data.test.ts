@@ -85,19 +85,23 @@ describe("new patient", () => {
     expect(prepareNewPatient(line)).toMatchObject(fields);
   });
 
-  it.each(["0905/111222", "0905/111 222", "0905 111 222", "0905-111-222"])(
-    "has the telephone %s",
-    (number) => {
-      expect(prepareNewPatient(`Malý Ján ${number} 25`)).toEqual({
-        rc: null,
-        code: null,
-        telephone: "+421905111222",
-        lastName: "Malý",
-        firstName: "Ján",
-        billTo: "25",
-      });
-    },
-  );
+  it.each([
+    "0905/111222",
+    "0905/111 222",
+    "0905 111 222",
+    "0905-111-222",
+    "+421 905/111222",
+    "+421 0905 111 222",
+  ])("has the telephone %s", (number) => {
+    expect(prepareNewPatient(`Malý Ján ${number} 25`)).toEqual({
+      rc: null,
+      code: null,
+      telephone: "+421905111222",
+      lastName: "Malý",
+      firstName: "Ján",
+      billTo: "25",
+    });
+  });
 
   it("has a name and a code of its own when nothing is known", () => {
     const [a, b] = [prepareDummyPatient(), prepareDummyPatient("Záhadný")];

@@ -86,7 +86,7 @@ const isEmail = (word: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(word);
  */
 const joinTelephone = (line: string) =>
   line
-    .replace(/\+42[01](?:\s*\d){9}(?!\d)/g, (number) => number.replace(/\s/g, ""))
+    .replace(/\+42[01][\s/-]*0?(?:[\s/-]*\d){9}(?!\d)/g, normalizePhoneNumber)
     .replace(/(?<![\d+/-])09(?:[\s/-]*\d){8}(?!\d)/g, (number) =>
       /^\d{6}[\s/]*\d{4}$/.test(number) ? number : normalizePhoneNumber(number),
     );
