@@ -41,9 +41,9 @@ function readRc(value: Cell, written: string[]): string {
   return whole;
 }
 
-/** Birth numbers are stored as digits alone; the codes of others have letters. */
+/** Birth numbers are stored as digits alone; the codes of others have letters, in capitals. */
 function readCode(value: Cell, written: string[]): string {
-  const text = readRc(value, written);
+  const text = readRc(value, written).toUpperCase();
   return /^\d{6}[\s/]+\d{3,4}$/.test(text) ? rcDigits(text) : text;
 }
 
@@ -56,8 +56,9 @@ function readDay(value: Cell): string | undefined {
   const [, day = isoDay, month = isoMonth, year = isoYear] =
     /^\s*(\d{1,2})\.\s*(\d{1,2})\.\s*(\d{4})/.exec(text) ?? [];
   const date = new Date(Date.UTC(Number(year), Number(month) - 1, Number(day)));
-  // 31.2. is no day.
-  return date.getUTCDate() === Number(day) ? date.toISOString().slice(0, 10) : undefined;
+  // 31.2. is no day, and neither is 2.16.
+  const isDay = date.getUTCDate() === Number(day) && date.getUTCMonth() === Number(month) - 1;
+  return isDay ? date.toISOString().slice(0, 10) : undefined;
 }
 
 function readAction(value: Cell): { action: string; params: string[] } | undefined {
@@ -162,7 +163,7 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
     /^\s*\d{6}\s*\/\s*\d{3,4}\s*$/.test(asText(cell)) ? rcDigits(cell) : [],
   );
   const document: SheetPatient["document"] = {};
-  let knownCode: string | undefined;
+  let codeCell: Cell = null;
   let isChanged = false;
   for (const { index, name, params = [], oldIndex } of defs) {
     const column = columns[name];
@@ -171,7 +172,7 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
     const given = row[index] ?? null;
     const value = isEmpty(given) ? (params[0] ?? null) : given;
     const old = oldIndex === undefined ? null : (row[oldIndex] ?? null);
-    if (field === "code") knownCode = readCode(isEmpty(old) ? value : old, written) || undefined;
+    if (field === "code") codeCell = isEmpty(old) ? value : old;
     if (isEmpty(value) || (!isEmpty(old) && sameCell(value, old))) continue;
     const formatted = format ? format(value, written) : asText(value).trim();
     if (isRequired && isEmpty(formatted)) continue;
@@ -180,5 +181,7 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
     // Who it is and what to do with him is no change yet.
     isChanged ||= field !== "_id" && field !== "_action";
   }
-  return isChanged ? { document, ...(knownCode && { knownCode }) } : undefined;
+  if (!isChanged) return undefined;
+  const knownCode = readCode(codeCell, written);
+  return { document, ...(knownCode && { knownCode }) };
 }

@@ -65,11 +65,12 @@ async function importInTurn(
     return isGiven && !isOwn ? { ...record, code, billTo } : record;
   });
   const known = existing && !isAnew ? await pairWithStored(app, id, records, isOtherCard) : new Map();
-  const booked = existing && goesOn ? await knownAppointments(app, id) : new Known();
+  const appointments = listOf(related.appointments, "appointments");
+  const booked = existing && appointments.length > 0 ? await knownAppointments(app, id) : new Known();
   const results = await Promise.allSettled([
     inTurn(records, (record) => storeRecord(app, record, id, known.get(record), handleHr === 2, options)),
     storeInfos(app, code, records, related.info, goesOn),
-    inTurn(listOf(related.appointments, "appointments"), async (appointment) => {
+    inTurn(appointments, async (appointment) => {
       if (!booked.take(slotOf(appointment)))
         await app.models.appointment.create(appointmentOf(appointment, id), options);
     }),
@@ -84,7 +85,7 @@ async function inTurn<T>(list: T[], store: (item: T) => Promise<unknown>): Promi
 }
 
 /** By the id that the document names, else by the code. */
-async function findExisting(app: ServerApp, { _id, code }: PatientJson) {
+export async function findExisting(app: ServerApp, { _id, code }: Pick<PatientJson, "_id" | "code">) {
   const { patient } = app.models;
   const named = _id && (await patient.findOne({ where: { id: _id } }));
   if (named || !code) return named || undefined;

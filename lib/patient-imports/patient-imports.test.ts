@@ -182,7 +182,7 @@ describe("one patient as a document", () => {
     const document = { ...person, code: "INFO1", __: { hrs, appointments, info: { line: "x" } } };
     const { body: id } = await send({ ...document, _id: "own-id" });
     expect(id).toBe("own-id");
-    await send(document, { handleAppo: 0 });
+    for (const handleAppo of [0, 1]) await send(document, { handleAppo });
     expect(await rest.models.appointment.find()).toMatchObject([
       { ref: { source: "calendar", patientId: id } },
     ]);
@@ -289,23 +289,29 @@ describe("files", () => {
   });
 
   it("of spreadsheets tell at the end which rows are to be mended", async () => {
-    const said: { text: string; dialog?: { body: string } }[] = [];
+    const said: { text: string; html?: string }[] = [];
     const toUi = rest.app.get("hxToUI" as string);
     rest.app.set("hxToUI" as never, ((_channel: string, payload: never) => said.push(payload)) as never);
     const rows = [
+      "",
       "Priezvisko;RČ;zp",
       "Prvý;251012124;25",
+      "",
       "Druhý;760216/1237;<b>?",
       "Tretí;251012/124;25",
       "Štvrtý;251012124;24",
+      ";7602161237;25",
     ];
     file("chyby.csv", rows.join("\n"));
     await rest.get("/patients/reimport?fn=chyby.csv");
     rest.app.set("hxToUI" as never, toUi as never);
     const last = said.at(-1)!;
-    expect(last.text).toBe("Uložení pacienti: 1, odmietnuté riadky: 3");
-    expect(last.dialog!.body).toContain("napíšte ho s lomkou: riadky 2, 5</li>");
-    expect(last.dialog!.body).toContain("&lt;b&gt;?&quot;: riadok 3</li>");
+    expect(last.text).toBe("Uložení pacienti: 1, odmietnuté riadky: 4");
+    expect(last.html).toContain("napíšte ho s lomkou: riadky 3, 7</li>");
+    expect(last.html).toContain("&lt;b&gt;?&quot;: riadok 5</li>");
+    expect(last.html).toContain(
+      "chýba &quot;Priezvisko&quot;. nie je možné vytvoriť pacienta: riadok 8</li>",
+    );
     expect((await rest.models.patient.find()).map(({ code, birthDate }) => [code, birthDate])).toEqual([
       ["251012124", "1925-10-12"],
     ]);
@@ -315,11 +321,11 @@ describe("files", () => {
     await send({ ...person, gender: "male" });
     await send({ ...person, code: "0101011230", rc: "010101/1230", lastName: "Mladý" });
     const sheet = utils.aoa_to_sheet([
-      ["Priezvisko", "rč", "kód", "pohlavie", "zp", "psč"],
+      ["Priezvisko", "rč", "kód", "pohlavie", "zp", "psč", "idOlva"],
       ["Novák", 7602161237, "760216/1237", "muž", 2500, 1001],
       ["Mladý", 101011230, 101011230, "M", "VšZP", 84101],
-      ["Nula", 1011230, null, null, "Union", null],
-      ["Cudzí", null, "KARL1-DE", "?", "samoplátca", 1001],
+      ["Nula", 1011230, null, null, "Union", null, "id-of-another-practice"],
+      ["Cudzí", null, "karl1-de", "?", "samoplátca", 1001],
     ]);
     file(
       "ludia.xlsx",
@@ -415,6 +421,7 @@ it.each<[string, Cell[], Cell[], object | undefined]>([
   ],
   ["no action", ["meno", "akcia"], ["Ján", "nic"], { firstName: "Ján" }],
   ["a day that does not exist", ["meno", "dat.nar."], ["Ján", "31.2.1980"], { firstName: "Ján" }],
+  ["the month in the day's place", ["meno", "dat.nar."], ["Ján", "2.16.1980"], { firstName: "Ján" }],
   ["a day as programs write it", ["dat.nar."], ["1976-02-16"], { birthDate: "1976-02-16" }],
   [
     "a number whose slash stands beside",

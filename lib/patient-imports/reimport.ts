@@ -7,9 +7,10 @@ import { Notifier, Reporter } from "../notifier.ts";
 import type { Call, CallOptions } from "../rest/index.ts";
 import { deliverTo, makeHxError } from "../utils.ts";
 import { type Cell, type ColumnDef, cellsOf, readHeader, readRow, type SheetPatient } from "./columns.ts";
-import { importPatient } from "./import.ts";
+import { findExisting, importPatient } from "./import.ts";
 import { rebuildPatientIndex } from "./import-fast.ts";
 import { readSheet } from "./sheet.ts";
+import type { PatientJson } from "./types.ts";
 
 export interface ReimportParams {
   /** The name that the file had at its sender. */
@@ -89,8 +90,15 @@ function resultOf(stored: number, refused: Map<string, number[]>) {
     ([reason, places]) =>
       `<li>${escapeHtml(reason)}: ${places.length > 1 ? "riadky" : "riadok"} ${places.join(", ")}</li>`,
   );
-  const body = `<p>Opravte tieto riadky v súbore a naimportujte ho znova:</p><ul>${reasons.join("")}</ul>`;
-  return { text, severity: 5, dialog: { body } };
+  const advice = "Opravte tieto riadky v súbore a naimportujte ho znova:";
+  // Who has closed it finds it among the messages while he mends the file.
+  return {
+    text,
+    severity: 5,
+    html: `<p>${text}</p><p>${advice}</p><ul>${reasons.join("")}</ul>`,
+    autoOpen: true,
+    stays: true,
+  };
 }
 
 async function readRows(path: string, fileName: string, reporter: Reporter): Promise<Cell[][]> {
@@ -105,12 +113,20 @@ async function readRows(path: string, fileName: string, reporter: Reporter): Pro
   return rows;
 }
 
-/** A first cell that begins with "#" announces a second line of header, meant for people. */
-function findColumns([first = []]: Cell[][]): { defs: ColumnDef[]; headerRows: number } {
-  const [corner, ...others] = first;
+/**
+ * The header, below lines that may be empty. A first cell that begins with "#" announces a second line of it, meant for
+ * people.
+ */
+function findColumns(rows: Cell[][]): { defs: ColumnDef[]; headerRows: number } {
+  const above = Math.max(
+    0,
+    rows.findIndex((row) => row?.some((cell) => cell !== null)),
+  );
+  const header = rows[above] ?? [];
+  const [corner, ...others] = header;
   if (typeof corner !== "string" || !corner.startsWith("#"))
-    return { defs: readHeader(first), headerRows: 1 };
-  return { defs: readHeader([corner.slice(1), ...others]), headerRows: 2 };
+    return { defs: readHeader(header), headerRows: above + 1 };
+  return { defs: readHeader([corner.slice(1), ...others]), headerRows: above + 2 };
 }
 
 /** The patient whom the row means, and for a new one what his birth number tells. */
@@ -118,16 +134,12 @@ async function complete(
   app: ServerApp,
   { document, knownCode }: SheetPatient,
 ): Promise<SheetPatient["document"]> {
-  const { patient } = app.models;
-  const fields = ["code"];
-  if (document["_id"]) {
-    const named = await patient.findOne({ where: { id: document["_id"] as string }, fields });
-    return withPostcode(document, (document["code"] as string | undefined) ?? named?.code);
-  }
-  const rc = document["rc"] as string | undefined;
-  const code = knownCode ?? (document["code"] as string | undefined) ?? fixCode(rc);
+  const { _id, rc, code: newCode, lastName } = document as Partial<PatientJson>;
+  const code = knownCode ?? newCode ?? fixCode(rc);
+  const known = await findExisting(app, { _id, code });
+  if (known && known.id === _id) return withPostcode(document, newCode ?? known.code);
   if (!code) throw makeHxError('chýba "Kód" aj "Rodné číslo". nie je možné vytvoriť pacienta');
-  const known = await patient.findOne({ where: { code }, fields });
+  if (!known && !lastName) throw makeHxError('chýba "Priezvisko". nie je možné vytvoriť pacienta');
   const { isValid, birthDate, gender } = verifyRC(rc ?? (known ? undefined : code));
   return withPostcode(
     {

@@ -21,7 +21,7 @@ export async function readSheet(path: string, fileName: string): Promise<Cell[][
 }
 
 function readCsvCells(content: Buffer): Cell[][] {
-  return readCsv(content).rows.map((row) => row.map((cell) => (cell === "" ? null : cell)));
+  return readCsv(content, true).rows.map((row) => row.map((cell) => (cell === "" ? null : cell)));
 }
 
 /** Visits only the cells that exist: one blank in the last row makes the sheet a million rows long. */
