@@ -9,6 +9,7 @@ import type {
   FieldModalDialog,
   FieldSearch,
 } from "../../../../lib/qzeditors/fields/index.ts";
+import { completeNumber } from "../../../../shared/clever-sequence.ts";
 import { hrStates } from "../../../../shared/cs.ts";
 import { htmlToText, textToValue } from "../../../../shared/html-text.ts";
 import { createCbNavigateToHistoryAndApplyMask } from "../../commands/callbacks.ts";
@@ -211,28 +212,27 @@ class EditorRequests {
 
   /** A new block of forms begins with a typed number. One that is corrected later is old: others have those behind it. */
   changeSequence({ field, value }: { field: SequenceField; value: { value: string; props?: object } }): void {
-    if (field.getAppData("sessionModel")()?.state !== hrStates.open) return;
     const place = field.node && this.editor.placeOf(field.node as unknown as HTMLElement);
-    const { name, pattern } = (value.props ?? {}) as { name?: string; pattern?: string };
+    const props = (value.props ?? {}) as { name?: string; pattern?: string };
+    const pattern = field._pattern || props.pattern || "";
     const typed = htmlToText(value.value);
-    dispatch(
-      sagaSequenceChangeVars({
-        sequenceName: field._prefix || name || "",
-        pattern: field._pattern || pattern || "",
-        sequenceResult: typed,
-        field: {
-          setValue: (result, isDefault) => {
-            const node = place?.find();
-            // He may have written another one since, or be in the same field of another section.
-            if (!node || node.textContent?.trim() !== typed.trim()) return;
-            const { node: current } = field;
-            field.node = node;
-            field.setValue(textToValue(result), isDefault);
-            field.node = current;
-          },
-        },
-      }),
-    );
+    const setValue = (result: string, isDefault: boolean): void => {
+      const node = place?.find();
+      // He may have written another one since, or be in the same field of another section.
+      if (!node || node.textContent?.trim() !== typed.trim()) return;
+      const { node: current } = field;
+      field.node = node;
+      field.setValue(textToValue(result), isDefault);
+      field.node = current;
+    };
+    if (field.getAppData("sessionModel")()?.state !== hrStates.open) {
+      const whole = completeNumber(pattern, typed.trim());
+      // The field is still being written.
+      if (whole) queueMicrotask(() => setValue(whole, true));
+      return;
+    }
+    const sequenceName = field._prefix || props.name || "";
+    dispatch(sagaSequenceChangeVars({ sequenceName, pattern, sequenceResult: typed, field: { setValue } }));
   }
 
   async copyTemplate(html: string | undefined): Promise<void> {

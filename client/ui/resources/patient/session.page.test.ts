@@ -230,7 +230,7 @@ describe("what is typed", () => {
       if (request.method() === "PATCH" && request.url().includes("/sequences")) changes.push(request.url());
     });
     await page.locator(".session .dekurz [data-type=pn] [data-name=id]").click();
-    await window.press("End", "Backspace").type("9").press("Control+End").type(".");
+    await window.press("End", "Shift+Home", "Backspace").type("A79").press("Control+End").type(".");
     await window.saved();
     expect((await window.lines())[0]).toMatch(/^pn: A000079, /);
     expect(changes).toEqual([]);
