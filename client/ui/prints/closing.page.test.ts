@@ -129,7 +129,9 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
   const [, other25] = practice.patients.filter(({ billTo }) => billTo === "25");
   const late = { ...record, ...visit, patientId: other25?.id, code: other25?.code, ownerId: ci, state: 0 };
   const { id: lateId } = await practice.call("POST", "/hrs", { ...late, type: "session" });
-  await doctor.open(other25?.id ?? "", "session", { sessionId: lateId });
+  // Not by `open`, which waits for the editor: the question may be there before.
+  const lateVisit = { patientId: other25?.id, changeMode: "session", sessionId: lateId };
+  await doctor.dispatch("sagaSwitchCurrentPatient", lateVisit);
   const confirm = async (text: string) => {
     const dialog = doctor.page.getByText(text);
     await dialog.waitFor();
@@ -138,6 +140,7 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
     await dialog.waitFor({ state: "detached" });
   };
   await confirm("Pracujete so starším dekurzum");
+  await doctor.inEditor();
   await doctor.press("F6");
   await confirm("Ste si istý, že chcete uzavrieť vyšetrenie?");
   await confirm(`mesiac ${monthId} je už uzavretý`);
