@@ -1,5 +1,6 @@
 import { hrStates } from "../../shared/cs.ts";
 import { SectionHelper } from "../../shared/hr-helper.ts";
+import { sameText } from "../../shared/scalar.ts";
 import { toDate } from "../../shared/time-helper.ts";
 import type { Hr } from "../../shared/types/record.ts";
 import { byText } from "../lists.ts";
@@ -7,7 +8,7 @@ import { dateToMonthId } from "../utils.ts";
 import type { DerivedInfo, DiagnosisEntry, Doctor, LogEntry, PatientInfo } from "./types.ts";
 
 /** Counts up when the same records come to say something else: what was stored until then counts as missing. */
-const RULES = 3;
+const RULES = 4;
 
 export const isByPresentRules = ({ rules }: PatientInfo): boolean => rules === RULES;
 
@@ -30,6 +31,8 @@ const isoText = (value: unknown): string | undefined => {
 const later = (a: string | undefined, b: string): string => (a !== undefined && a > b ? a : b);
 
 export function addRecord(facts: RecordFacts, record: Hr, now = new Date()): void {
+  // It was wrong, often written to the wrong patient: nothing follows from it, neither a last visit nor anybody's pay.
+  if (sameText(record.state, hrStates.canceled)) return;
   const time = isoText(record.time);
   if (!time) return;
   facts.lastHr = later(facts.lastHr, time);
@@ -39,8 +42,6 @@ export function addRecord(facts: RecordFacts, record: Hr, now = new Date()): voi
   }
   if (record.data?.["b-lv"]?.some(({ props }) => props?.priority)) facts.lastLab = later(facts.lastLab, time);
 
-  // It was wrong, often written to the wrong patient: nobody is paid for by it, and nobody's pay ends.
-  if (record.state === hrStates.canceled) return;
   const [capitation] = sectionsOf(record, "kp", "xkp");
   if (capitation) facts.kapLog.push(entryOf(record, capitation, "date", time));
   for (const section of sectionsOf(record, "xtd", "td")) {

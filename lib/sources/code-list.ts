@@ -9,9 +9,9 @@ import type { StoredDoc } from "../db/types.ts";
 import { createLogger } from "../logger.ts";
 import { payloadToProps } from "../qzeditors/data/index.ts";
 import { RestError } from "../rest/errors.ts";
-import { conditionsOf } from "./conditions.ts";
+import { conditionsOf, type NumberMeaning } from "./conditions.ts";
 import type { SearchOptions, SearchSource } from "./source.ts";
-import { type Entry, TermIndex, type Way } from "./term-index.ts";
+import { type Entry, TermIndex } from "./term-index.ts";
 import { type Leaf, TermStore } from "./term-store.ts";
 import { foldCode, foldHint, orderOf, wordsOf } from "./text.ts";
 import type { ClassOptions, ListItem, SearchItem, SourceResult } from "./types.ts";
@@ -41,8 +41,8 @@ export class CodeList implements SearchSource {
   /** Beside `kod`. */
   protected readonly hints: Hints = {};
   protected readonly options: ClassOptions | undefined;
-  /** A number typed beside the name is the strength of a drug. */
-  protected readonly hasStrengths: boolean = false;
+  /** What a number typed beside the name may mean: the next one counts when nothing is found. */
+  protected readonly numberMeanings: readonly NumberMeaning[] = [undefined];
 
   readonly #store: TermStore;
   readonly #cache = new Map<string, Promise<ListItem | undefined>>();
@@ -159,15 +159,13 @@ export class CodeList implements SearchSource {
   async search(queries: ParsedSearchQuery[], { limit }: SearchOptions): Promise<SourceResult> {
     await this.load();
     const known = new Set(["kod", ...Object.keys(this.hints)]);
-    const find = (strength?: Pick<Way, "exact">) =>
-      this.#index.find(
-        queries.flatMap((query) => conditionsOf(query, known, strength) ?? []),
-        limit,
-      );
-    let { items: texts, all } = find(this.hasStrengths ? { exact: true } : undefined);
-    // Whoever has typed "40" so far may want 400.
-    if (this.hasStrengths && texts.length === 0) ({ items: texts, all } = find({}));
-    return { items: texts.map((text) => JSON.parse(text)), all };
+    let found: ReturnType<TermIndex["find"]> = { items: [], all: true };
+    for (const meaning of this.numberMeanings) {
+      const conditions = queries.flatMap((query) => conditionsOf(query, known, meaning) ?? []);
+      found = this.#index.find(conditions, limit);
+      if (found.items.length > 0) break;
+    }
+    return { items: found.items.map((text) => JSON.parse(text)), all: found.all };
   }
 
   load(): Promise<void> {

@@ -18,31 +18,33 @@ const hintWays = (hint: string, value: string): Way[] => {
 
 const isNumber = (word: string): boolean => /^\d+(\.\d+)?$/.test(word);
 
+/** In which ways a number beside the name is searched; it begins no code then. Nothing: like any word. */
+export type NumberMeaning = ((number: string) => Condition) | undefined;
+
 /**
  * What an item must meet to be found. Windows send a typed code twice, as a word and as a hint, without knowing which
  * of the two it is: "ibal 40" arrives as `ibal kod="40*"`. So hints of codes are met by words too, unless "+" stands
  * before them.
  *
  * @param known the hints of the source; others don't limit it
- * @param strength of a drug, a number beside the name is its strength and begins no code; it is searched in this way
  * @returns undefined when nothing is left to look for
  */
 export function conditionsOf(
   { words: typed, hints }: Pick<ParsedSearchQuery, "words" | "hints">,
   known: ReadonlySet<string>,
-  strength?: Pick<Way, "exact">,
+  numberMeaning?: NumberMeaning,
 ): TermQuery | undefined {
   const codes = codeHints.filter((hint) => known.has(hint));
   const words = typed.map(foldWord).filter(Boolean);
   const hasName = !words.every(isNumber);
   const conditions: Condition[] = words.map((text) => {
-    const isStrength = strength && hasName && isNumber(text) && !typed.includes(`${text}*`);
+    const ways = hasName && isNumber(text) && !typed.includes(`${text}*`) ? numberMeaning?.(text) : undefined;
     return [
-      isStrength ? { text, isNumber: true, ...strength } : { text },
+      ...(ways ?? [{ text }]),
       ...codes.map((hint) => ({
         text: `$${hint}=${foldCode(text)}`,
         isCode: true,
-        exact: Boolean(isStrength),
+        exact: ways !== undefined,
       })),
     ];
   });

@@ -203,11 +203,12 @@ describe("what the records say", () => {
     expect(body).toEqual({ identity: doctor });
   });
 
-  it("nothing about capitation and diagnoses when they are cancelled, and older findings are made anew", async () => {
+  it("nothing about cancelled visits, and older findings are made anew", async () => {
     const time = "2026-05-01T10:00:00.000Z";
     const wrong = record({ time, state: 2, ownerId: specialist }, dated("kp", "2026-05-01"), td("E11."));
     const all = await build(wrong);
-    expect(all[doctor]).toMatchObject({ lastHr: time, kapLog: [] });
+    expect(all[doctor]).toMatchObject({ kapLog: [], lmVisits: {} });
+    expect(all[doctor]).not.toHaveProperty("lastHr");
     expect(all[specialist]).toMatchObject({ tdLog: [] });
 
     const { patientInfo } = rest.models;

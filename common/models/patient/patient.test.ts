@@ -228,6 +228,9 @@ describe("queries", () => {
     await visit("Čierna", "2022-05-05T00:10:00+02:00");
     await visit("Dlhý", "2022-05-05T23:50:00+02:00");
     await visit("Cibuľa", "2022-05-06T00:10:00+02:00");
+    // Written to the wrong patient, and cancelled.
+    await visit("Cibuľa", "2022-05-05T12:00:00+02:00", { state: 2 });
+    await visit("Čierna", "2022-05-06T12:00:00+02:00", { state: 2 });
     const kp = section("kp", { date: ["1.4.2022", { propValue: "2022-04-01T10:00:00.000Z" }] });
     await visit("Čierna", "2022-04-01T10:00:00Z", {}, kp);
     await visit("Dlhý", "2022-04-01T10:00:00Z", { ownerId: colleague }, kp);
@@ -273,7 +276,7 @@ describe("queries", () => {
       _lastHr: "2022-05-04T22:10:00.000Z",
       _nextAppo: null,
       _kap: "01.04.2022",
-      __: { hrs: [{ patientId: id }, { patientId: id }] },
+      __: { hrs: [{ patientId: id }, { patientId: id }, { patientId: id }] },
     });
     expect(found("Cibuľa")._kap).toBeNull();
     expect(found("Dlhý")._kap).toBe("");

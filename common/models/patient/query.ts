@@ -1,14 +1,13 @@
 import type { ServerApp } from "../../../lib/application.ts";
-import { rangeEnd, rangeStart } from "../../../lib/day-range.ts";
 import { actualizeInfo } from "../../../lib/info/actualize.ts";
 import type { InfosByCode, PatientItem } from "../../../lib/info/types.ts";
-import { pQueryView } from "../../../lib/model-helper.ts";
 import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import { getCharakterPoistenca } from "../../../shared/clever-utils.ts";
-import { charakterPat } from "../../../shared/cs.ts";
+import { charakterPat, hrStates } from "../../../shared/cs.ts";
 import { sameText } from "../../../shared/scalar.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { Hr, Patient } from "../../../shared/types/record.ts";
+import { readStored } from "../hr/query.ts";
 
 export interface PatientQuery {
   /** Days "YYYY-MM-DD" of the visits, both included. */
@@ -37,6 +36,8 @@ export interface QueriedPatient extends Patient {
 const SLICE = 1000;
 /** Up to so many patients their information is looked up one by one, else all of it is read. */
 const FEW = 2000;
+
+const EVER = ["1000-01-01", "9000-01-01"] as const;
 
 const byName = new Intl.Collator("sk");
 
@@ -89,11 +90,14 @@ async function findCandidates(
     for await (const chunk of patient.streamAllPatientIds(SLICE, true)) await load(chunk);
     return found;
   }
-  const { rows } = await pQueryView(hr, "byDate", {
-    ...(examinedFrom && { startkey: rangeStart(examinedFrom) }),
-    ...(examinedUntil && { endkey: rangeEnd(examinedUntil) }),
-  });
-  const ids = [...new Set(rows.map(({ value }) => value))].filter((id) => typeof id === "string");
+  const seen = new Set<string>();
+  const range = { examinedFrom: examinedFrom || EVER[0], examinedUntil: examinedUntil || EVER[1] };
+  for await (const records of readStored(hr, range)) {
+    for (const { patientId, state } of records) {
+      if (patientId && !sameText(state, hrStates.canceled)) seen.add(patientId);
+    }
+  }
+  const ids = [...seen];
   for (let start = 0; start < ids.length; start += SLICE) {
     await load(ids.slice(start, start + SLICE).map((id) => ({ id })));
   }
@@ -109,7 +113,7 @@ function isWanted(
     const born = toDate(patient.birthDate);
     if (Number.isNaN(born.getTime())) return false;
     const day = formatDateTime(born, "YYYY-MM-DD");
-    if (day <= (bornFrom || "1000-01-01") || day >= (bornUntil || "9000-01-01")) return false;
+    if (day <= (bornFrom || EVER[0]) || day >= (bornUntil || EVER[1])) return false;
   }
   if (nonsk !== undefined) {
     const isForeigner = getCharakterPoistenca(patient.code) !== charakterPat.normal;

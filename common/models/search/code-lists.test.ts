@@ -38,6 +38,8 @@ describe("what doctors type, as windows send it, finds", () => {
     ["ibal 400", '@liek ibal 400 kod="400*"', ["IBALIN 400"]],
     ["ibal 40", '@liek ibal kod="40*"', ["IBALIN 400"]],
     ["ibal 40, as it is sent now", '@liek ibal 40 kod="40*"', ["IBALIN 400"]],
+    ["a strength and a package", '@liek warfadem 5 100 kod="100*"', ["WARFADEM 5"]],
+    ["a package alone", '@liek metforvit 120 kod="120*"', ["METFORVIT 1000"]],
     ["a beginning of a strength", "@liek metforvit 100*", ["METFORVIT 1000"]],
     ["50010", '@liek  kod="50010*"', ["PNEUMOVAK DEMO 0,5 ml"]],
     ["500* ol=1", '@liek  kod="500*" ol="1"', ["HEPAVAK B DEMO 1 ml", "HEXAVAK DEMO 0,5 ml"]],

@@ -242,6 +242,8 @@ export class EditorMultiCtl implements RecordEditor {
       this.evaluation.evaluateSection(section, false);
       this.evaluation.fillHidden(section);
     }
+    // Otherwise the first step into the record would change it.
+    this.evaluation.evaluateGroups();
     this.undo.restart();
     // The caret would take the focus away from where it is.
     this.fixVisual(skipFocus);

@@ -223,6 +223,8 @@ describe("what a patient will take", () => {
     // "1-0-0" and "1-0-1" would stand before these.
     ["1x1 na noc", 7],
     ["1x1, večer", 5],
+    ["1x1 večer/ráno", 4],
+    ["1x1 pred usnutím", 9],
     ["1x1 tbl po jedle na obed", 20],
     ["1x1 denne pred spaním, po dobu 10 dní", 15],
     ["2x1 NA NOC", 7],

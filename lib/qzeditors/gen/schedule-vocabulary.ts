@@ -162,7 +162,7 @@ export const DAY_PART_WORDS: readonly {
   part: "noon" | "evening" | "sleepTime";
   spoken: readonly string[];
 }[] = [
-  { part: "noon", spoken: ["(na|po)?(obed|poludn)[a-z]*", "popolud[a-z]*", "olovrant[a-z]*"] },
-  { part: "evening", spoken: ["(na|pod)?vecer[a-z]*", "vec"] },
-  { part: "sleepTime", spoken: ["(pol)?noc[a-z]*", "(za)?spa(n|t)[a-z]*", "lahn[a-z]*"] },
+  { part: "noon", spoken: ["(na|po|od)?(obed|poludn)[a-z]*", "popolud[a-z]*", "olovrant[a-z]*"] },
+  { part: "evening", spoken: ["(na|pod|z)?vecer[a-z]*", "vec"] },
+  { part: "sleepTime", spoken: ["(pol)?noc[a-z]*", "(za)?spa(n|t)[a-z]*", "(lah|ulah|uleh|us)n[a-z]*"] },
 ];

@@ -51,7 +51,11 @@ const UNITS = vocabulary(SCHEDULE_UNITS);
 const PERIODS = vocabulary(SCHEDULE_PERIODS);
 const WAYS = vocabulary(SCHEDULE_WAYS);
 
-const DAY_PARTS = DAY_PART_WORDS.map(({ part, spoken }) => ({ part, words: new RegExp(wholeWords(spoken)) }));
+/** In "večer/ráno", too. */
+const DAY_PARTS = DAY_PART_WORDS.map(({ part, spoken }) => ({
+  part,
+  words: new RegExp(`(?<![a-z])(?:${spoken.join("|")})(?![a-z])`),
+}));
 
 const DOSE = new RegExp(`\\p{N}|${wholeWords(DOSE_WORDS)}`, "u");
 /** "30 min", "10 až 15 minút"; "á 30 min" is no note. */

@@ -14,14 +14,16 @@ const isSameItem = (a: StoredField, b: StoredField): boolean =>
   ["id", "idClassid"].every((name) => sameText(a.props?.[name], b.props?.[name]));
 
 /** Whether a dosage of the former drug says something wrong of the new one. Amounts are never converted. */
-function isForeignDosage(unit: unknown, former: StoredField | undefined, chosen: StoredField): boolean {
+function isForeignDosage(unit: string, former: StoredField | undefined, chosen: StoredField): boolean {
   const drug = liekToERecept(chosen);
+  const before = former && liekToERecept(former);
+  if (before && before.sposobPodania.code !== drug.sposobPodania.code) return true;
+  // A free text has no unit, but may name one: "½ tbl".
+  if (!unit) return before !== undefined && before.forma.code !== drug.forma.code;
   const units = csLiekoveFormyJednotkyDavkVazba.filter(
     ({ kodZakladnaLiekovaForma }) => kodZakladnaLiekovaForma === drug.forma.code,
   );
-  const fits = !units.length || units.some(({ kodJednotkaDavkovania }) => kodJednotkaDavkovania === unit);
-  const isOtherWay = former && liekToERecept(former).sposobPodania.code !== drug.sposobPodania.code;
-  return !fits || Boolean(isOtherWay);
+  return units.length > 0 && !units.some(({ kodJednotkaDavkovania }) => kodJednotkaDavkovania === unit);
 }
 
 /** The drug or aid of a prescription. Another one takes nothing along from the former: neither barcode nor dosage. */

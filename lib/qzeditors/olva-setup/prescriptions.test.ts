@@ -102,6 +102,18 @@ describe("another drug in the same prescription", () => {
     ["is sent when the former was refused", { status: -1 }, [item("2", "tbl")], ["", "0", "", "1"]],
     ["has no tablets when it is drops", {}, [item("2", "gtt por")], ["", "0", "", ""]],
     ["is taken in its own way", {}, [item("2", "tbl", "vag")], ["", "0", "", ""]],
+    [
+      "has no half tablets when it is drops",
+      { schedule: "1/2-0-0 tbl" },
+      [item("2", "gtt por")],
+      ["", "0", "", ""],
+    ],
+    [
+      "keeps a free text in the same form",
+      { schedule: "1/2-0-0 tbl" },
+      [item("2", "tbl flm")],
+      ["", "0", "", "1"],
+    ],
   ])("%s", (_name, answer, chosen, [barcode, status, note, dosage]) => {
     for (const definition of [new SectionRecept(), new SectionReceptVlastnaUhrada()]) {
       const section = editSections(definition, {}, 2);

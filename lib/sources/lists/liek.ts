@@ -1,4 +1,5 @@
 import { CodeList, type Hints } from "../code-list.ts";
+import type { NumberMeaning } from "../conditions.ts";
 import { lastUse, render, yesNo } from "../rendering.ts";
 
 const props = "payloadSlim.props";
@@ -18,7 +19,14 @@ export class Liek extends CodeList {
     amb: ({ payloadSlim }) => (["A", "AS"].includes(String(payloadSlim.props?.["spUhr"])) ? 1 : 0),
   };
 
-  protected override readonly hasStrengths = true;
+  protected override readonly numberMeanings: readonly NumberMeaning[] = [
+    // The strength.
+    (text) => [{ text, exact: true }],
+    // Its beginning: whoever has typed "40" so far may want 400.
+    (text) => [{ text, isNumber: true }],
+    // The package: "100x5".
+    (text) => [{ text, exact: true }, { text: `${text}x` }],
+  ];
 
   protected override readonly options = {
     props: render({

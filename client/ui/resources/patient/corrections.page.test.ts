@@ -97,3 +97,23 @@ it("shows what was not stored as empty, and what a correction makes appear with 
     expect.arrayContaining(["repeatCount: 3", "repeatAfter: 30", expect.stringMatching(/^repeatLast: \d/)]),
   );
 });
+
+it("leaves laboratory results as they came when somebody only walks through them", async () => {
+  const results = [1, 2].map((id) => ({
+    ...{ id, order: id, props: { type: "lv", parent: 0 } },
+    value: { id: { value: `Vyšetrenie ${id}`, props: {} }, value: { value: "1", props: {} } },
+  }));
+  const header = { id: 0, order: 0, props: { type: "b-lv", group: true }, value: {} };
+  const data = { _: {}, "b-lv": [header], lv: results } as unknown as DekurzJSON;
+  const patient = patientCalled("Javorina");
+  const stored = await reopen(patient, data);
+  const saves: string[] = [];
+  doctor.page.on("request", (request) => {
+    if (request.method() === "PUT" && request.url().includes("/hrs/")) saves.push(request.url());
+  });
+  await doctor.page.locator(".session .dekurz [data-type=lv] [data-name=value]").last().click();
+  await doctor.press("ArrowUp", "ArrowDown");
+  await doctor.saved();
+  expect(await stored()).toEqual(data);
+  expect(saves).toEqual([]);
+});
