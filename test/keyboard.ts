@@ -34,6 +34,66 @@ const partsOf = (combination: string): { name: string; modifiers: number } => {
   return { name, modifiers: names.reduce((sum, modifier) => sum + (MODIFIERS[modifier] ?? 0), 0) };
 };
 
+const F_KEYS = Array.from({ length: 12 }, (_, at) => [`F${at + 1}`, 112 + at] as const);
+const VIRTUAL_KEYS = new Map<string, number>([
+  ...F_KEYS,
+  ["Enter", 13],
+  ["Tab", 9],
+  ["Escape", 27],
+  ["Backspace", 8],
+  ["Alt", 18],
+  ["Control", 17],
+  ["Shift", 16],
+]);
+
+/** The key itself, without those that are held with it. Digits stand on the right, as the upper row writes accents. */
+function keyAt(name: string): { key: string; code: string; windowsVirtualKeyCode: number } {
+  const named = VIRTUAL_KEYS.get(name);
+  if (named) return { key: name, code: MODIFIERS[name] ? `${name}Left` : name, windowsVirtualKeyCode: named };
+  if (/^\d$/.test(name))
+    return { key: name, code: `Numpad${name}`, windowsVirtualKeyCode: 96 + Number(name) };
+  const code =
+    SLOVAK[name] ?? { " ": "Space", ".": "Period", ",": "Comma" }[name] ?? `Key${name.toUpperCase()}`;
+  return { key: name, code, windowsVirtualKeyCode: { " ": 32 }[name] ?? name.toUpperCase().charCodeAt(0) };
+}
+
+/**
+ * A quick hand goes by its own rhythm, whatever the page does: `gap` gives the milliseconds before the next key. Names
+ * as `press` has them, signs as they are written.
+ */
+export async function strike(page: Page, keys: readonly string[], gap: () => number): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const heard: Promise<unknown>[] = [];
+  const send = (type: "keyDown" | "rawKeyDown" | "keyUp", name: string, modifiers: number, text?: string) =>
+    heard.push(
+      session.send("Input.dispatchKeyEvent", { type, ...keyAt(name), modifiers, ...(text && { text }) }),
+    );
+  let due = performance.now();
+  for (const combination of keys) {
+    const { name, modifiers } = combination === "+" ? { name: "+", modifiers: 0 } : partsOf(combination);
+    const held = combination
+      .split("+")
+      .slice(0, -1)
+      .filter((one) => MODIFIERS[one]);
+    const text =
+      modifiers & ~MODIFIERS["Shift"]!
+        ? undefined
+        : name === "Enter"
+          ? "\r"
+          : name.length === 1
+            ? name
+            : undefined;
+    for (const modifier of held) send("rawKeyDown", modifier, modifiers);
+    send(text ? "keyDown" : "rawKeyDown", name, modifiers, text);
+    send("keyUp", name, modifiers);
+    for (const modifier of held) send("keyUp", modifier, 0);
+    due += gap();
+    await new Promise((resolve) => setTimeout(resolve, due - performance.now()));
+  }
+  await Promise.all(heard);
+  await session.detach();
+}
+
 /**
  * Real keys in a page, one after another: `await new Keyboard(page).type("vd").press("Tab")`. They are those of
  * a Slovak keyboard: "Control+Digit2" is the key that prints "ľ", "Control+z" the one between T and U.

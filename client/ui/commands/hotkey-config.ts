@@ -4,7 +4,6 @@ import { type HotkeyName, hotkeyMap, kbdFull } from "../configs/hotkey-map.ts";
 import type { Store } from "../features/store-adaptor.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { desktop, environment } from "../libs/environment.ts";
-import { TypeAhead } from "../libs/type-ahead.ts";
 import { actionDropdownActive, getVmRef, vmRegister } from "../libs/ui-state.ts";
 import {
   sagaNavigateTo,
@@ -74,8 +73,7 @@ const page = (key: HotkeyName, route: string, caption: string): HotkeyEntry => (
   category: categories.pages,
   exec: (_, store) => {
     flushEditors();
-    // Alt+H and a name, typed before the waiting room is there: Enter opened the patient who stood in it first.
-    store.dispatch(sagaNavigateTo({ route, typed: TypeAhead.begin() }));
+    store.dispatch(sagaNavigateTo({ route }));
   },
 });
 const mode = (key: HotkeyName, patientMode: string, caption: string): HotkeyEntry => ({

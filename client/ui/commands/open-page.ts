@@ -1,5 +1,6 @@
 import { handleErrorFromApi } from "../features/errors.ts";
 import { Store } from "../features/store-adaptor.ts";
+import { givenUp } from "../libs/key-line.ts";
 import { createError, isLostConnection } from "../libs/ui-error.ts";
 import { hotkeysEnable } from "../reducers/app.ts";
 import { redSearchSaveUi } from "../reducers/search.ts";
@@ -13,7 +14,7 @@ export async function openPage(route: string, params: RouteParams = {}): Promise
   store.dispatch(hotkeysEnable(false));
   store.dispatch(redSearchSaveUi({ isOpen: false }));
   try {
-    await router.navigate(route, params);
+    await Promise.race([router.navigate(route, params), givenUp().then(() => router.stay())]);
   } catch (error) {
     // A page that was never open before comes from the server.
     if (isLostConnection(error)) {

@@ -121,6 +121,12 @@ class Router {
     }
   }
 
+  /** Nobody waits for the page that is on its way. */
+  stay(): never {
+    this.running++;
+    throw new NavigationRefused("the user has given it up");
+  }
+
   /** The browser goes back in its own time; a page that is opened meanwhile is shown in place of the earlier one. */
   back(): void {
     // The earlier page is being prepared already: once more would lead to the one before it.

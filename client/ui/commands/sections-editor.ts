@@ -12,7 +12,8 @@ import type { EditorServices } from "../../../lib/qzeditors/editor-multi/index.t
 import type { Section } from "../../../lib/qzeditors/sections/index.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
 import type { PrinterProfileData } from "../configs/printer-profiles.ts";
-import { TypeAhead } from "../libs/type-ahead.ts";
+import { type Goal, holdKeys } from "../libs/key-line.ts";
+import { shownPage } from "./goals.ts";
 import { openPage } from "./open-page.ts";
 import { type RouteStep, routeHref, router } from "./router.ts";
 
@@ -96,16 +97,36 @@ export class SectionsForm {
     this.settle(result);
   }
 
+  /** By the user, who goes on where he came from. */
+  private endByUser(result: SectionsResult | Promise<never>): void {
+    if (pendingForm.value === this) void holdKeys(pageBefore);
+    this.end(result);
+  }
+
   /** Confirmed, unless the result says otherwise. */
   readonly action = (result: Partial<SectionsResult> = {}): void =>
-    this.end({ wasCancelled: false, ...result });
-  readonly fail = (error: unknown): void => this.end(Promise.reject(error));
+    this.endByUser({ wasCancelled: false, ...result });
+  readonly fail = (error: unknown): void => this.endByUser(Promise.reject(error));
   cancelled(): void {
-    this.end({ wasCancelled: true, wasNavigatedAway: false });
+    this.endByUser({ wasCancelled: true, wasNavigatedAway: false });
   }
   navigatedAway(): void {
     this.end({ wasCancelled: true, wasNavigatedAway: true });
   }
+}
+
+/** So long the caller of a form may take to leave it. The settings may stay. */
+const longestLeaving = 3000;
+
+async function pageBefore(): Promise<Goal> {
+  await new Promise<void>((resolve) => {
+    const stop = router.onNavigated(() => {
+      stop();
+      resolve();
+    });
+    setTimeout(resolve, longestLeaving);
+  });
+  return shownPage();
 }
 
 /** The one that is shown, or about to be. */
@@ -113,8 +134,12 @@ export const pendingForm = shallowRef<SectionsForm>();
 
 const isShown = (): boolean => router.current.value?.name === "editor";
 /** Where the form has the focus, once it is there. */
-export const focusInForm = (): Element | null =>
-  document.activeElement?.closest(".editor-page") ? document.activeElement : null;
+const focusInForm = (): HTMLElement | null =>
+  document.activeElement?.closest(".editor-page") ? (document.activeElement as HTMLElement) : null;
+
+const whenShown: ((goal: Goal | undefined) => void)[] = [];
+/** The next form that opens, for whoever has to do with its options only. */
+export const shownForm = (): Promise<Goal | undefined> => new Promise((resolve) => whenShown.push(resolve));
 
 export const SectionsEditor = {
   /** A newer form takes the place of one that is still open. */
@@ -122,13 +147,16 @@ export const SectionsEditor = {
     const form = new SectionsForm(options);
     pendingForm.value?.navigatedAway();
     pendingForm.value = form;
-    // The record gives up the focus only when the page is there.
-    const typed = TypeAhead.begin(focusInForm);
-    // A failure has been told to the user. A later navigation may also have been faster.
-    await openPage("editor", options.title ? { id: options.title } : {}).catch(() => {});
-    if (!isShown()) form.navigatedAway();
-    const hasFields = Boolean(options.sections?.length || options._refModel?.printerProfile);
-    void typed.release(() => pendingForm.value === form, hasFields, hasFields ? focusInForm : undefined);
+    await holdKeys(async () => {
+      // A failure has been told to the user. A later navigation may also have been faster.
+      await openPage("editor", options.title ? { id: options.title } : {}).catch(() => {});
+      if (!isShown()) form.navigatedAway();
+      const hasFields = Boolean(options.sections?.length || options._refModel?.printerProfile);
+      const isOpen = (): boolean => pendingForm.value === form;
+      const goal = isOpen() ? { isOpen, place: hasFields ? focusInForm : () => document.body } : undefined;
+      for (const resolve of whenShown.splice(0)) resolve(goal);
+      return goal;
+    });
     return form.result;
   },
 

@@ -4,9 +4,9 @@ import { Store } from "../features/store-adaptor.ts";
 import { dialogActive } from "../libs/dialogs.ts";
 import { EVENT_SEARCH_BLUR, FOCUS_DEMOGRAPHICS_ADRESA, publish } from "../libs/events.ts";
 import { blurActiveElement, returnFocus } from "../libs/focus.ts";
+import { typingPause } from "../libs/key-line.ts";
 import { matchesKey } from "../libs/keys.ts";
 import { exclusiveTimeout } from "../libs/texts.ts";
-import { TypeAhead } from "../libs/type-ahead.ts";
 import { actionDropdownActive, getVmRef, type VmName, vmRegister } from "../libs/ui-state.ts";
 import { redSetSpeedDialTag, type SpeedDialItem, selBusy, selSpeedDialTagFilter } from "../reducers/app.ts";
 import { redAddUiMessage, type UiMessage } from "../reducers/messages.ts";
@@ -43,6 +43,16 @@ export function regainFocus(): void {
     if (selBusy(state).active > 0 || dialogActive() || actionDropdownActive()) return;
     if (!returnFocus() && !selSearchIsOpen(state)) leaveSearch();
   });
+}
+
+/** Ends when nobody types, chooses or answers anything: what opens unasked would get his next keys. */
+export async function handsRest(): Promise<void> {
+  const isOccupied = (): boolean => {
+    const state = Store.instance.getState();
+    return dialogActive() || actionDropdownActive() || selSearchIsOpen(state) || selBusy(state).active > 0;
+  };
+  do await typingPause();
+  while (isOccupied());
 }
 
 /** Takes the focus away for a moment, so that the focused field hands over what is typed in it. */
@@ -88,7 +98,7 @@ export function qzDispatchUiMessage(
 
 /** Opens what the doctor asks for. What he types from now on is meant for it. */
 export const askForPatient = (request: SwitchPatient): void => {
-  Store.instance.dispatch(sagaSwitchCurrentPatient({ ...request, typed: TypeAhead.begin() }));
+  Store.instance.dispatch(sagaSwitchCurrentPatient({ ...request, isAsked: true }));
 };
 export const uiOpenPatient = (patientId: string, mode: string = patientModes.MODE_DEMOGRAPHICS): void =>
   askForPatient({ patientId, changeMode: mode });

@@ -1,3 +1,5 @@
+import { isFocusFree } from "./focus.ts";
+
 /** Named events between parts of the page that know nothing of each other. */
 export const EVENT_SEARCH_RESULT_SELECTED = "search_result_selected";
 export const EVENT_SEARCH_RESULT_ACTION = "search_result_action";
@@ -30,12 +32,12 @@ export function subscribe(name: string, listener: Listener): () => void {
 
 /**
  * When the search has closed, whoever is shown takes the focus at once, or the next letter would find nobody; and once
- * more afterwards, as the search gives it back meanwhile.
+ * more afterwards, if the search has given it up meanwhile. Opened anew by then, it keeps it.
  */
 export function afterSearch(takeFocus: () => void): () => void {
   return subscribe(EVENT_SEARCH_BLUR, () => {
     takeFocus();
-    setTimeout(takeFocus);
+    setTimeout(() => isFocusFree() && takeFocus());
   });
 }
 

@@ -35,26 +35,6 @@ export function returnFocus(): boolean {
   return isFocused(active());
 }
 
-/** Ends when no key has been pressed for a moment. */
-export function typingPause(milliseconds = 700): Promise<void> {
-  // Without a page nobody types, but whoever asks again and again must still let others work.
-  if (typeof document === "undefined") return new Promise((resolve) => setTimeout(resolve));
-  return new Promise((resolve) => {
-    const listening = new AbortController();
-    const end = (): void => {
-      listening.abort();
-      resolve();
-    };
-    let timer = setTimeout(end, milliseconds);
-    const wait = (): void => {
-      clearTimeout(timer);
-      timer = setTimeout(end, milliseconds);
-    };
-    // Before anybody who keeps keys for himself.
-    window.addEventListener("keydown", wait, { capture: true, signal: listening.signal });
-  });
-}
-
 const focusable = "a[href], button, input, select, textarea, [tabindex], [contenteditable]";
 
 /** What Tab reaches inside the element, in its order. */
@@ -69,7 +49,10 @@ const focusablesIn = (root: HTMLElement): HTMLElement[] =>
 /** As Tab would do it, of which the browser takes no notice when a program presses it. */
 export function focusNext(from: HTMLElement, isBackwards = false): void {
   const all = focusablesIn(document.body);
-  all[all.indexOf(from) + (isBackwards ? -1 : 1)]?.focus();
+  const next = all[all.indexOf(from) + (isBackwards ? -1 : 1)];
+  next?.focus();
+  // Typing replaces what stands there.
+  if (next instanceof HTMLInputElement) next.select();
 }
 
 /** Tab stays inside the element: from the last control it leads to the first one, and back. */

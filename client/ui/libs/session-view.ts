@@ -23,6 +23,8 @@ export interface SessionView {
   restoreEmptied(): boolean;
   /** The keys go into the record's text. */
   hasFocus(): boolean;
+  /** The text of the record that is open, once it is shown; all of the page where nothing can be written. */
+  place(): HTMLElement | undefined;
   /** At the next turn, unless a dialog is open by then. */
   focusEditor(): void;
 }

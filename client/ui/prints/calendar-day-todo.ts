@@ -21,14 +21,9 @@ const hint = "do poľa vpíšte `=dnes` a bude sa vždy ponúkať aktuálny dát
 async function fetchDay(date: Date): Promise<Appointment[]> {
   const end = new Date(date);
   end.setHours(23, 59, 59, 999);
-  Busy.instance.on();
-  try {
-    const answer = await hxFetchAppointments({ start: date, end }, true);
-    if (hasErr(answer)) throw answer.err;
-    return answer.sort((a, b) => toDate(a.start).getTime() - toDate(b.start).getTime());
-  } finally {
-    Busy.instance.off();
-  }
+  const answer = await Busy.instance.whileReading(() => hxFetchAppointments({ start: date, end }, true));
+  if (hasErr(answer)) throw answer.err;
+  return answer.sort((a, b) => toDate(a.start).getTime() - toDate(b.start).getTime());
 }
 
 async function appointments(item: PrintSearchItem): Promise<DayList> {

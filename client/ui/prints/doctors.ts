@@ -12,10 +12,6 @@ export async function fetchDoctors(record: PrintRecord): Promise<FormOptions["m"
     return code ? buildCsLekarId(String(code), practice ? String(practice) : null) : [];
   });
   if (!ids.length) return {};
-  Busy.instance.on();
-  try {
-    return ((await fetchCodesystemBulk(ids)) ?? {}) as FormOptions["m"];
-  } finally {
-    Busy.instance.off();
-  }
+  const found = await Busy.instance.whileReading(() => fetchCodesystemBulk(ids));
+  return (found ?? {}) as FormOptions["m"];
 }

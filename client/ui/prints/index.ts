@@ -23,7 +23,7 @@ import { uzavierka } from "./uzavierka.ts";
 import { zaznamVysetrenia } from "./zaznam-vysetrenia.ts";
 import { zoznamPacientov } from "./zoznam-pacientov.ts";
 
-export { executeWithOutSetup, executeWithSetup } from "./run/settings.ts";
+export { executeWithSetup, preparePrint } from "./run/settings.ts";
 
 export const listOfPrints: readonly PrintDefinition[] = [
   ...forms.prescriptionsAndRequests,

@@ -6,6 +6,7 @@ import {
   type SectionsResult,
 } from "../commands/sections-editor.ts";
 import type { PrinterProfileData } from "../configs/printer-profiles.ts";
+import { givenUp } from "../libs/key-line.ts";
 
 /** The settings form of a print, as its definition declares it. */
 export interface ConfiguratorForm extends SectionsOptions {
@@ -79,7 +80,8 @@ export class PrintConfigurator {
     { enablePrinterProfile = false } = {},
   ): Promise<SectionsResult> {
     const { dontSave, modifyValue, ...form } = this.editorDef();
-    await this.loadValue();
+    const isLoaded = this.loadValue().then(() => true);
+    if (!(await Promise.race([isLoaded, givenUp().then(() => false)]))) return { wasCancelled: true };
     let value = dontSave ? (form.value ?? {}) : mergeValues(form.value ?? {}, this.configJson);
     if (modifyValue) value = await modifyValue(value);
     const data = this.printerProfile ?? { profileId: "", x: null, y: null };

@@ -102,12 +102,8 @@ async function takeNumbers(item: PrintSearchItem): Promise<IssuedNumbers> {
   const count = Number(getNoCopies(settings) || 1);
   // Sent as it is, it would take one number.
   if (!Number.isInteger(count)) throw new UiError(`"${getNoCopies(settings)}" nie je počet čísiel.`);
-  Busy.instance.on();
-  try {
-    return { sequences: await postSequence(pattern, date, start, count, true) };
-  } finally {
-    Busy.instance.off();
-  }
+  const take = () => postSequence(pattern, date, start, count, true);
+  return { sequences: await Busy.instance.whileReading(take) };
 }
 
 export const sequenceUpdate: PrintDefinition = {

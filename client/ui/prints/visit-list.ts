@@ -19,9 +19,8 @@ const isAsked = ({ state }: ListedVisit, hrState: VisitOptions["hrState"]): bool
   String(hrState) !== String(hrStates.open) || state !== hrStates.canceled;
 
 /** The visits of some days. False: they did not come, and the user knows. */
-export async function printAmbulantnaKniha(options: VisitOptions): Promise<VisitList | false> {
-  Busy.instance.on();
-  try {
+export const printAmbulantnaKniha = (options: VisitOptions): Promise<VisitList | false> =>
+  Busy.instance.whileReading(async () => {
     const answer = await fetchAmbulantnaKniha({ ...options, filterSections: neededSections(options) });
     if (!answer) return false;
     const answered = (answer.hrs ?? []) as readonly ListedVisit[];
@@ -31,7 +30,4 @@ export async function printAmbulantnaKniha(options: VisitOptions): Promise<Visit
       hrs = hrs.map((record, index) => ({ ...record, _content: contents[index] ?? "" }));
     }
     return { hrs, _options: options };
-  } finally {
-    Busy.instance.off();
-  }
-}
+  });

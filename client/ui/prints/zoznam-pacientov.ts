@@ -46,13 +46,8 @@ const form = (title: string): ConfiguratorForm =>
   ]);
 
 async function printZoznamPacientov(query: PatientQuery): Promise<PatientList | false> {
-  Busy.instance.on();
-  try {
-    const answer = await fetchPatientQuery({ ...query });
-    return answer ? { patients: answer.patients as ListedPatient[], _options: query } : false;
-  } finally {
-    Busy.instance.off();
-  }
+  const answer = await Busy.instance.whileReading(() => fetchPatientQuery({ ...query }));
+  return answer ? { patients: answer.patients as ListedPatient[], _options: query } : false;
 }
 
 async function patients(item: PrintSearchItem): Promise<PatientList | false> {

@@ -1,7 +1,6 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
 import type { FolderInfo } from "../../../shared/types/desktop.ts";
 import type { WindowMessage, WindowMessages } from "../../../shared/types/plugin.ts";
-import type { TypeAhead } from "../libs/type-ahead.ts";
 import { createAction } from "./create-action.ts";
 import { assign, createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
@@ -138,8 +137,6 @@ export interface NavigateToPayload {
   route: string;
   params?: { [name: string]: string | undefined };
   cbDone?: (error?: unknown) => void;
-  /** What is typed until the page is there. */
-  typed?: TypeAhead;
 }
 export const sagaNavigateTo = createAction<NavigateToPayload>("SAGA_NAVIGATE_TO");
 export const sagaSetSpeedDialItems = createAction<{ items?: readonly SpeedDialItem[] }>(

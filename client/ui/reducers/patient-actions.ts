@@ -1,7 +1,6 @@
 import type { Component } from "vue";
 import type { AlterTask } from "../../../shared/types/alter-task.ts";
 import type { Hr, HrReporting } from "../../../shared/types/record.ts";
-import type { TypeAhead } from "../libs/type-ahead.ts";
 import type { NavigateToPayload } from "./app.ts";
 import { createAction } from "./create-action.ts";
 
@@ -65,8 +64,8 @@ export interface SwitchPatient {
   navigateToPayload?: { route: string; params?: { [name: string]: string | undefined } };
   applyDekurz?: unknown;
   cbDone?: (error: unknown, result?: object) => void;
-  /** What the doctor types while it opens; without it, nothing that he types is given to the editor. */
-  typed?: TypeAhead;
+  /** By the user: what he types while it opens is meant for it, and for nobody whom he has not called. */
+  isAsked?: boolean;
 }
 
 export interface SwitchPatientDone {

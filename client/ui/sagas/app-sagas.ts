@@ -1,6 +1,7 @@
 /** Navigation, hotkey actions, and what the window functions and the speed dial ask for. */
-import { call, delay, put, select, spawn } from "typed-redux-saga";
+import { call, put } from "typed-redux-saga";
 import { Busy } from "../commands/busy.ts";
+import { shownPage } from "../commands/goals.ts";
 import { forHotkeyHelp } from "../commands/hotkey-config.ts";
 import { openPage } from "../commands/open-page.ts";
 import { saveFiles } from "../commands/save-files.ts";
@@ -8,7 +9,6 @@ import { blurActiveElement, exclusiveTimeout, qzDispatchUiMessage } from "../com
 import { createError, UiError } from "../features/errors.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { publish, SELECT_IDENTITY, TOGGLE_SESSION_JSON } from "../libs/events.ts";
-import type { TypeAhead } from "../libs/type-ahead.ts";
 import {
   type FileToSave,
   type NavigateToPayload,
@@ -21,39 +21,32 @@ import {
   sagaSafeFlushModels,
   sagaSaveFiles,
   sagaSetSpeedDialItems,
-  selBusy,
 } from "../reducers/app.ts";
-import type { RootState } from "../reducers/index.ts";
 import { sagaSwitchCurrentPatient } from "../reducers/patient.ts";
 import { endCharacter, sagaSearchEmit } from "../reducers/search.ts";
 import { hasErr } from "./apis/api-helpers.ts";
 import { hxFetchDoc } from "./apis/hx-patient.ts";
-import { handleErrorFromSaga, takeEvery } from "./saga-helpers.ts";
+import { handleErrorFromSaga, holding, takeEvery } from "./saga-helpers.ts";
 import { workSagaSafeFlushModels } from "./saving/push-models.ts";
 
 /** The callback waits until the new page has drawn itself; a newer navigation's callback replaces it. */
 const callbackDelay = 200;
 
-/** The waiting room first saves and leaves the patient who was open; until then, no key of the page acts. */
-function* giveBack(typed: TypeAhead, asksForReason: boolean) {
-  do yield* delay(10);
-  while (selBusy((yield* select()) as RootState).active > 0);
-  const reason = () => document.querySelector(".reason:focus");
-  void typed.release(() => true, asksForReason, asksForReason ? reason : undefined);
-}
+/** Who was just put on the list gets his reason next. */
+const focusedReason = (): HTMLElement | null => document.querySelector<HTMLElement>(".reason:focus");
 
 export function* workSagaNavigateTo({ payload }: { payload: NavigateToPayload }) {
-  const { route, params, cbDone, typed } = payload;
+  const { route, params, cbDone } = payload;
   const end = (error?: unknown): void => {
     if (cbDone) exclusiveTimeout("navigation.done", () => cbDone(error), callbackDelay);
   };
   try {
     yield* call(openPage, route, params);
     end();
+    return { ...shownPage(), ...(params?.["focusReasonOn"] && { place: focusedReason }) };
   } catch (error) {
     end(error);
-  } finally {
-    if (typed) yield* spawn(giveBack, typed, params?.["focusReasonOn"] !== undefined);
+    return undefined;
   }
 }
 
@@ -121,7 +114,7 @@ export default function* appSagas() {
   yield* takeEvery(sagaHandleError, function* ({ payload: { key, error } }) {
     yield* call(handleErrorFromSaga, key, error && new UiError(error.message ?? "", error.details ?? {}));
   });
-  yield* takeEvery(sagaNavigateTo, workSagaNavigateTo);
+  yield* takeEvery(sagaNavigateTo, holding(workSagaNavigateTo));
   yield* takeEvery(sagaSafeFlushModels, workSagaSafeFlushModels);
   yield* takeEvery(sagaHotkeyAction, workSagaHotkeyAction);
   yield* takeEvery(sagaSetSpeedDialItems, function* ({ payload }) {

@@ -4,7 +4,7 @@ import { actionChannel, call, cancel, delay, fork, put, select, spawn, take } fr
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { handleDownload } from "../commands/save-files.ts";
 import { openDialog } from "../libs/dialogs.ts";
-import { typingPause } from "../libs/focus.ts";
+import { typingPause } from "../libs/key-line.ts";
 import { uiPrompt } from "../libs/prompt.ts";
 import { sagaHandleDownload } from "../reducers/app.ts";
 import type { RootState } from "../reducers/index.ts";

@@ -2,21 +2,22 @@
  * Closing and cancelling a record. The window only asks: the server lets its plugins send the prescriptions, stores
  * what came of it and tells every window.
  */
-import { call, delay, put, race, select } from "typed-redux-saga";
+import { call, delay, put, race, type SagaGenerator, select } from "typed-redux-saga";
 import { hrStates } from "../../../shared/cs.ts";
 import { escapeHtml, htmlToText } from "../../../shared/html-text.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
 import { createCbAddPatientFromStoreToStack, stackEntryOf } from "../commands/callbacks.ts";
+import { shownPage } from "../commands/goals.ts";
 import { blurActiveElement, pushEditorsToModel } from "../commands/ui-helpers.ts";
 import { createError, normalizeError } from "../features/errors.ts";
 import { logStory, qzSafeNet } from "../features/journal.ts";
+import type { Goal } from "../libs/key-line.ts";
 import { missingSections } from "../libs/merge-content.ts";
 import { prompt } from "../libs/prompt.ts";
 import { isRecordLocked } from "../libs/record-locks.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { getSessionView } from "../libs/session-view.ts";
-import { TypeAhead } from "../libs/type-ahead.ts";
 import { destroyModel, patientDataModel, sessionDataModel } from "../models/index.ts";
 import { lastSavedContent, noteOutcome } from "../models/last-saved.ts";
 import { sagaNavigateTo, selRouteName } from "../reducers/app.ts";
@@ -71,6 +72,9 @@ const state = function* () {
 
 const sessionKey = (patientId: string, sessionId: string): string =>
   buildRefKey("session", patientId, sessionId);
+
+/** The page that follows. What was typed without a look at it was meant for the record that has gone. */
+const nextPage = (): Goal => ({ ...shownPage(), isUnseen: true });
 
 const showHistory = function* () {
   const params = { mode: patientModes.MODE_HISTORY };
@@ -191,20 +195,22 @@ function closedRecord(record: Hr, userName: string | undefined, force: boolean, 
   };
 }
 
-export function* workSagaSessionClose({ force, silent = false }: CloseRequest = {}) {
+export function* workSagaSessionClose({
+  force,
+  silent = false,
+}: CloseRequest = {}): SagaGenerator<Goal | undefined> {
   logStory({ action: "SAGA_SESSION_CLOSE", force, silent });
   const before = yield* state();
   const patientId = selCurrentPatientId(before);
   const openedId = selCurrentPatientSessionId(before);
   if (!patientId || !openedId) {
     yield* logSaga("workSagaSessionClose: early return");
-    return;
+    return undefined;
   }
-  if (isRecordLocked(sessionKey(patientId, openedId))) return;
+  if (isRecordLocked(sessionKey(patientId, openedId))) return undefined;
   const opened = selSession(before, patientId, openedId);
   if (opened) sessionDataModel.pullFromStore(opened, patientId, openedId);
 
-  let typed: TypeAhead | undefined;
   try {
     const isSaved = yield* call(whileBusy<boolean>, function* save() {
       yield* call(workPushEditorsToModel);
@@ -213,17 +219,15 @@ export function* workSagaSessionClose({ force, silent = false }: CloseRequest = 
       sessionDataModel.freeze();
       return yield* call(saveOpenRecord);
     });
-    if (!isSaved) return;
+    if (!isSaved) return undefined;
     if (sessionDataModel.state !== hrStates.open) {
       sessionDataModel.unfreeze();
       yield* put(redSwitchCurrentSession({ sessionId: null }));
       yield* call(showHistory);
-      return;
+      return nextPage();
     }
-    if (!silent && !(yield* call(confirmClose))) return;
+    if (!silent && !(yield* call(confirmClose))) return undefined;
 
-    // While the insurer is asked, the doctor calls the next patient: Alt+H and the name count afterwards.
-    typed = TypeAhead.begin();
     yield* call(whileBusy<void>, function* close() {
       patientDataModel.freeze();
       if (!silent) yield* call(takeOverLatest);
@@ -240,21 +244,20 @@ export function* workSagaSessionClose({ force, silent = false }: CloseRequest = 
       const outcome = yield* call(postState, closed, record.state, inTurn(endLateClose));
       if (!outcome) return;
       if (hasErr(outcome)) yield* call(handlePostToHxErrorResponse, sessionDataModel.refKey, outcome.err);
-      else yield* call(workSagaRemoteSessionClosedWe, outcome, typed);
+      else yield* call(workSagaRemoteSessionClosedWe, outcome);
     });
+    // What could not be closed has to be seen first.
+    return sessionDataModel.refKey ? undefined : nextPage();
   } finally {
     sessionDataModel.unfreeze();
     patientDataModel.unfreeze();
-    // What could not be closed has to be seen first.
-    if (sessionDataModel.refKey) typed?.drop();
-    else void typed?.release(() => true, false);
     // The questions and the busy sign have taken the caret away.
     if (sessionDataModel.refKey) getSessionView()?.focusEditor();
   }
 }
 
 /** The answer to this window's own closing, while the user waits for it. */
-export function* workSagaRemoteSessionClosedWe(answer: StateAnswer, typed?: TypeAhead) {
+export function* workSagaRemoteSessionClosedWe(answer: StateAnswer) {
   const { dataForAfterSave = {}, wasSilent = false } = answer;
   const { session } = dataForAfterSave;
   if (!session?.id || !session.patientId) return;
@@ -276,12 +279,12 @@ export function* workSagaRemoteSessionClosedWe(answer: StateAnswer, typed?: Type
   if (target === AFTER_CLOSE_HR[0].name) {
     yield* call(workHistoryExpandSessions, { sessionId: id });
     const changeMode = patientModes.MODE_HISTORY;
-    yield* call(workSagaSwitchCurrentPatient, { patientId, changeMode, ...(typed && { typed }) });
+    yield* call(workSagaSwitchCurrentPatient, { patientId, changeMode });
     return;
   }
   const params = { focusReasonOn: stackEntryOf(patient ?? {}).query };
   yield* call(workSagaNavigateTo, sagaNavigateTo({ route: "stack", params }));
-  yield* call(workSagaSwitchCurrentPatient, { patientId: null, ...(typed && { typed }) });
+  yield* call(workSagaSwitchCurrentPatient, { patientId: null });
   yield* put(redChangeCurrentPatientMode(patientModes.MODE_DEMOGRAPHICS));
   yield* call(workCleanPatientStore);
 }
@@ -313,6 +316,7 @@ export function* workSagaSessionCloseAlreadyClosed() {
   yield* call(workPushModelsToStore);
   yield* put(redSwitchCurrentSession({ sessionId: null }));
   yield* call(showHistory);
+  return nextPage();
 }
 
 // Cancelling
@@ -327,7 +331,7 @@ export function* workSagaSessionCancel({
   logStory({ action: "SAGA_SESSION_CANCEL", patientId, sessionId });
   const ids = { modelHrId: sessionDataModel._storeSessionId, payloadHrId: sessionId };
   qzSafeNet("ws-cancel", ids, sessionId ?? null, true);
-  if (!patientId || !sessionId || isRecordLocked(sessionKey(patientId, sessionId))) return;
+  if (!patientId || !sessionId || isRecordLocked(sessionKey(patientId, sessionId))) return undefined;
   yield* call(whileBusy<void>, function* cancel() {
     yield* call(workPushSessionModelToHx);
     yield* call(workPushModelsToStore);
@@ -340,6 +344,7 @@ export function* workSagaSessionCancel({
       yield* call(handlePostToHxErrorResponse, sessionKey(patientId, sessionId), outcome.err);
     } else yield* call(endCancel, outcome);
   });
+  return nextPage();
 }
 
 function* endCancel(answer: StateAnswer) {

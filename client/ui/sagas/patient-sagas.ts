@@ -16,6 +16,7 @@ import type { RemotePayloads } from "../../../shared/types/frames.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
 import { stackEntryOf } from "../commands/callbacks.ts";
+import { openPatient, shownPage } from "../commands/goals.ts";
 import {
   renderHrList,
   renderPatientCard,
@@ -31,11 +32,9 @@ import {
   uiToggleSpeeddial,
 } from "../commands/ui-helpers.ts";
 import { createError } from "../features/errors.ts";
-import { Store } from "../features/store-adaptor.ts";
-import { typingPause } from "../libs/focus.ts";
+import { typingPause } from "../libs/key-line.ts";
 import { type PromptModel, prompt } from "../libs/prompt.ts";
 import { buildRefKey, currentKey, type RefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
-import { TypeAhead } from "../libs/type-ahead.ts";
 import { getVmRef, vmRegister } from "../libs/ui-state.ts";
 import {
   destroyModel,
@@ -202,6 +201,7 @@ import {
 import {
   debounceWorkerLeading,
   handleErrorFromSaga,
+  holding,
   takeEvery,
   takeLeading,
   type UiAction,
@@ -226,8 +226,6 @@ const readyLater = (): void => {
 
 export function* workSagaCreatePatient({ query }: { query: string }) {
   let patientId: string | undefined;
-  // His address is written at once, and must not begin in the field above it.
-  const typed = TypeAhead.begin();
   Busy.instance.on();
   try {
     yield* call(workSagaSafeFlushModels);
@@ -243,13 +241,11 @@ export function* workSagaCreatePatient({ query }: { query: string }) {
     patientId = patientDataModel.id ?? patientDataModel._storePatientId ?? key;
     yield* call(workPushModelsToStore);
     const changeMode = patientModes.MODE_DEMOGRAPHICS;
-    yield* call(workSagaSwitchCurrentPatient, { patientId, changeMode, typed });
+    yield* call(workSagaSwitchCurrentPatient, { patientId, changeMode });
+    const place = () => (getVmRef(vmRegister.demog) || undefined)?.["addressInput"]?.();
+    return { ...openPatient(patientId), place };
   } finally {
     patientDataModel.unfreeze();
-    const openId = selCurrentPatientId(yield* state());
-    const isOpen = () => patientId !== undefined && selCurrentPatientId(Store.instance.getState()) === openId;
-    const address = () => (getVmRef(vmRegister.demog) || undefined)?.["addressInput"]?.();
-    void typed.release(isOpen, true, address);
     Busy.instance.off();
     yield* put(sagaCreatePatientDone(patientId ? { patientId } : {}));
   }
@@ -587,18 +583,24 @@ function* warnOfClosedMonth({ month, time, patient }: RemotePayloads["SAGA_SESSI
 
 const ofPayload = (worker: Worker): Worker =>
   function* startWorker({ payload }: UiAction) {
-    yield* call(worker, payload);
+    return yield* call(worker, payload);
   };
+
+/** To the waiting room, which is on its way already. */
+function* leavePatient() {
+  yield* call(workSagaDisposePatientNow);
+  return shownPage();
+}
 
 /** Each action starts its worker, also while an earlier one runs. */
 const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
-  [sagaSwitchCurrentPatient, inTurn(ofPayload(workOpenPatient))],
+  [sagaSwitchCurrentPatient, holding(inTurn(ofPayload(workOpenPatient)))],
   [sagaSwitchCurrentSession, inTurn(ofPayload(workSagaSwitchCurrentSession))],
   [sagaSwitchCurrentSessionDone, ofPayload(workSagaSwitchCurrentSessionDone)],
   [sagaPrepareNewHr, inTurn(ofPayload(workSagaPrepareNewHr))],
   [sagaReloadPatientIfExists, inTurn(ofPayload(workSagaReloadPatientIfExists))],
   [sagaPatientContact, inTurn(ofPayload(workSagaPatientContact))],
-  [sagaDisposePatientNow, inTurn(workSagaDisposePatientNow)],
+  [sagaDisposePatientNow, holding(inTurn(leavePatient))],
   [sagaNavigateToHr, ofPayload(workSagaNavigateToHR)],
 
   [sagaHrAppendSection, inTurn(ofPayload(workSagaHrAppendSection))],
@@ -626,7 +628,7 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
   [cuIdentityChanged, workIdentityChanged],
   [redSetPluginData, ofPayload(workPluginData)],
 
-  [sagaCreatePatient, inTurn(ofPayload(workSagaCreatePatient))],
+  [sagaCreatePatient, holding(inTurn(ofPayload(workSagaCreatePatient)))],
   [sagaCreatePatientHx, ofPayload(workSagaCreatePatientHx)],
   [sagaChangeCurrentPatientMode, ofPayload(workSagaChangeCurrentPatientMode)],
   [sagaDevDeleteHrs, inTurn(ofPayload(workSagaDevDeleteHrs))],
@@ -635,7 +637,7 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
   [sagaDevFixHrs, hxFixHrs],
 
   [sagaKeepDeletedSession, inTurn(ofPayload(workKeepDeletedSession))],
-  [sagaSessionCloseAlreadyClosed, inTurn(workSagaSessionCloseAlreadyClosed)],
+  [sagaSessionCloseAlreadyClosed, holding(inTurn(workSagaSessionCloseAlreadyClosed))],
   ["REMOTE_SAGA_SESSION_CLOSED", ofPayload(workRemoteStateChanged)],
   ["REMOTE_SAGA_SESSION_CANCELED", ofPayload(workRemoteStateChanged)],
   ["REMOTE_PATIENT_HR_ALTERED", ofPayload(workPatientHrAltered)],
@@ -649,8 +651,8 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
 export default function* patientSagas() {
   for (const [action, worker] of every) yield* takeEvery(action, worker);
   // A second one while the first still asks or waits would send the prescriptions again.
-  yield* takeLeading(sagaSessionClose, inTurn(ofPayload(workSagaSessionClose)));
-  yield* takeLeading(sagaSessionCancel, inTurn(ofPayload(workSagaSessionCancel)));
+  yield* takeLeading(sagaSessionClose, holding(inTurn(ofPayload(workSagaSessionClose))));
+  yield* takeLeading(sagaSessionCancel, holding(inTurn(ofPayload(workSagaSessionCancel))));
   yield* takeEvery(primusOpen, function* comeBack({ payload }: ReturnType<typeof primusOpen>) {
     if (!payload?.firstConnect) yield* call(inTurn(workTakeOverMissed));
   });

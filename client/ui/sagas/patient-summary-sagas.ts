@@ -10,14 +10,15 @@ import { summaryTransforms } from "../../../shared/summary/index.ts";
 import type { PatientSummaryData, Sessions, StateInfo } from "../../../shared/summary/types.ts";
 import { type DateValue, toDate } from "../../../shared/time-helper.ts";
 import type { Patient } from "../../../shared/types/record.ts";
+import { handsRest } from "../commands/ui-helpers.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { environment } from "../libs/environment.ts";
-import { blurActiveElement, focusedPlace, typingPause } from "../libs/focus.ts";
+import { blurActiveElement, focusedPlace } from "../libs/focus.ts";
 import { inSlices } from "../libs/give-way.ts";
+import { typingPause } from "../libs/key-line.ts";
 import { currentPatientKey } from "../libs/ref-key.ts";
-import { actionDropdownActive } from "../libs/ui-state.ts";
 import { liveRecords } from "../models/index.ts";
-import { selBusy, selPluginDocuments } from "../reducers/app.ts";
+import { selPluginDocuments } from "../reducers/app.ts";
 import {
   checkCurrentUserSpecialization,
   selConfigSumar,
@@ -41,7 +42,7 @@ import {
   selCurrentPatientSummaryStatus,
   summaryStatusStates,
 } from "../reducers/patient.ts";
-import { redSearchSaveUi, selSearchIsOpen } from "../reducers/search.ts";
+import { redSearchSaveUi } from "../reducers/search.ts";
 import { debounceWorkerLeading, takeEvery, takeLeading } from "./saga-helpers.ts";
 
 const state = function* () {
@@ -273,13 +274,8 @@ export function* workSagaPatientSummaryPopupDialog() {
 
 /** Who is typing, or is about to choose or to answer something, gets the warning afterwards. */
 function* warnInPause(patientId: string) {
-  let isOccupied = true;
-  while (isOccupied) {
-    yield* call(typingPause);
-    const now = yield* state();
-    if (currentPatientKey(patientId) !== selCurrentPatientId(now)) return;
-    isOccupied = dialogActive() || actionDropdownActive() || selSearchIsOpen(now) || selBusy(now).active > 0;
-  }
+  yield* call(handsRest);
+  if (currentPatientKey(patientId) !== selCurrentPatientId(yield* state())) return;
   yield* call(workSagaPatientSummaryPopupDialog);
 }
 

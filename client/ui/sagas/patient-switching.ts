@@ -3,23 +3,23 @@
  * open. Switches, reloads and new records run one after another (`inTurn`), or the first of two would make a record
  * of its patient current under the second; what such a run calls itself does not wait for it.
  */
-import { all, call, delay, put, type SagaGenerator, select } from "typed-redux-saga";
+import { all, call, delay, put, race, type SagaGenerator, select } from "typed-redux-saga";
 import { isTempPatientId } from "../../../shared/clever-data.ts";
 import { hrStates, hrTypesDontCheckAge } from "../../../shared/cs.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
 import { stackEntryOf } from "../commands/callbacks.ts";
+import { openPatient, samePlace } from "../commands/goals.ts";
 import { blurActiveElement, blurEditors, exclusiveTimeout } from "../commands/ui-helpers.ts";
 import { createError, extendError } from "../features/errors.ts";
 import { restartStory } from "../features/journal.ts";
-import { Store } from "../features/store-adaptor.ts";
 import { allowEditClosed } from "../libs/edit-closed.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
 import { forgetFocus } from "../libs/focus.ts";
+import { type Goal, givenUp } from "../libs/key-line.ts";
 import { buildRefKey, currentKey, currentPatientKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { getSessionView } from "../libs/session-view.ts";
-import { TypeAhead } from "../libs/type-ahead.ts";
 import {
   destroyModel,
   patientDataModel,
@@ -159,7 +159,8 @@ export const fetchPatient = (patientId: string) => asLastPosted(patientId, hxFet
 /** Loads the patient, who is current already. False when that failed. */
 function* loadPatient(patientId: string, { changeMode }: SwitchPatient) {
   yield* put(redSetPageHistoryShowYears({ set: 3 }));
-  const fetched = yield* call(fetchPatient, patientId);
+  const { answer } = yield* race({ answer: call(fetchPatient, patientId), isLeft: call(givenUp) });
+  const fetched = answer ?? { err: createError("") };
   if (hasErr(fetched)) {
     const error = extendError(
       fetched.err,
@@ -235,8 +236,8 @@ function* fillRecord(apply: unknown) {
   }
 }
 
-export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGenerator<void> {
-  if (!request.typed && request.patientId) TypeAhead.forget();
+/** True when the patient is open then. */
+export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGenerator<boolean> {
   blurEditors();
   const old = selCurrentPatientId(yield* state());
   let target = currentPatientKey(request.patientId || null);
@@ -265,7 +266,7 @@ export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGener
     if (!target) {
       unfreeze();
       yield* call(finishSwitch, undefined);
-      return;
+      return false;
     }
 
     const isLoaded = selPatient(yield* state(), target) !== undefined;
@@ -274,7 +275,7 @@ export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGener
     if (!isShown) {
       yield* put(sagaCalculatePatientBilance({ patient: true, sessions: true, patientChanged: true }));
     }
-    if (!isFetched) return;
+    if (!isFetched) return false;
 
     yield* call(chooseSession, target, request);
     const patient = selPatient(yield* state(), target);
@@ -288,26 +289,23 @@ export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGener
       patientChanged: !isShown,
       ...(request.cbDone ? { cbDone: request.cbDone } : {}),
     });
+    return true;
   } finally {
     unfreeze();
     Busy.instance.off();
   }
 }
 
-/** The same for whoever asked for it: he gets what he has typed meanwhile, once he can write there. */
-export function* workOpenPatient(request: SwitchPatient): SagaGenerator<void> {
-  let isOpen = (): boolean => false;
-  let hasEditor = false;
-  try {
-    yield* call(workSagaSwitchCurrentPatient, request);
-    const patientId = selCurrentPatientId(yield* state());
-    hasEditor = selSeesSessionEditor(yield* state());
-    if (patientId) isOpen = () => selCurrentPatientId(Store.instance.getState()) === patientId;
-    const { applyDekurz } = request;
-    if (applyDekurz && !findRequest(yield* state(), applyDekurz)) yield* call(fillRecord, applyDekurz);
-  } finally {
-    void request.typed?.release(isOpen, hasEditor);
-  }
+/** The same for whoever asked for it: what he types meanwhile is meant for the patient. */
+export function* workOpenPatient(request: SwitchPatient): SagaGenerator<Goal | undefined> {
+  const place = samePlace();
+  const isOpen = yield* call(workSagaSwitchCurrentPatient, request);
+  const patientId = selCurrentPatientId(yield* state());
+  const { applyDekurz } = request;
+  if (applyDekurz && !findRequest(yield* state(), applyDekurz)) yield* call(fillRecord, applyDekurz);
+  if (!request.isAsked || !isOpen || !patientId) return undefined;
+  // The view that is open was asked for again.
+  return place.isOpen() ? place : openPatient(patientId);
 }
 
 function* finishSwitch(notice: SwitchPatientDone | undefined) {

@@ -15,6 +15,7 @@ import { blurEditors, pushEditorsToModel, uiOpenPatient, uiOpenSession } from ".
 import { normalizeError, readableMessage, type UiError } from "../features/errors.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { environment } from "../libs/environment.ts";
+import { type Goal, holdKeys } from "../libs/key-line.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import type { AnyActionCreator, PayloadAction } from "../reducers/create-action.ts";
 import { redAddUiMessage } from "../reducers/messages.ts";
@@ -172,6 +173,26 @@ export function turns(): (worker: Worker) => Worker {
       }
     };
 }
+
+/**
+ * The keys after the one that has started the worker wait until it has ended. They go to the goal that it gives; without
+ * one, or when it fails, they are dropped.
+ */
+export const holding = (worker: Worker): Worker =>
+  function* hold(...args: unknown[]) {
+    let end = (_goal?: Goal): void => {};
+    const ended = new Promise<Goal | undefined>((resolve) => {
+      end = resolve;
+    });
+    void holdKeys(() => ended);
+    let goal: Goal | undefined;
+    try {
+      goal = (yield* call(worker, ...args)) as Goal | undefined;
+      return goal;
+    } finally {
+      end(goal);
+    }
+  };
 
 export function* wait(ms: number) {
   yield* delayEffect(ms);

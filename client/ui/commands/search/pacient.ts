@@ -1,6 +1,5 @@
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
 import { Store } from "../../features/store-adaptor.ts";
-import { TypeAhead } from "../../libs/type-ahead.ts";
 import { sagaNavigateTo, selRouteName } from "../../reducers/app.ts";
 import { redChangeDefaultPatient } from "../../reducers/appointments.ts";
 import { selCurrentUser, selPreferredPatientMode } from "../../reducers/current-user.ts";
@@ -68,8 +67,7 @@ const actions: readonly ResultAction[] = [
         list.focusReasonOn?.(focusReasonOn);
       } else {
         flushEditors();
-        const typed = TypeAhead.begin();
-        store.dispatch(sagaNavigateTo({ route: "stack", params: { focusReasonOn }, typed }));
+        store.dispatch(sagaNavigateTo({ route: "stack", params: { focusReasonOn } }));
       }
     },
   },

@@ -1,8 +1,9 @@
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
 import { handleErrorFromApi } from "../../features/errors.ts";
-import { TypeAhead } from "../../libs/type-ahead.ts";
+import { goalOf, holdKeys, wherever } from "../../libs/key-line.ts";
 import { redSearchSaveUi } from "../../reducers/search.ts";
-import { focusInForm } from "../sections-editor.ts";
+import { samePlace } from "../goals.ts";
+import { shownForm } from "../sections-editor.ts";
 import { leaveSearch } from "../ui-helpers.ts";
 import type { ResultAction, SearchKind } from "./kind.ts";
 
@@ -38,17 +39,17 @@ const table = { print: actions };
 
 type Args = Parameters<ResultAction["callback"]>;
 
-/** A busy workstation takes seconds to read what was set last. */
-const longestOpening = 20_000;
+const tellFailure = (error: unknown): void => void handleErrorFromApi("print", error);
 
+/** The next key is meant for the form. Until that is there, the record would get it: as the sum of a receipt. */
 function openSettings([store, index, item]: Args, actionIds: readonly string[]): void {
-  // The next key is meant for the form. Until that is there, the record would get it: as the sum of a receipt.
-  const typed = TypeAhead.begin(focusInForm);
-  setTimeout(() => typed.drop(), longestOpening);
-  import("../../prints/index.ts")
-    .then(({ executeWithSetup }) => executeWithSetup(table, store, index, item, actionIds))
-    .finally(() => typed.drop())
-    .catch((error) => handleErrorFromApi("print", error));
+  void holdKeys(() => {
+    const form = shownForm();
+    const isLeft = import("../../prints/index.ts")
+      .then(({ executeWithSetup }) => executeWithSetup(table, store, index, item, actionIds))
+      .then(() => undefined, tellFailure);
+    return Promise.race([form, isLeft as Promise<undefined>]);
+  });
 }
 
 function run(args: Args, isExport: boolean): void {
@@ -60,9 +61,19 @@ function run(args: Args, isExport: boolean): void {
   store.dispatch(redSearchSaveUi({ isOpen: false, focusedIndex: index }));
   // The doctor goes on writing where he was.
   leaveSearch();
-  import("../../prints/index.ts")
-    .then(({ executeWithOutSetup }) => executeWithOutSetup(table, store, index, item, isExport))
-    .catch((error) => handleErrorFromApi("print", error));
+  const place = samePlace();
+  void holdKeys(async () => {
+    try {
+      const { preparePrint } = await import("../../prints/index.ts");
+      const print = await preparePrint(table, store, index, item, isExport);
+      // It has copied the record then. Only an entry that leads to a page of its own has another place.
+      const goal = await goalOf(() => void Promise.resolve(print()).catch(tellFailure));
+      return goal === wherever ? place : goal;
+    } catch (error) {
+      tellFailure(error);
+      return place;
+    }
+  });
 }
 
 export const tlac: SearchKind = {

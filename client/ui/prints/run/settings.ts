@@ -1,6 +1,8 @@
 /** The settings of the prints: their forms, and printing with and without them. */
+import { currentPrintKeys, presentKeys } from "../../commands/current-data-for-print.ts";
 import { pickExtraActions } from "../../commands/search/index.ts";
 import type { ResultAction } from "../../commands/search/kind.ts";
+import { handsRest } from "../../commands/ui-helpers.ts";
 import type { Store } from "../../features/store-adaptor.ts";
 import type { SearchItem } from "../../reducers/search.ts";
 import type { PrintDefinition, PrintSearchItem } from "../definition.ts";
@@ -67,14 +69,21 @@ export async function executeWithSetup(
   );
 }
 
-/** Prints or exports with what is saved. */
-export async function executeWithOutSetup(
+/** Something was wrong with them, and the user has been told. He may have gone on to another patient since. */
+async function openAgain(item: PrintSearchItem, open: () => void): Promise<void> {
+  await handsRest();
+  const patient = item._keys && presentKeys(item._keys).patientKey;
+  if (!item._keys || patient === currentPrintKeys().patientKey) open();
+}
+
+/** Gives what prints or exports with the saved settings: as soon as it has begun, the record may be left. */
+export async function preparePrint(
   table: ActionTable,
   store: Store,
   focusedIndex: number,
   found: SearchItem,
   isExport = false,
-): Promise<void> {
+): Promise<() => unknown> {
   const item = found as PrintSearchItem;
   const configurator = item._getConfigurator?.();
   if (item.enablePrinterProfile) {
@@ -84,14 +93,16 @@ export async function executeWithOutSetup(
   const openSettings =
     item.setupFn &&
     (() =>
-      run(
-        table.print.find(({ id }) => id === "settings"),
-        store,
-        focusedIndex,
-        item,
+      void openAgain(item, () =>
+        run(
+          table.print.find(({ id }) => id === "settings"),
+          store,
+          focusedIndex,
+          item,
+        ),
       ));
   await nextTask();
-  await (isExport ? item.exportFn : item.actionFn)?.(item, openSettings);
+  return () => (isExport ? item.exportFn : item.actionFn)?.(item, openSettings);
 }
 
 export type SavedPrint = Pick<PrintConfigurator, "docId" | "configJson" | "printerProfile">;

@@ -5,7 +5,9 @@ import { localIso } from "../../../../shared/time-helper.ts";
 import { createCbDeleteAppo, createCbGotoPatient, createCbUpsertAppo } from "../../commands/callbacks.ts";
 import { router } from "../../commands/router.ts";
 import { pendingForm, SectionsEditor } from "../../commands/sections-editor.ts";
+import { handsRest } from "../../commands/ui-helpers.ts";
 import { Store } from "../../features/store-adaptor.ts";
+import { selRouteName } from "../../reducers/app.ts";
 import {
   type Appointment,
   redSetAppointmentToMove,
@@ -104,9 +106,11 @@ async function edit(appointment: Appointment, before: Appointment, title?: strin
 export const editAppointment = (appointment: Appointment): Promise<void> => edit(appointment, appointment);
 
 /** The form opens again with what could not be saved. One that is open by now comes first. */
-export function openUnsaved(): void {
+export async function openUnsaved(): Promise<void> {
+  if (selUnsavedAppointments(state()).length === 0) return;
+  await handsRest();
   const [unsaved] = selUnsavedAppointments(state());
-  if (!unsaved || pendingForm.value) return;
+  if (!unsaved || pendingForm.value || selRouteName(state()) !== "calendar") return;
   dispatch(redTakeUnsavedAppointment(unsaved));
   const { data, before } = unsaved;
   const title = "Termín sa neuložil, skúste to znova.";

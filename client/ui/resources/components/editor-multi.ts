@@ -22,7 +22,6 @@ import { analyzeTrace, getStackTrace, qzSafeNet } from "../../features/journal.t
 import { Store } from "../../features/store-adaptor.ts";
 import { dialogActive } from "../../libs/dialogs.ts";
 import { dekurzToText } from "../../libs/record-text.ts";
-import { TypeAhead } from "../../libs/type-ahead.ts";
 import { selCurrentUser } from "../../reducers/current-user.ts";
 import { toolboxCleanEditorFiles } from "../../reducers/toolbox.ts";
 import { contextMenu } from "./context-menu.ts";
@@ -109,23 +108,6 @@ export class EditorMulti {
   /** Where the caret was when the editor lost the focus. */
   private caret: CaretPlace | undefined;
   private stop = (): void => {};
-  private isAwaited = 0;
-  private typed: TypeAhead | undefined;
-  /** Sections that the editor waits for may come from the server: what is typed meanwhile goes on in them. */
-  private readonly busy = {
-    on: (blur?: boolean): void => {
-      if (this.isAwaited++ === 0) this.typed = TypeAhead.begin();
-      Busy.instance.on(blur);
-    },
-    off: (): void => {
-      Busy.instance.off();
-      if (--this.isAwaited > 0) return;
-      const { recordKey, typed } = this;
-      const isStillOpen = (): boolean => this.editor !== undefined && this.recordKey === recordKey;
-      // The line by which they were asked for goes first.
-      setTimeout(() => void typed?.release(isStillOpen, true, () => this.editor?.elEdit));
-    },
-  };
 
   constructor(injected: EditorServices = {}, options: EditorHostOptions = {}) {
     this.injected = injected;
@@ -143,7 +125,7 @@ export class EditorMulti {
       userHotkeys: { sections: prefs?.["section_hotkeys"] },
       contextMenu,
       dekurzToText,
-      busy: this.busy,
+      busy: Busy.instance,
       // A failure would only leave a trace in the console, and the doctor would wait for his template.
       templateToHtml: (...args) => reported("editorInjected", () => templateToHtml(...args)),
       sectionCodeToShortcut,

@@ -4,7 +4,6 @@ import { Store } from "../../features/store-adaptor.ts";
 import { dialogActive } from "../../libs/dialogs.ts";
 import { environment } from "../../libs/environment.ts";
 import { KeySequence, matchesKey } from "../../libs/keys.ts";
-import { TypeAhead } from "../../libs/type-ahead.ts";
 import {
   aSpeedDial,
   globalSpeedDialPath,
@@ -73,8 +72,6 @@ class Hotkeys {
 
   private readonly followSequences = (event: KeyboardEvent): void => {
     this.completed = undefined;
-    // It comes again, once it can be carried out.
-    if (TypeAhead.keeps(event)) return;
     for (const [id, sequence] of this.sequences) {
       if (sequence.next(event)) this.completed ??= id;
     }

@@ -10,15 +10,17 @@ import {
   createCbNavigateToReporting,
   stackEntryOf,
 } from "../../commands/callbacks.ts";
+import { searchAndFollow } from "../../commands/follow.ts";
+import { samePlace } from "../../commands/goals.ts";
 import { renderValidPrescriptions } from "../../commands/render-for-dialogs.ts";
 import { flushEditors, pushEditorsToModel } from "../../commands/ui-helpers.ts";
 import { userPermissions } from "../../commands/user-permissions.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
 import { Store } from "../../features/store-adaptor.ts";
+import { goalOf, holdKeys } from "../../libs/key-line.ts";
 import { prompt } from "../../libs/prompt.ts";
 import { currentKey } from "../../libs/ref-key.ts";
 import { getSessionView } from "../../libs/session-view.ts";
-import { TypeAhead } from "../../libs/type-ahead.ts";
 import { patientDataModel, sessionDataModel } from "../../models/index.ts";
 import { redSetPageHistoryShowYears, type SpeedDialItem, selPageHistory } from "../../reducers/app.ts";
 import {
@@ -43,7 +45,6 @@ import {
   selSeesSessionEditor,
   selSession,
 } from "../../reducers/patient.ts";
-import { sagaSearchEmit } from "../../reducers/search.ts";
 import { isAccounting } from "../components/record-types.ts";
 import { dispatch } from "../elements/use-store.ts";
 import { hotkeys } from "../hotkeys/hotkeys.ts";
@@ -64,11 +65,16 @@ function focused(recordState?: number): HistoryEntry | undefined {
 }
 const chosen = (): string[] => getHistoryView()?.getChosenHrs() || [];
 
-async function isConfirmed(body: string): Promise<boolean> {
+/** Does it when the doctor agrees. What he typed before he could read the question is no answer. */
+function whenConfirmed(body: string, deed: () => void, otherwise?: () => void): void {
   const patientId = selCurrentPatientId(state());
-  const { wasCancelled } = await prompt({ body });
-  // The question was about the patient who was open then.
-  return !wasCancelled && patientId === selCurrentPatientId(state());
+  void holdKeys(async () => {
+    const { wasCancelled } = await prompt({ body });
+    // The question was about the patient who was open then.
+    if (!wasCancelled && patientId === selCurrentPatientId(state())) return goalOf(deed);
+    otherwise?.();
+    return undefined;
+  });
 }
 
 /** The search finds this one patient and puts him into the waiting room; at once, or the next search would take its place. */
@@ -76,12 +82,11 @@ function addToStack(): void {
   flushEditors();
   if (selSeesSessionEditor(state())) createCbFlushModels()();
   const { query } = stackEntryOf(patientDataModel.dataToState() ?? {});
-  setTimeout(() => dispatch(sagaSearchEmit({ query, follow: "add-to-stack", isOpen: false, rerun: true })));
   // What is typed next belongs to the reason of his visit, and no more to his record.
-  TypeAhead.seek();
+  searchAndFollow({ query, follow: "add-to-stack", isOpen: false, rerun: true });
 }
 
-async function closeRecord(event?: Event): Promise<void> {
+function closeRecord(event?: Event): void {
   flushEditors();
   if (sessionDataModel.state !== hrStates.open) {
     dispatch(sagaSessionCloseAlreadyClosed());
@@ -94,19 +99,23 @@ async function closeRecord(event?: Event): Promise<void> {
   }
   const { refKey } = sessionDataModel;
   const question = "Chcete skutočne uzatvoriť dekurz aj keď externé systémy hlásia chyby?";
-  const isSure = await isConfirmed(question);
-  // Another record may have been opened meanwhile.
-  if (isSure && refKey && currentKey(refKey) === sessionDataModel.refKey) {
-    dispatch(sagaSessionClose({ force: true }));
-  } else getSessionView()?.focusEditor();
+  const goOn = (): void => getSessionView()?.focusEditor();
+  const close = (): void => {
+    // Another record may have been opened meanwhile.
+    const isSame = refKey && currentKey(refKey) === sessionDataModel.refKey;
+    if (isSame) dispatch(sagaSessionClose({ force: true }));
+    else goOn();
+  };
+  whenConfirmed(question, close, goOn);
 }
 
-async function cancelRecord(): Promise<void> {
+function cancelRecord(): void {
   const { slice: record, _storeKey } = focused(hrStates.closed) ?? {};
   if (!record || !_storeKey) return;
   const question = `Chcete skutočne stornovať uzavretý dekurz?${renderValidPrescriptions([_storeKey])}`;
-  if (!(await isConfirmed(question))) return;
-  dispatch(sagaSessionCancel({ patientId: record.patientId, sessionId: record.id }));
+  whenConfirmed(question, () =>
+    dispatch(sagaSessionCancel({ patientId: record.patientId, sessionId: record.id })),
+  );
 }
 
 /** Opens the record under the cursor; only an open one can simply be written into. */
@@ -151,23 +160,26 @@ const reportedRecord = (): string | null | undefined => {
   return sessionDataModel.state === hrStates.closed ? selCurrentPatientSessionId(state()) : null;
 };
 
-async function resetReporting(): Promise<void> {
+function resetReporting(): void {
   const [mode, recordId] = [selCurrentPatientMode(state()), selCurrentPatientSessionId(state())];
-  if (!(await isConfirmed("Obsah výkazníctva bude prepísaný. Pokračovať?"))) return;
-  dispatch(sagaReportingReset());
-  createCbGotoPatient(null, mode, recordId, { allowEditClosed: true })();
+  whenConfirmed("Obsah výkazníctva bude prepísaný. Pokračovať?", () => {
+    dispatch(sagaReportingReset());
+    createCbGotoPatient(null, mode, recordId, { allowEditClosed: true })();
+  });
 }
 
-async function killReporting(): Promise<void> {
-  if (await isConfirmed("Obsah výkazníctva bude zrušený. Pokračovať?")) dispatch(sagaReportingKill());
-}
+const killReporting = (): void =>
+  whenConfirmed("Obsah výkazníctva bude zrušený. Pokračovať?", () => dispatch(sagaReportingKill()));
 
-async function checkRecord(): Promise<void> {
+function checkRecord(): void {
   pushEditorsToModel();
   const [patient, record] = [patientDataModel.dataToState(), sessionDataModel.dataToState()];
   if (!patient || !record) return;
-  const { checkHrDialog } = await import("../../commands/check-hr-dialog.ts");
-  await checkHrDialog(patient, record, selCurrentPatientInfo(state()) ?? null);
+  void holdKeys(async () => {
+    const { checkHrDialog } = await import("../../commands/check-hr-dialog.ts");
+    await checkHrDialog(patient, record, selCurrentPatientInfo(state()) ?? null);
+    return samePlace();
+  });
 }
 
 const hasOlderRecords = (): boolean => {
@@ -205,7 +217,7 @@ export const patientActions = (): SpeedDialItem[] => [
     icon: "done",
     keyShortcut: [hotkeyMap.pagePacientCloseDekurz, hotkeyMap.pagePacientCloseDekurzForce],
     isAvailable: () => isIn(MODE_SPLIT, MODE_SESSION),
-    action: (event) => void closeRecord(event),
+    action: closeRecord,
   },
   {
     label: "Stornovať dekurz",
@@ -215,7 +227,7 @@ export const patientActions = (): SpeedDialItem[] => [
       isIn(MODE_HISTORY) &&
       userPermissions.canCancelClosedSession() &&
       focused(hrStates.closed) !== undefined,
-    action: () => void cancelRecord(),
+    action: cancelRecord,
   },
   {
     label: "Upravovať dekurz",
@@ -287,7 +299,7 @@ export const patientActions = (): SpeedDialItem[] => [
     icon: "account_balance",
     keyShortcut: hotkeyMap.pagePacientHistoryEditSessionReporting,
     isAvailable: () => canHaveReporting() && isInReporting(),
-    action: () => void resetReporting(),
+    action: resetReporting,
   },
   {
     label: "Zruš výkazníctvo (použi pôvodný dekurz)",
@@ -295,7 +307,7 @@ export const patientActions = (): SpeedDialItem[] => [
     icon: "account_balance",
     keyShortcut: hotkeyMap.pagePacientHistoryKillSessionReporting,
     isAvailable: () => canHaveReporting() && isInReporting(),
-    action: () => void killReporting(),
+    action: killReporting,
   },
   {
     label: "Vytvoriť vzor z dekurzu",
@@ -308,7 +320,7 @@ export const patientActions = (): SpeedDialItem[] => [
     icon: "spellcheck",
     keyShortcut: hotkeyMap.pagePacientCheckHr,
     isAvailable: () => isIn(MODE_SPLIT, MODE_SESSION),
-    action: () => void checkRecord(),
+    action: checkRecord,
   },
   {
     label: "Rozbaliť dekurzy s komentárom alebo prioritou",

@@ -320,6 +320,14 @@ export class SessionEditor implements SessionView {
     return document.activeElement === this.wrapper.editor?.elEdit;
   }
 
+  place(): HTMLElement | undefined {
+    const { model, wrapper } = this;
+    const text = wrapper.editor?.elEdit;
+    if (selCurrentPatientSessionId(state()) === null) return document.body;
+    if (!text || !this.armed || this.armed.binding !== model.binding || model.isFrozen()) return undefined;
+    return text.isContentEditable ? text : document.body;
+  }
+
   focusEditor(): void {
     setTimeout(() => this.takeFocus());
   }

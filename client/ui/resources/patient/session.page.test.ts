@@ -167,6 +167,8 @@ describe("what is typed", () => {
     await window.settled();
     await window.inEditor();
     expect(await window.lines()).toEqual(["t:"]);
+    // Who types on without a pause still means the former one.
+    await window.press().pause(700);
     await page.unrouteAll({ behavior: "wait" });
   });
 

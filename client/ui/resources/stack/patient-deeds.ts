@@ -1,8 +1,8 @@
 /** What can be done with a patient of the waiting room, by key and in the menu of his line. */
+import { searchAndFollow } from "../../commands/follow.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
-import { TypeAhead } from "../../libs/type-ahead.ts";
 import { sagaShowPatientInfo } from "../../reducers/patient.ts";
-import { endCharacter, sagaSearchEmit } from "../../reducers/search.ts";
+import { endCharacter } from "../../reducers/search.ts";
 import {
   redStackDeletePatient,
   redStackMoveToList,
@@ -34,16 +34,13 @@ const move =
 export function openPatient({ id, code, reason }: Entry): void {
   // Others may have the same name: then the user sees them, and chooses.
   const isUncertain = !code;
-  TypeAhead.seek();
-  dispatch(
-    sagaSearchEmit({
-      query: `${id}${endCharacter}`,
-      isOpen: isUncertain,
-      focusEditor: isUncertain,
-      follow: "initCurrentPatient",
-      followParams: { title: reason },
-    }),
-  );
+  searchAndFollow({
+    query: `${id}${endCharacter}`,
+    isOpen: isUncertain,
+    focusEditor: isUncertain,
+    follow: "initCurrentPatient",
+    followParams: { title: reason },
+  });
 }
 
 /** Those with a key of the list itself. */

@@ -3,6 +3,7 @@
  * with results stands in `result-actions.ts`.
  */
 import { nextTick, shallowReactive } from "vue";
+import { removeAccents } from "../../../../../shared/remove-accents.ts";
 import { currentPrintKeys, type PrintKeys, presentKeys } from "../../../commands/current-data-for-print.ts";
 import { isKeyOfResults } from "../../../commands/search/index.ts";
 import {
@@ -19,8 +20,8 @@ import {
   publish,
 } from "../../../libs/events.ts";
 import { forgetFocus } from "../../../libs/focus.ts";
+import { type Goal, givenUp, goalOf, holdKeys } from "../../../libs/key-line.ts";
 import { matchesKey } from "../../../libs/keys.ts";
-import { TypeAhead } from "../../../libs/type-ahead.ts";
 import { aSpeedDial, searchbarSpeedDialPath, statusBarMessage } from "../../../reducers/app.ts";
 import {
   FOCUS_SELECT,
@@ -58,6 +59,8 @@ export interface SearchBarView {
 }
 
 const plain = (text: string): string => text.replaceAll("\u00a0", " ");
+
+const plainWords = (text = ""): string => removeAccents(plain(text)).trim().toLowerCase();
 
 /** A print that was found for another patient or record than the one that is open now. */
 function isOfOthers({ _keys }: SearchItem): boolean {
@@ -98,6 +101,8 @@ export class SearchBar {
   private opener: HTMLElement | null = null;
   /** A key that was pressed before the line's rows were there. It counts when nothing else is found. */
   private early: { deed: () => void; isEnter: boolean } | undefined;
+  /** The keys wait for what is found; `isFollowed` when the search itself says what follows. */
+  private awaited: { end(goal?: Goal | Promise<Goal | undefined>): void; isFollowed: boolean } | undefined;
   /** The row that the user went to since the line was typed. */
   private walkedTo: string | undefined;
   private stop = (): void => {};
@@ -183,6 +188,13 @@ export class SearchBar {
     if (error && hasChanged("error")) later.push(() => this.say(error));
     else if (!error && old?.get("error")) later.push(() => this.say());
 
+    if (this.awaited && !this.early) {
+      const isFollowed = typeof slice.get("follow") === "string";
+      // Another search has taken its place, and nobody answers it any more.
+      if (this.awaited.isFollowed && !isFollowed && !isResponse) this.leaveWaiting();
+      else this.awaited.isFollowed ||= isFollowed;
+    }
+
     const wasOpen = state.isOpen;
     state.isOpen = slice.get("isOpen");
     if (isResponse) this.takeResponse(slice, later);
@@ -211,30 +223,27 @@ export class SearchBar {
     this.state.canEnrich = getEnrichableItemIds(slice.get("results"), "pacient").length > 0;
     // Processed first: the same answer must not be taken twice.
     later.unshift(() => this.store.dispatch(redSearchProcessed()));
-    const { early } = this;
+    const { early, awaited } = this;
     this.early = undefined;
+    this.awaited = undefined;
+    const meant = early && this.rowMeant();
     if (typeof follow === "string" && item && others.length === 0) {
       const params = slice.get("followParams");
       setTimeout(() => {
         // A key may have come before this turn.
-        if ((this.token && !isSpecial) || !isSameLine(slice.get("query"), this.state.query)) return;
-        this.actions.execute(follow, item, params, !isSpecial);
+        const isForField = this.token && !isSpecial;
+        const isLeft = isForField || !isSameLine(slice.get("query"), this.state.query);
+        const goal = isLeft
+          ? undefined
+          : goalOf(() => this.actions.execute(follow, item, params, !isSpecial));
+        awaited?.end(goal);
       });
-    } else if (early && item && this.isMeant(item, others) && this.isWanted(early, item)) {
+    } else if (early && meant && this.isWanted(early, meant)) {
       setTimeout(() => {
-        const typed = this.token ? TypeAhead.begin() : undefined;
-        if (!this.isOutdated) early.deed();
-        if (actionDropdown.isOpen()) typed?.drop();
-        // To whatever field the chosen value leads on.
-        void typed?.release(
-          () => true,
-          true,
-          () => document.activeElement,
-        );
-        if (item.classId === "print") TypeAhead.land();
-        TypeAhead.giveUp();
+        if (!this.isOutdated) this.moveTo(this.state.items.indexOf(meant));
+        awaited?.end(this.isOutdated ? undefined : goalOf(early.deed));
       });
-    } else TypeAhead.giveUp();
+    } else awaited?.end();
     const hasSearched = slice.get("query").trim() && slice.get("sources").length > 0 && !slice.get("error");
     const isWaited = this.state.isOpen || typeof follow === "string";
     if (follow !== false && !item && hasSearched && isWaited) {
@@ -244,10 +253,17 @@ export class SearchBar {
     }
   }
 
-  /** Nothing else was found, or the line names its code: "62" is meant, though 620 was found, too. */
-  private isMeant(item: SearchItem, others: readonly SearchItem[]): boolean {
-    const words = this.state.query.replace(/@\S*/g, "").trim().toLowerCase();
-    return others.length === 0 || (item === this.focusedItem && words === item.displayCode1?.toLowerCase());
+  /** The only row, or that with the typed code: "62" is meant, though 620 was found, too. Prints go by their titles. */
+  private rowMeant(): SearchItem | undefined {
+    const { items, query } = this.state;
+    if (items.length === 1) return items[0];
+    const words = plainWords(query.replace(/@\S*/g, ""));
+    const isNamed = ({ classId, disabled, displayCode1, displayName }: SearchItem): boolean =>
+      classId === "print"
+        ? !disabled && plainWords(displayName).startsWith(words)
+        : plainWords(displayCode1) === words;
+    const [named, ...others] = words ? items.filter(isNamed) : [];
+    return others.length === 0 ? named : undefined;
   }
 
   /** Enter behind the words of a template or a mask only asks for the list at once. */
@@ -268,7 +284,7 @@ export class SearchBar {
   }
 
   private onClosed(): void {
-    this.early = undefined;
+    if (this.early) this.leaveWaiting();
     this.walkedTo = undefined;
     actionDropdown.closeDropdown();
     if (this.view.hasFocus()) this.view.editor.blur();
@@ -305,12 +321,38 @@ export class SearchBar {
   }
 
   /**
+   * The next keys are meant for what the search finds: they wait until that is there, or clearly isn't. Escape ends
+   * that, when it lasts too long.
+   */
+  hold(): void {
+    this.leaveWaiting();
+    let end = (_goal?: Goal | Promise<Goal | undefined>): void => {};
+    const ended = new Promise<Goal | undefined>((resolve) => {
+      end = resolve;
+    });
+    const own = { end, isFollowed: false };
+    this.awaited = own;
+    void holdKeys(() => ended);
+    void givenUp().then(() => {
+      if (this.awaited !== own) return;
+      this.saveUi({ follow: false });
+      this.leaveWaiting();
+    });
+  }
+
+  private leaveWaiting(): void {
+    this.early = undefined;
+    this.awaited?.end();
+    this.awaited = undefined;
+  }
+
+  /**
    * What was named in so many letters that nothing else is meant need not be waited for: the patient opens, the print
-   * is printed. What is typed meanwhile is meant for where that leads.
+   * is printed.
    */
   private runWhenFound(deed: () => void, isEnter: boolean): void {
+    this.hold();
     this.early = { deed, isEnter };
-    TypeAhead.seek();
     // Prints are listed in this window, at once.
     if (this.isOutdated || /^\s*@tlac\s/i.test(this.state.query)) this.search(true);
   }
@@ -318,7 +360,7 @@ export class SearchBar {
   onTyped(text: string): void {
     const old = this.state.query;
     this.isLineSelected = false;
-    this.early = undefined;
+    this.leaveWaiting();
     this.walkedTo = undefined;
     this.state.query = text;
     if (plain(text) === plain(old)) return;

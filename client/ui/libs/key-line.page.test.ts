@@ -1,0 +1,132 @@
+/** Keys by the clock: a quick hand doesn't wait for the program. */
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import type { PrintJob } from "../../../shared/types/print.ts";
+import { type Desktop, installDesktop } from "../../../test/desktop.ts";
+import { strike } from "../../../test/keyboard.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+
+let practice: Practice;
+let doctor: PracticeWindow;
+let desktop: Desktop;
+let page: Page;
+/** OLVA_TRIES=20 before the command goes each road so often. */
+const tries = Number(process.env["OLVA_TRIES"] ?? 1);
+const rhythms = [25, 80, 150];
+
+const called = (name: string) => practice.patients.find(({ lastName }) => lastName === name)!;
+const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+const name = () => page.locator(".patient-header h2").textContent();
+const question = () => page.getByRole("dialog");
+
+beforeAll(async () => {
+  practice = await openPractice();
+  doctor = await practice.openWindow("doktor", async (empty) => {
+    desktop = await installDesktop(empty);
+  });
+  page = doctor.page;
+});
+afterAll(async () => {
+  expect(doctor.faults).toEqual([]);
+  await practice.close();
+});
+
+/** The patient is written about, and nothing else is. */
+async function begin(lastName: string): Promise<void> {
+  await wait(700);
+  await doctor.press("F7");
+  await page.locator(".page-stack").waitFor();
+  await doctor.saved();
+  for (const { id } of practice.patients) {
+    for (const record of (await practice.records(id)).filter(({ state, u }) => state === 0 && u === "doktor"))
+      await practice.call("DELETE", `/hrs/${record.id}`);
+  }
+  await doctor.open(called(lastName).id);
+  await doctor.type("Zdravy");
+  await doctor.saved();
+  await desktop.got();
+}
+const printed = async () =>
+  (await desktop.got())
+    .filter(([channel]) => channel === "ui-print-open")
+    .map(([, job]) => (job as PrintJob).data?.p?.lastName);
+
+const code = () => [...called("Orech").code!, "Enter"];
+
+describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
+  const keys = (...all: string[]) => strike(page, all, () => rhythm);
+  const often = async (road: () => Promise<void>) => {
+    for (let at = 0; at < tries; at++) await road();
+  };
+
+  it.each<[string, () => string[]]>([
+    ["an export", () => ["Control+p", ..."ambulantna", "Control+e"]],
+    ["a print", () => ["Control+p", ..."lekarska", "Enter"]],
+    ["a print with its options", () => ["Control+p", ..."lekarska", "Control+Shift+p", "Control+p"]],
+  ])("the next patient is called behind %s, and written about", async (_name, first) =>
+    often(async () => {
+      await begin("Breza");
+      await keys(...first(), "Alt+h", ...code(), ..."Kasel");
+      await expect.poll(() => doctor.lines()).toEqual(["t: Kasel"]);
+      expect(await name()).toContain("Orech");
+      await expect.poll(printed).toEqual(["Breza"]);
+    }),
+  );
+
+  it("the next patient is called while the program works", async () =>
+    often(async () => {
+      await begin("Breza");
+      await page.evaluate(`import("/commands/busy.ts").then(({ Busy }) => {
+        addEventListener("keydown", () => {
+          Busy.instance.on();
+          setTimeout(() => Busy.instance.off(), 500);
+        }, { once: true });
+      })`);
+      await keys("F9", "Alt+h", ...code(), ..."Kasel");
+      await expect.poll(() => doctor.lines()).toEqual(["t: Kasel"]);
+      expect(await name()).toContain("Orech");
+    }));
+
+  it("a print behind a patient's name is his", async () =>
+    often(async () => {
+      await begin("Breza");
+      await keys("Alt+h", ..."orech", "Enter", "F5", ..."lekarska", "Enter");
+      await expect.poll(printed).toEqual(["Orech"]);
+    }));
+
+  it("a visit is not closed unread", async () =>
+    often(async () => {
+      await begin("Breza");
+      await keys("F6", "Alt+h", ...code(), ..."Kasel");
+      await question().getByText("výkon").first().waitFor();
+      await wait(1000);
+      const [record] = (await practice.records(called("Breza").id)).filter(({ u }) => u === "doktor");
+      expect(record?.state).toBe(0);
+      await page.keyboard.press("Enter");
+      await expect.poll(() => doctor.lines()).toEqual(["t: Kasel"]);
+      expect(await name()).toContain("Orech");
+    }));
+
+  it("a print is found by the beginning of its title", async () =>
+    often(async () => {
+      await begin("Breza");
+      await keys("Control+p", ..."prehlad zdravotnej", "Control+Shift+p");
+      await page.getByRole("form", { name: "Prehľad zdravotnej starostlivosti" }).waitFor();
+      await page.keyboard.press("Escape");
+      await doctor.inEditor();
+      await keys("Control+p", ..."prehlad zdravotnej", "Enter");
+      await expect.poll(printed).toEqual(["Breza"]);
+    }));
+
+  it("F7 and Enter open who waits first", async () =>
+    often(async () => {
+      await begin("Breza");
+      await page.evaluate(
+        (patient) => window.ui["createCbAddPatientFromStoreToStack"](patient, false, false, true)(),
+        called("Orech"),
+      );
+      await keys("F7", "Enter", ..."Kasel");
+      await expect.poll(() => doctor.lines()).toEqual(["t: Kasel"]);
+      expect(await name()).toContain("Orech");
+    }));
+});

@@ -1,0 +1,368 @@
+/**
+ * What is typed goes where the hand meant it. While work that a key has started is under way, the keys after it wait in
+ * one line: commands and letters, in their order. When it has ended, they are given back one by one, each as if it were
+ * pressed just then; one that starts new work stops the line again.
+ *
+ * Whoever does such work calls `holdKeys` in the turn of the key itself: behind an `await`, the next key has slipped
+ * through. A workflow gets the same by `holding` of `sagas/saga-helpers.ts`.
+ */
+import { nextTick, shallowRef, watch } from "vue";
+import { openDialogs } from "./dialogs.ts";
+import { isFocusFree } from "./focus.ts";
+import { type HeldKey, isSilent, isWriting, pressKey, repeats } from "./press-key.ts";
+
+/** Where the waiting keys go when the work has ended. */
+export interface Goal {
+  /** What was asked for is still shown. */
+  isOpen(): boolean;
+  /** Has the focus before the next key is given; nothing while it is still to come. */
+  place(): HTMLElement | null | undefined;
+  /** Nobody can have meant it yet: letters and Enter before the next command are dropped. */
+  isUnseen?: boolean;
+}
+
+/** Who has not typed for so long is no longer in the middle of a sentence. */
+const restAfterTyping = 700;
+/** From here on the wheel is shown, and Escape doesn't wait any more. */
+const longestSilence = 2000;
+/** Nothing takes longer to draw itself. A place that doesn't come by then must not lock the keyboard. */
+const longestDrawing = 8000;
+/** So long a sign waits for a text, where nothing of the page has the focus. */
+const longestSearch = 2000;
+
+const hasPage = typeof window !== "undefined" && typeof document !== "undefined";
+/** As the browser stamps the keys: a busy page hears of them much later. */
+const now = (): number => new Event("now").timeStamp;
+const rest = (milliseconds = 0): Promise<void> => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+// The line
+
+let keys: HeldKey[] = [];
+/** The key that writes the next sign, which comes with an event of its own. */
+let pressed: HeldKey["key"] | undefined;
+let isSignDue = false;
+const works = new Set<object>();
+/** The work inside which the others run: it names the goal. */
+let outermost: object | undefined;
+let goal: Goal | undefined;
+/** The work has ended, and its place is still to come. */
+let isArriving = false;
+let isGiving = false;
+/** The line was dropped while somebody typed: the rest of his sentence goes with it. */
+let isDropping = false;
+let droppedAt = Number.NEGATIVE_INFINITY;
+/** When the last key was pressed, and when the page heard of it. */
+let lastPressed = Number.NEGATIVE_INFINITY;
+let isLastEnter = false;
+let lastHeard = Number.NEGATIVE_INFINITY;
+
+/** No key waits, nor would the next one. */
+export const isLineFree = (): boolean => works.size === 0 && !isGiving;
+
+/** Work has lasted so long that the user wants to know. */
+export const isSlow = shallowRef(false);
+let slowTimer: ReturnType<typeof setTimeout> | undefined;
+let whenGivenUp: (() => void)[] = [];
+
+/** Escape, when work lasts too long. Whoever only reads something races against it, as if the answer had failed. */
+export const givenUp = (): Promise<void> => new Promise((resolve) => whenGivenUp.push(resolve));
+
+function watchTime(): void {
+  clearTimeout(slowTimer);
+  isSlow.value = false;
+  if (isLineFree()) whenGivenUp = [];
+  // Who reads a question needs no wheel.
+  else if (!question) {
+    slowTimer = setTimeout(() => {
+      isSlow.value = true;
+    }, longestSilence);
+  }
+}
+
+/** With the rest of the sentence, if the hand is still in the middle of one. */
+function drop(): void {
+  isDropping = keys.length > 0 || isSignDue;
+  droppedAt = now();
+  keys = [];
+  goal = undefined;
+  isArriving = false;
+}
+
+/** What the present deed has started, for `goalOf`. */
+let started: Promise<Goal | undefined>[] | undefined;
+
+/** No goal, or a failure: the waiting keys are dropped. */
+export async function holdKeys(work: () => Promise<Goal | undefined>): Promise<void> {
+  if (!hasPage) {
+    await work();
+    return;
+  }
+  const own = {};
+  if (works.size === 0) {
+    if (!isArriving) outermost = undefined;
+    dialogsBefore = [...openDialogs];
+  }
+  outermost ??= own;
+  works.add(own);
+  if (works.size === 1) watchTime();
+  let named: Goal | undefined;
+  try {
+    const ending = work();
+    started?.push(ending);
+    named = await ending;
+  } finally {
+    works.delete(own);
+    if (outermost === own) goal = named;
+    if (works.size === 0) {
+      question = undefined;
+      if (goal?.isOpen()) {
+        isArriving = true;
+        void give();
+      } else if (!isGiving) {
+        drop();
+        watchTime();
+      }
+    }
+  }
+}
+
+/** Where the focus is by now. */
+export const wherever: Goal = {
+  isOpen: () => true,
+  place: () => document.activeElement as HTMLElement | null,
+};
+
+/** Where a deed leads: to the goal of the work that it starts, or else to whatever has the focus afterwards. */
+export async function goalOf(deed: () => void): Promise<Goal | undefined> {
+  const own: Promise<Goal | undefined>[] = [];
+  const outer = started;
+  started = own;
+  try {
+    deed();
+  } finally {
+    started = outer;
+  }
+  return own.length > 0 ? own[0] : wherever;
+}
+
+const holdsFocus = (place: HTMLElement): boolean =>
+  place === document.body || place.contains(document.activeElement);
+
+/** Only a text takes signs, and a row or a button Enter: what is still being drawn may have one. */
+const canTake = (key: HeldKey | undefined): boolean => key?.sign === undefined || !isFocusFree();
+
+/** The place for the next key, once it has the focus. */
+async function arrive(present: Goal): Promise<HTMLElement | undefined> {
+  const begun = now();
+  let isLeft = false;
+  void givenUp().then(() => {
+    isLeft = true;
+  });
+  while (works.size === 0 && !isLeft && goal === present && present.isOpen()) {
+    const place = present.place();
+    if (place && holdsFocus(place) && canTake(keys[0])) return document.activeElement as HTMLElement;
+    const isDrawn = place && holdsFocus(place);
+    if (now() - begun > (isDrawn ? longestSearch : longestDrawing)) return undefined;
+    if (place && !isDrawn) place.focus({ preventScroll: true });
+    await rest(10);
+  }
+  return undefined;
+}
+
+/**
+ * The page puts off to later turns what follows from a key: a sign like that behind "r." leads to the search line. Only
+ * letters can follow each other at once.
+ */
+async function followedBy(key?: HeldKey): Promise<void> {
+  if (key?.sign && /^[\p{L}\d ]$/u.test(key.sign)) return rest();
+  await rest(30);
+  // On a slow computer, the turns before that have only just begun.
+  await rest();
+  await rest();
+}
+
+const isOfText = ({ key, sign }: HeldKey): boolean =>
+  sign !== undefined || /^(Tab|Backspace|Delete|Home|End|Arrow\w+|Page\w+)$/.test(key.key);
+
+/** False when the line has to be dropped. */
+async function giveNext(): Promise<boolean> {
+  const present = goal;
+  if (!present) return false;
+  if (present.isUnseen) while (keys[0] && isOfText(keys[0])) keys.shift();
+  const target = await arrive(present);
+  if (works.size > 0 || goal !== present) return true;
+  if (!target) return false;
+  isArriving = false;
+  const key = keys.shift();
+  goal = wherever;
+  if (!key) {
+    if (isSignDue) await rest();
+    return true;
+  }
+  if (!pressKey(target, key)) return false;
+  await followedBy(key);
+  return true;
+}
+
+async function give(): Promise<void> {
+  if (isGiving) return;
+  isGiving = true;
+  // What ended the work may go on to the next.
+  await (keys.length > 0 ? followedBy() : rest());
+  while (works.size === 0 && (isArriving || keys.length > 0 || isSignDue)) {
+    if (await giveNext()) continue;
+    drop();
+    break;
+  }
+  isGiving = false;
+  watchTime();
+}
+
+// Questions of the work itself
+
+/** The dialog that such work has opened, and since when it can be read. */
+let question: { dialog: object; shownAt: number; isDeaf: boolean; isHeard: boolean } | undefined;
+/** Open before the work began: their keys are their own. */
+let dialogsBefore: object[] = [];
+
+function followDialogs(): void {
+  const dialog = openDialogs.at(-1);
+  if (question?.dialog === dialog) return;
+  question = undefined;
+  if (dialog && works.size > 0 && !dialogsBefore.includes(dialog)) {
+    const own = { dialog, shownAt: Number.POSITIVE_INFINITY, isDeaf: keys.length > 0, isHeard: false };
+    question = own;
+    void nextTick(() => {
+      own.shownAt = now();
+    });
+  }
+  watchTime();
+}
+
+/** What a question can be answered with. Letters are an answer only where the question asks for a text. */
+function isAnswer({ key, ctrlKey, altKey }: KeyboardEvent, isRested: boolean): boolean {
+  if (altKey) return false;
+  if (/^(Enter|Escape|Tab| |Arrow\w+)$/.test(key)) return true;
+  const isText = document.activeElement?.matches("input, textarea, [contenteditable=true]") ?? false;
+  return isText && !ctrlKey && (isRested || question?.isHeard === true);
+}
+
+/** Keys that were pressed before the question could be read, or are no answer, belong to the line, and so do the next. */
+function answers(event: KeyboardEvent, isRested: boolean): boolean {
+  if (!question) return dialogsBefore.includes(openDialogs.at(-1) ?? dialogsBefore);
+  if (isRested) question.isDeaf = false;
+  if (event.timeStamp < question.shownAt || !isAnswer(event, isRested)) question.isDeaf = true;
+  question.isHeard ||= !question.isDeaf;
+  return !question.isDeaf;
+}
+
+// The keyboard
+
+const consume = (event: Event): void => {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+};
+
+const isEnter = ({ key, ctrlKey, altKey }: KeyboardEvent): boolean => key === "Enter" && !ctrlKey && !altKey;
+
+function onKeydown(event: KeyboardEvent): void {
+  if (!event.isTrusted || event.isComposing) return;
+  const isRested = event.timeStamp - lastPressed >= restAfterTyping;
+  // The clock has begun anew.
+  if (event.timeStamp < lastPressed) droppedAt = Number.NEGATIVE_INFINITY;
+  const wasEnter = isLastEnter;
+  pressed = undefined;
+  isSignDue = false;
+  if (!isSilent(event)) {
+    lastPressed = event.timeStamp;
+    isLastEnter = isEnter(event);
+  }
+  lastHeard = now();
+  if (event.repeat && !repeats(event)) {
+    consume(event);
+    return;
+  }
+  if (isRested) isDropping = false;
+  if (isSilent(event)) return;
+  // Pressed before the end, and heard only now.
+  if (event.timeStamp < droppedAt) isDropping = true;
+  if (isDropping) {
+    consume(event);
+    return;
+  }
+  if (isLineFree() || answers(event, isRested)) return;
+  if (event.key === "Escape" && isSlow.value) {
+    consume(event);
+    giveUp();
+    return;
+  }
+  // The key that began the work is held down a moment longer, or was hit twice.
+  const isAgain = event.repeat || (isEnter(event) && wasEnter);
+  if (isAgain && keys.length === 0) {
+    consume(event);
+    return;
+  }
+  const { key, code, shiftKey, ctrlKey, altKey, metaKey } = event;
+  const held = { key, code, shiftKey, ctrlKey, altKey, metaKey };
+  if (isWriting(event)) {
+    event.stopImmediatePropagation();
+    pressed = { key, code, shiftKey };
+    isSignDue = true;
+    return;
+  }
+  consume(event);
+  keys.push({ key: held, ...(isEnter(event) && { sign: "\n" }) });
+}
+
+function onKeypress(event: KeyboardEvent): void {
+  if (!event.isTrusted || !pressed) return;
+  consume(event);
+  isSignDue = false;
+  if (isDropping) return;
+  keys.push({ key: { ...pressed, key: event.key }, sign: event.key });
+  // The line may have come to its end between the two.
+  if (!isLineFree()) return;
+  goal = wherever;
+  void give();
+}
+
+/** Some keys write nothing. */
+function onKeyup({ isTrusted }: Event): void {
+  if (isTrusted) isSignDue = false;
+}
+
+function giveUp(): void {
+  const all = whenGivenUp;
+  whenGivenUp = [];
+  keys = [];
+  for (const resolve of all) resolve();
+  watchTime();
+}
+
+/** Who clicks means what he sees there, and no more what he has typed before. */
+function onPointerdown({ isTrusted, target }: Event): void {
+  if (!isTrusted || (target as Element).closest?.(".dialog-frame")) return;
+  isDropping = false;
+  if (isLineFree()) return;
+  keys = [];
+  outermost = undefined;
+  isArriving = false;
+  goal = works.size === 0 ? wherever : undefined;
+}
+
+if (hasPage) {
+  // Before all others: lists, date pickers and dialogs listen there, too.
+  window.addEventListener("keydown", onKeydown, true);
+  window.addEventListener("keypress", onKeypress, true);
+  window.addEventListener("keyup", onKeyup, true);
+  window.addEventListener("pointerdown", onPointerdown, true);
+  watch(() => openDialogs.at(-1), followDialogs, { flush: "sync" });
+}
+
+/** Ends when no key has been pressed for a moment, and none waits. */
+export async function typingPause(milliseconds = restAfterTyping): Promise<void> {
+  const begun = now();
+  // Without a page nobody types, but whoever asks again and again must still let others work.
+  do await rest(hasPage ? Math.max(10, Math.max(begun, lastHeard) + milliseconds - now()) : 0);
+  while (hasPage && !(isLineFree() && now() >= Math.max(begun, lastHeard) + milliseconds));
+}

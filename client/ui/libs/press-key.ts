@@ -1,0 +1,110 @@
+/** A key that was held back is pressed again by the program: its listeners hear it, and what the browser does with it is done here. */
+import { isModifierKey } from "../../../shared/keys.ts";
+import { focusNext } from "./focus.ts";
+
+/** A key that was pressed, with the sign that it writes. */
+export interface HeldKey {
+  key: KeyboardEventInit & { key: string };
+  sign?: string;
+}
+
+const isText = (element: Element): boolean =>
+  element.matches(
+    "[contenteditable=true], textarea, input:not([type=checkbox], [type=radio], [type=button])",
+  );
+
+/** `execCommand` doesn't announce what it does, and it is by this announcement that the editor knows "r." for a drug. */
+function edit(target: Element, inputType: string, command: string, data?: string): void {
+  const init = { inputType, data: data ?? null, bubbles: true, cancelable: true, composed: true };
+  if (target.dispatchEvent(new InputEvent("beforeinput", init))) document.execCommand(command, false, data);
+}
+
+function write(target: Element, sign: string): void {
+  if (sign === "\n") edit(target, "insertParagraph", "insertParagraph");
+  else edit(target, "insertText", "insertText", sign);
+}
+
+function remove(target: Element, isBackwards: boolean, isWord: boolean): void {
+  const selection = getSelection();
+  // In the fields of a form, the page sees no selection.
+  const isEmpty = target instanceof HTMLElement && target.isContentEditable && selection?.isCollapsed;
+  if (isEmpty || isWord) {
+    selection?.modify("extend", isBackwards ? "backward" : "forward", isWord ? "word" : "character");
+  }
+  const direction = isBackwards ? "Backward" : "Forward";
+  edit(target, `delete${isWord ? "Word" : "Content"}${direction}`, isBackwards ? "delete" : "forwardDelete");
+  if (isEmpty && !selection?.isCollapsed) {
+    if (isBackwards) selection?.collapseToEnd();
+    else selection?.collapseToStart();
+  }
+}
+
+const moves: { [key: string]: readonly [direction: string, granularity: string, byWord: string] } = {
+  ArrowLeft: ["left", "character", "word"],
+  ArrowRight: ["right", "character", "word"],
+  ArrowUp: ["backward", "line", "paragraph"],
+  ArrowDown: ["forward", "line", "paragraph"],
+  Home: ["backward", "lineboundary", "documentboundary"],
+  End: ["forward", "lineboundary", "documentboundary"],
+};
+
+/** What the browser does with a key in which nobody else was interested. False when a program can't do it. */
+function carryOut(target: HTMLElement, { key: event, sign }: HeldKey): boolean {
+  const { key, ctrlKey = false, altKey = false, shiftKey = false } = event;
+  if (key === "Tab") {
+    focusNext(target, shiftKey);
+    return true;
+  }
+  // Those of the clipboard, and of the browser itself.
+  if (ctrlKey && /^[cvxpasfo]$/i.test(key)) {
+    if (key.toLowerCase() !== "a") return false;
+    document.execCommand("selectAll");
+    return true;
+  }
+  if (target.matches("select")) return key === "Enter" || key === "Escape" || ctrlKey || altKey;
+  if (target.matches("button, a, summary, [type=checkbox], [type=radio], [type=button]")) {
+    const isClick = key === " " || (key === "Enter" && !target.matches("[type=checkbox], [type=radio]"));
+    if (isClick) target.click();
+    return isClick || sign === undefined;
+  }
+  if (!isText(target)) return sign === undefined || sign === "\n";
+  if (sign !== undefined) write(target, sign);
+  else if (key === "Backspace" || key === "Delete") remove(target, key === "Backspace", ctrlKey);
+  else if (moves[key] && !altKey) {
+    const [direction, granularity, byWord] = moves[key];
+    getSelection()?.modify(shiftKey ? "extend" : "move", direction, ctrlKey ? byWord : granularity);
+  } else if (ctrlKey && /^[zy]$/i.test(key))
+    document.execCommand(shiftKey || /y/i.test(key) ? "redo" : "undo");
+  return true;
+}
+
+/** As the keyboard would do it. False when this key has no effect that a program could have. */
+export function pressKey(target: HTMLElement, held: HeldKey): boolean {
+  const event = { ...held.key, bubbles: true, cancelable: true, composed: true };
+  const isFree =
+    target.dispatchEvent(new KeyboardEvent("keydown", event)) &&
+    (held.sign === undefined || target.dispatchEvent(new KeyboardEvent("keypress", event)));
+  const isDone = !isFree || carryOut(target, held);
+  target.dispatchEvent(new KeyboardEvent("keyup", event));
+  return isDone;
+}
+
+const isAccent = ({ key }: KeyboardEvent): boolean => key === "Dead" || key === "Process";
+
+/** Writes a sign, which comes with the `keypress` that follows: also an accent that was pressed before it stands there. */
+export const isWriting = (event: KeyboardEvent): boolean =>
+  event.key.length === 1 &&
+  (event.getModifierState("AltGraph") || !(event.ctrlKey || event.altKey || event.metaKey));
+
+/** Says nothing alone. */
+export const isSilent = (event: KeyboardEvent): boolean => isModifierKey(event) || isAccent(event);
+
+const repeating = /^(Escape|Backspace|Delete|Arrow(Left|Right|Up|Down)|Home|End|Page(Up|Down)|Tab)$/;
+
+/** Held down, a key goes on writing, deleting, moving and undoing. What it opens or begins, it opens once. */
+export function repeats(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, target } = event;
+  if (isWriting(event) || isSilent(event) || repeating.test(key)) return true;
+  if (key === "Enter") return (target as Element).matches?.(".dekurz, textarea");
+  return ctrlKey && /^[zyv]$/i.test(key);
+}
