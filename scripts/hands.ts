@@ -4,6 +4,8 @@
  */
 import { openHands } from "../test/random-hands.ts";
 
+process.env["TZ"] = "Europe/Bratislava";
+
 const [count = 100, first = Date.now() % 1_000_000_000] = process.argv.slice(2).map(Number);
 const pause = process.env["OLVA_PAUSE"] ? { pause: Number(process.env["OLVA_PAUSE"]) } : {};
 const sums = { rows: 0, marks: 0, lost: 0, prints: 0, lostPrints: 0, faults: 0 };
