@@ -4,6 +4,7 @@ import { type HotkeyName, hotkeyMap, kbdFull } from "../configs/hotkey-map.ts";
 import type { Store } from "../features/store-adaptor.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { desktop, environment } from "../libs/environment.ts";
+import { forDialog } from "../libs/key-line.ts";
 import { actionDropdownActive, getVmRef, vmRegister } from "../libs/ui-state.ts";
 import {
   sagaNavigateTo,
@@ -89,8 +90,7 @@ async function openLoaded(load: () => Promise<{ default: Component }>, model?: o
   // What is typed until the dialog is there is not meant for the record.
   blurActiveElement();
   pushEditorsToModel();
-  const { default: component } = await load();
-  await openDialog(component, model);
+  await forDialog(async () => openDialog((await load()).default, model));
 }
 
 /** Commands of the desktop host that concern the open patient. */

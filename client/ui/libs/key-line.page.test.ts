@@ -130,3 +130,55 @@ describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
       expect(await name()).toContain("Orech");
     }));
 });
+
+describe("work that hangs", () => {
+  /** What is asked for there gets its answer only when the test says so. */
+  const stall = async (address: string) => {
+    let answer = (): void => {};
+    const answered = new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+    await page.route(address, async (route) => {
+      await answered;
+      await route.continue().catch(() => {});
+    });
+    return async () => {
+      answer();
+      await page.unrouteAll({ behavior: "wait" });
+      await wait(500);
+    };
+  };
+
+  it.each([
+    ["a search", "**/search/multi?*"],
+    ["a patient's loading", "**/api/patients/*"],
+  ])(
+    "%s is given up by Escape, once the wheel is shown, and its late answer opens nothing",
+    async (_name, address) => {
+      await begin("Breza");
+      const answer = await stall(address);
+      await strike(page, ["Alt+h", ...code(), ..."Kasel", "Escape"], () => 25);
+      await page.locator(".busy-spinner").waitFor();
+      await wait(2000);
+      await page.keyboard.press("Escape");
+      await page.locator(".busy-spinner").waitFor({ state: "detached" });
+      await answer();
+      expect(await doctor.lines()).not.toContain("t: Kasel");
+      await strike(page, ["Alt+h", ...called("Malinová").code!, "Enter", ..."Teplota"], () => 25);
+      await expect.poll(() => doctor.lines()).toEqual(["t: Teplota"]);
+      expect(await name()).toContain("Malinová");
+    },
+  );
+});
+
+it("takes one number for a key that is held down", async () => {
+  await begin("Breza");
+  await doctor.press("F1").type("pn.").pause(300);
+  const asked: string[] = [];
+  page.on("request", (request) => request.url().includes("/sequences") && asked.push(request.url()));
+  for (let turn = 0; turn < 20; turn++) await page.keyboard.down("F2");
+  await page.keyboard.up("F2");
+  await wait(1000);
+  expect(asked.length).toBeLessThan(2);
+  await doctor.press("Escape");
+});

@@ -145,6 +145,27 @@ export async function goalOf(deed: () => void): Promise<Goal | undefined> {
   return own.length > 0 ? own[0] : wherever;
 }
 
+/** A dialog that a key has asked for, as soon as it is loaded: the next keys are meant for it. */
+export function forDialog<Result>(open: () => Promise<Result>): Promise<Result> {
+  const before = openDialogs.at(-1);
+  const answered = open();
+  const own = (): object | undefined => (openDialogs.at(-1) === before ? undefined : openDialogs.at(-1));
+  const opened = new Promise<void>((resolve) => {
+    const stop = watch(own, (dialog) => dialog && resolve(), { immediate: true });
+    const end = (): void => stop();
+    answered.then(end, end);
+  });
+  void holdKeys(async () => {
+    await Promise.race([opened, answered.catch(() => {})]);
+    const dialog = own();
+    const isOpen = (): boolean => dialog !== undefined && openDialogs.at(-1) === dialog;
+    const place = () =>
+      document.activeElement?.closest(".dialog-frame") && (document.activeElement as HTMLElement);
+    return { isOpen, place };
+  });
+  return answered;
+}
+
 const holdsFocus = (place: HTMLElement): boolean =>
   place === document.body || place.contains(document.activeElement);
 

@@ -1,8 +1,11 @@
+import { isTempSessionId } from "../../../../shared/clever-data.ts";
 import type { Hr } from "../../../../shared/types/record.ts";
 import { presentKeys } from "../../commands/current-data-for-print.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { buildRefKey } from "../../libs/ref-key.ts";
 import { selSession } from "../../reducers/patient.ts";
+import { hasErr } from "../../sagas/apis/api-helpers.ts";
+import { hxFetchPatientSession } from "../../sagas/apis/hx-patient.ts";
 import { postToHx } from "../../sagas/saving/hx-post.ts";
 import type { PrintSearchItem } from "../definition.ts";
 
@@ -34,5 +37,9 @@ async function firstStored({ _keys, _data }: PrintSearchItem): Promise<string | 
       late,
     ]);
   }
-  return storedAt(stored());
+  // Who calls the next patient at once may have left this one already.
+  const { patientKey, sessionKey } = presentKeys(_keys);
+  const isKnown = stored() || !patientKey || !sessionKey || isTempSessionId(sessionKey);
+  const record = isKnown ? stored() : await hxFetchPatientSession(patientKey, sessionKey);
+  return hasErr(record) ? undefined : storedAt(record as Hr | undefined);
 }

@@ -25,6 +25,7 @@ import {
   subscribe,
   TOOLBOX_CLOSED,
 } from "../../libs/events.ts";
+import { forDialog } from "../../libs/key-line.ts";
 import { matchesKey } from "../../libs/keys.ts";
 import { prompt } from "../../libs/prompt.ts";
 import { copyToClipboard } from "../../libs/texts.ts";
@@ -186,7 +187,9 @@ class EditorRequests {
       return;
     }
     blurActiveElement();
-    const { wasCancelled, output } = await openDialog(await load(), { field, sectionData });
+    const { wasCancelled, output } = await forDialog(async () =>
+      openDialog(await load(), { field, sectionData }),
+    );
     field.editorSubmitted(wasCancelled ? false : (output as Parameters<typeof field.editorSubmitted>[0]));
   }
 
@@ -196,10 +199,8 @@ class EditorRequests {
     const value = node.dataset["comment"] ?? "";
     // What is typed until the question is there is not meant for the record.
     blurActiveElement();
-    const { wasCancelled, output } = await prompt({
-      header: "Upraviť komentár",
-      form: { view: "simple-text-form", fields: { value: { label: "komentár", value } } },
-    });
+    const form = { view: "simple-text-form", fields: { value: { label: "komentár", value } } } as const;
+    const { wasCancelled, output } = await forDialog(() => prompt({ header: "Upraviť komentár", form }));
     // Another record may have come, or the section have gone. The same record may have been written anew.
     const section = node.isConnected ? node : sectionAt(place?.find() as HTMLElement | undefined);
     if (!section) return;
