@@ -89,7 +89,15 @@ describe("practices and identities", () => {
     const old = { accounts: { byvala: ["sestra"] }, config: { vszp: { username: "old" } } };
     const files = { P1: { name: "Lipa" }, "P1-A20": { config: { vszp: { username: "new" } } } };
     const alone = readPzsFiles(writePractice(files), defaultsFolder);
-    const copies = ["P1 - Copy", "Copy of P1", "P1-old", "P1-A20-old", "P1-A20 (copy)", "P1-A20 - kópia"];
+    const copies = [
+      "P1 - Copy",
+      "Copy of P1",
+      "P1-old",
+      "P1-2026",
+      "P1-A20-old",
+      "P1-A20 (copy)",
+      "P1-A20 - kópia",
+    ];
     const practice = writePractice(Object.fromEntries(copies.map((name) => [name, old])));
     expect(readPzsFiles(practice, defaultsFolder)).toEqual(alone);
     expect(alone.entries["A20@P1"]?.config?.["vszp"]).toEqual({ username: "new" });
