@@ -13,9 +13,11 @@ const LEAST_FREE_TO_KEEP = 500 * MB;
 
 const log = createLogger("start");
 
+const unfinishedOf = (path: string): string => `${path}.new`;
+
 /** What is not written takes no room, and what is all alike is packed by some disks. */
 async function write(path: string): Promise<void> {
-  const unfinished = `${path}.new`;
+  const unfinished = unfinishedOf(path);
   try {
     const file = await open(unfinished, "w");
     try {
@@ -37,7 +39,8 @@ export async function keepReserve(root: string, isWanted: boolean): Promise<void
   const free = freeSpace(root);
   if (free < LEAST_FREE_FOR_READING) {
     log.warn("the disk is full, its reserve is given up");
-    await rm(path, { force: true });
+    // A start that was cut off may have left half a one.
+    for (const one of [path, unfinishedOf(path)]) await rm(one, { force: true });
     return;
   }
   const isThere = await stat(path).then(

@@ -1,4 +1,4 @@
-import fs, { existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
+import fs, { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -40,8 +40,9 @@ it("a reserve takes real room, is given up on a full disk, and comes back", asyn
   ] as const) {
     vi.restoreAllMocks();
     leaveFree(free);
+    if (free === 24) writeFileSync(`${reserve}.new`, "cut off");
     await keepReserve(folder, true);
-    expect([free, existsSync(reserve)]).toEqual([free, isThere]);
+    expect([free, readdirSync(folder)]).toEqual([free, isThere ? ["rezerva-miesta.bin"] : []]);
   }
   // Systems count blocks of 512 bytes.
   if (process.platform !== "win32") expect(statSync(reserve).blocks * 512).toBeGreaterThanOrEqual(64 * MB);

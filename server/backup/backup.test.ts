@@ -215,6 +215,13 @@ it.runIf(process.platform === "linux" && process.getuid?.() === 0)(
       expect(end).toMatchObject({ exitCode: 666, isDiskFull: true });
       expect(backupsIn(root)).toEqual(["20-01-01-07-00-00"]);
     });
+    await onDisk(20, async (root) => {
+      cpSync(join(data, "pouchdb"), join(root, "pouchdb"), { recursive: true });
+      writeFileSync(join(root, "x"), new Uint8Array(freeSpace(root)));
+      // The databases' own disk is full, not the one of the backups.
+      const end = (await run(["backup", root, join(folder, "elsewhere")])).at(-1);
+      expect(end).toEqual({ type: "end", exitCode: 666, err: expect.stringContaining(root) });
+    });
     const whole = join(folder, "whole");
     await run(["backup", data, whole]);
     const copied = join(whole, backupsIn(whole)[0]!);

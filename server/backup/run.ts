@@ -160,8 +160,13 @@ async function backUp(options: BackupOptions): Promise<void> {
   if (gfs) await backup.cleanHistory(countsOf(options));
   if (folder) {
     await backup.createNative(folder, settings);
-    await noteBackup(source);
-    await noteDisk(target, source);
+    try {
+      await noteBackup(source);
+      await noteDisk(target, source);
+    } catch (error) {
+      // When the databases' own disk is full, people must not be told that the one of the backups is.
+      throw new Error(`v '${source}' sa nedá poznačiť, že je záloha hotová`, { cause: error });
+    }
   }
   await backup.finishExports(settings);
   if (compression !== undefined) await backup.compress(compression);
