@@ -74,6 +74,18 @@ it("in the history, in the record itself and on paper", async () => {
   await report.close();
 });
 
+it("in a record whose heading has a number once somebody wrote into it, by which it is marked as read", async () => {
+  const stored = async () => (await practice.records(patientId)).find(({ type }) => type === "lab-results")!;
+  await doctor.open(patientId, "session", { sessionId: (await stored()).id });
+  await doctor.press("Tab").type("Laboratórium ").inEditor();
+  await doctor.open(practice.patients[4]!.id);
+  await doctor.saved();
+  const { "b-lv": [block] = [], lv = [] } = (await stored()).data ?? {};
+  expect(JSON.stringify(block)).toContain("Laboratórium");
+  expect(Number(block?.id)).toBeGreaterThan(0);
+  expect(lv.map(({ props }) => props.parent)).toEqual(lv.map(() => block?.id));
+});
+
 it("in the overview, and in a text into which results are inserted", async () => {
   await doctor.open(patientId, "session", { sessionId: null });
   await doctor

@@ -27,7 +27,9 @@ const onSection =
   (change: (section: SectionEntry, payload: Payload) => void, code?: string): Alteration =>
   (data, payload, sectionId) => {
     const sections = code === undefined ? sectionsOf(data) : (data[code] ?? []);
-    const section = sections.find(({ id }) => sameText(id, sectionId));
+    const found = sections.filter(({ id }) => sameText(id, sectionId));
+    // Without a number, only one that stands alone is certainly the one that was meant.
+    const section = sectionId || found.length === 1 ? found[0] : undefined;
     if (section) change(section, payload);
     return section !== undefined;
   };
@@ -128,14 +130,16 @@ export function alterRecord(
 ): Promise<Instance<Hr>> {
   const alter = alterations.get(action);
   if (!alter) throw makeHxError(`unsupported alter action '${action}'`);
-  const section = asText(sectionId);
-  if (!section && !wholeRecord.has(action)) {
+  // It may be empty: headings of results have lost their number, and are marked as read all the same.
+  if (sectionId === undefined && !wholeRecord.has(action)) {
     throw makeHxError(`sectionId is required for alter action '${action}'`);
   }
   return turns.run(hrId, async () => {
     const record = await findRecord(hr, hrId);
     const data: DekurzJSON = structuredClone(record.data ?? {});
-    return alter(data, payload ?? {}, section) ? hr.updateAttributes(hrId, { data }, options) : record;
+    return alter(data, payload ?? {}, asText(sectionId))
+      ? hr.updateAttributes(hrId, { data }, options)
+      : record;
   });
 }
 

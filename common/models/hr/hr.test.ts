@@ -480,6 +480,13 @@ describe("alterations", () => {
     expect((await stored(hr)).data?.vd[0].value).not.toHaveProperty("done");
   });
 
+  it.each([0, ""])("mark results as read whose heading has the number '%s'", async (id) => {
+    const heading = { id, order: 0, props: { type: "b-lv", priority: 20 }, value: {} } as SectionEntry;
+    const hr = await openRecord({ data: { "b-lv": [heading], lv: [lab(1, 1, 0)] } as Hr["data"] });
+    await alter(hr.id, "sectionPriority", { priority: 0 }, id as string);
+    expect((await stored(hr)).data?.["b-lv"]?.[0]?.props).toEqual({ type: "b-lv" });
+  });
+
   it("reach every record of the patient", async () => {
     const [first, second] = [await openRecord(), await openRecord()];
     await alter(first.id, "bulk/test");
