@@ -74,16 +74,20 @@ it("in the history, in the record itself and on paper", async () => {
   await report.close();
 });
 
-it("in a record whose heading has a number once somebody wrote into it, by which it is marked as read", async () => {
+it("in a record whose heading stays the same one while somebody writes into it, and another one marks it as read", async () => {
   const stored = async () => (await practice.records(patientId)).find(({ type }) => type === "lab-results")!;
-  await doctor.open(patientId, "session", { sessionId: (await stored()).id });
+  const { id: hrId } = await stored();
+  await doctor.open(patientId, "session", { sessionId: hrId });
   await doctor.press("Tab").type("Laboratórium ").inEditor();
+  const read = { hrId, action: "sectionPriority", payload: { priority: 0 }, sectionId: 0 };
+  await practice.call("POST", "/hrs/alter", { bulkPayload: [read] });
+  await doctor.type("Nové ");
   await doctor.open(practice.patients[4]!.id);
   await doctor.saved();
-  const { "b-lv": [block] = [], lv = [] } = (await stored()).data ?? {};
-  expect(JSON.stringify(block)).toContain("Laboratórium");
-  expect(Number(block?.id)).toBeGreaterThan(0);
-  expect(lv.map(({ props }) => props.parent)).toEqual(lv.map(() => block?.id));
+  const { "b-lv": blocks = [], lv = [] } = (await stored()).data ?? {};
+  expect(blocks.map(({ id, value }) => [id, value["lab"]?.value])).toEqual([[0, "Laboratórium Nové Údolie"]]);
+  expect(blocks[0]?.props).not.toHaveProperty("priority");
+  expect(lv.map(({ props }) => props.parent)).toEqual([0, 0]);
 });
 
 it("in the overview, and in a text into which results are inserted", async () => {

@@ -238,8 +238,6 @@ export class EditorMultiCtl implements RecordEditor {
     this.#markWritten();
     this._resetLastSectionId();
     for (const section of sectionsOf(this.elEdit)) {
-      // Saved without a number, the heading of a laboratory's results could never be marked as read.
-      if (!idOf(section)) section.setAttribute("data-x-id", String(this._getNextSectionId()));
       this.evaluation.evaluateFieldExpr(section, true);
       this.evaluation.evaluateSection(section, false);
       this.evaluation.fillHidden(section);

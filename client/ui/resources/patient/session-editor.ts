@@ -3,7 +3,7 @@
  * the editor is filled only with another record, or with content that did not come from it.
  */
 
-import { JSONToDekurz } from "../../../../lib/qzeditors/data/index.ts";
+import { JSONToDekurz, sectionEntries } from "../../../../lib/qzeditors/data/index.ts";
 import type { SectionEventDetail } from "../../../../lib/qzeditors/editor-multi/index.ts";
 import {
   getOlvaSections,
@@ -75,6 +75,20 @@ const whenIdle = (work: () => void): void => {
 
 /** Where the doctor was when he left the text for the history or the patient's card. */
 let left: { binding: number; caret: CaretPlace | undefined } | undefined;
+
+/**
+ * Laboratories number the heading of their results with 0, by which the server and other windows know it. As a number,
+ * 0 would stand for none, and the heading would get another one.
+ */
+function withZeroKept(data: DekurzJSON): DekurzJSON {
+  if (sectionEntries(data).filter(({ id }) => id === 0).length !== 1) return data;
+  const keep = (section: SectionEntry) => (section.id === 0 ? { ...section, id: "0" } : section);
+  const lists = Object.entries(data).map(([code, list]) => [
+    code,
+    Array.isArray(list) ? list.map(keep) : list,
+  ]);
+  return Object.fromEntries(lists);
+}
 
 /** Inserted or changed, and removed. */
 type DocAction = 1 | -1;
@@ -271,7 +285,7 @@ export class SessionEditor implements SessionView {
     const { model } = this;
     this.isEmptied = false;
     const isClosed = model.state !== hrStates.open;
-    const html = JSONToDekurz(data, this.catalogue, isClosed ? "view" : "editor");
+    const html = JSONToDekurz(withZeroKept(data), this.catalogue, isClosed ? "view" : "editor");
     this.wrapper.setValue(html, refId, { recordKey: model.binding, skipFocus });
     this.known = this.wrapper.getValue(refId) || "";
     model.shown = isClosed ? { stored: data, content: this.known } : undefined;
