@@ -10,6 +10,12 @@ const [count = 100, first = Date.now() % 1_000_000_000] = process.argv.slice(2).
 const pause = process.env["OLVA_PAUSE"] ? { pause: Number(process.env["OLVA_PAUSE"]) } : {};
 const sums = { rows: 0, marks: 0, lost: 0, prints: 0, lostPrints: 0, faults: 0 };
 
+const end = (): void => {
+  console.table([sums]);
+  process.exit();
+};
+process.on("SIGTERM", end);
+
 const hands = await openHands();
 for (let seed = first; seed < first + count; seed++) {
   const outcome = await hands.run(seed, pause);
@@ -25,6 +31,5 @@ for (let seed = first; seed < first + count; seed++) {
     console.log([...faults, keys].join("\n"));
   }
 }
-console.table([sums]);
 await hands.close();
-process.exit(0);
+end();

@@ -45,6 +45,13 @@ const VIRTUAL_KEYS = new Map<string, number>([
   ["Control", 17],
   ["Shift", 16],
 ]);
+/** Their places bear other numbers than their signs: that of "." is Delete. */
+const SIGNS: { [sign: string]: readonly [code: string, virtualKey: number] } = {
+  " ": ["Space", 32],
+  ".": ["Period", 190],
+  ",": ["Comma", 188],
+  "-": ["Slash", 189],
+};
 
 /** The key itself, without those that are held with it. Digits stand on the right, as the upper row writes accents. */
 function keyAt(name: string): { key: string; code: string; windowsVirtualKeyCode: number } {
@@ -52,9 +59,9 @@ function keyAt(name: string): { key: string; code: string; windowsVirtualKeyCode
   if (named) return { key: name, code: MODIFIERS[name] ? `${name}Left` : name, windowsVirtualKeyCode: named };
   if (/^\d$/.test(name))
     return { key: name, code: `Numpad${name}`, windowsVirtualKeyCode: 96 + Number(name) };
-  const code =
-    SLOVAK[name] ?? { " ": "Space", ".": "Period", ",": "Comma" }[name] ?? `Key${name.toUpperCase()}`;
-  return { key: name, code, windowsVirtualKeyCode: { " ": 32 }[name] ?? name.toUpperCase().charCodeAt(0) };
+  const printed = name.toUpperCase();
+  const [code, virtualKey] = SIGNS[name] ?? [SLOVAK[name] ?? `Key${printed}`, printed.charCodeAt(0)];
+  return { key: name, code, windowsVirtualKeyCode: virtualKey };
 }
 
 /**

@@ -75,7 +75,8 @@ function plan(random: () => number, patients: readonly Patient[], length: number
   const others: (() => void)[] = [
     () => {
       prints.push(open);
-      add("tlač", upTo(2) ? "Control+p" : "F5", ..."lekarska", "Enter");
+      // While the sources are served, F5 is not always the program's own.
+      add("tlač", "Control+p", ..."lekarska", "Enter");
     },
     () => {
       prints.push(open);
@@ -248,6 +249,15 @@ export async function openHands(): Promise<Hands> {
 
       const faults: string[] = [];
       const found = await records();
+      for (const [at, all] of found.entries()) {
+        // What was meant for the search line stands in no record either.
+        const texts = all.flatMap(({ data }) => [...(data?.["t"] ?? []), ...(data?.["z"] ?? [])]);
+        for (const { value } of texts) {
+          const text = String(value["t"]?.value ?? value["z"]?.value ?? "");
+          const rest = text.replace(/<[^>]*>|&nbsp;|q[wx]{10}q/g, "").trim();
+          if (rest) faults.push(`"${rest}" stands with ${names[at]}`);
+        }
+      }
       const written = found.map((all) => JSON.stringify(all.map(({ data, summary }) => [data, summary])));
       for (const [at, text] of written.entries()) {
         for (const [piece] of text.matchAll(/[qwx]{2,}/g)) {
@@ -255,8 +265,6 @@ export async function openHands(): Promise<Hands> {
             const owner = marks.find((mark) => mark.text === whole)?.patient;
             if (owner !== at) faults.push(`${whole} of ${names[owner ?? -1]} stands with ${names[at]}`);
           }
-          const rest = piece.replace(/q[wx]{10}q/g, "");
-          if (rest) faults.push(`a piece of a mark stands with ${names[at]}: ${rest}`);
         }
       }
       const isThere = marks.map(({ text, patient }) => written[patient]!.includes(text));
