@@ -100,8 +100,8 @@ describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
       await keys("F6", "Alt+h", ...code(), ..."Kasel");
       await question().getByText("výkon").first().waitFor();
       await wait(1000);
-      const [record] = (await practice.records(called("Breza").id)).filter(({ u }) => u === "doktor");
-      expect(record?.state).toBe(0);
+      const records = await practice.records(called("Breza").id);
+      expect(records.filter(({ state, u }) => state === 0 && u === "doktor")).toHaveLength(1);
       await page.keyboard.press("Enter");
       await expect.poll(() => doctor.lines()).toEqual(["t: Kasel"]);
       expect(await name()).toContain("Orech");

@@ -172,8 +172,8 @@ const holdsFocus = (place: HTMLElement): boolean =>
 /** Only a text takes signs, and a row or a button Enter: what is still being drawn may have one. */
 const canTake = (key: HeldKey | undefined): boolean => key?.sign === undefined || !isFocusFree();
 
-/** The place for the next key, once it has the focus. */
-async function arrive(present: Goal): Promise<HTMLElement | undefined> {
+/** Whether the place for the next key has the focus; it may still be drawn. */
+async function arrive(present: Goal): Promise<boolean> {
   const begun = now();
   let isLeft = false;
   void givenUp().then(() => {
@@ -181,13 +181,13 @@ async function arrive(present: Goal): Promise<HTMLElement | undefined> {
   });
   while (works.size === 0 && !isLeft && goal === present && present.isOpen()) {
     const place = present.place();
-    if (place && holdsFocus(place) && canTake(keys[0])) return document.activeElement as HTMLElement;
+    if (place && holdsFocus(place) && canTake(keys[0])) return true;
     const isDrawn = place && holdsFocus(place);
-    if (now() - begun > (isDrawn ? longestSearch : longestDrawing)) return undefined;
+    if (now() - begun > (isDrawn ? longestSearch : longestDrawing)) return false;
     if (place && !isDrawn) place.focus({ preventScroll: true });
     await rest(10);
   }
-  return undefined;
+  return false;
 }
 
 /**
@@ -210,9 +210,9 @@ async function giveNext(): Promise<boolean> {
   const present = goal;
   if (!present) return false;
   if (present.isUnseen) while (keys[0] && isOfText(keys[0])) keys.shift();
-  const target = await arrive(present);
+  const isThere = await arrive(present);
   if (works.size > 0 || goal !== present) return true;
-  if (!target) return false;
+  if (!isThere) return false;
   isArriving = false;
   const key = keys.shift();
   goal = wherever;
@@ -220,7 +220,7 @@ async function giveNext(): Promise<boolean> {
     if (isSignDue) await rest();
     return true;
   }
-  if (!pressKey(target, key)) return false;
+  if (!pressKey(key)) return false;
   await followedBy(key);
   return true;
 }

@@ -78,14 +78,19 @@ function carryOut(target: HTMLElement, { key: event, sign }: HeldKey): boolean {
   return true;
 }
 
-/** As the keyboard would do it. False when this key has no effect that a program could have. */
-export function pressKey(target: HTMLElement, held: HeldKey): boolean {
+const focused = (): HTMLElement => (document.activeElement ?? document.body) as HTMLElement;
+
+/**
+ * As the keyboard would do it: each event goes to what has the focus by then. False when this key has no effect that a
+ * program could have.
+ */
+export function pressKey(held: HeldKey): boolean {
   const event = { ...held.key, bubbles: true, cancelable: true, composed: true };
   const isFree =
-    target.dispatchEvent(new KeyboardEvent("keydown", event)) &&
-    (held.sign === undefined || target.dispatchEvent(new KeyboardEvent("keypress", event)));
-  const isDone = !isFree || carryOut(target, held);
-  target.dispatchEvent(new KeyboardEvent("keyup", event));
+    focused().dispatchEvent(new KeyboardEvent("keydown", event)) &&
+    (held.sign === undefined || focused().dispatchEvent(new KeyboardEvent("keypress", event)));
+  const isDone = !isFree || carryOut(focused(), held);
+  focused().dispatchEvent(new KeyboardEvent("keyup", event));
   return isDone;
 }
 
