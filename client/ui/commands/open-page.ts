@@ -13,8 +13,13 @@ export async function openPage(route: string, params: RouteParams = {}): Promise
   flushEditors();
   store.dispatch(hotkeysEnable(false));
   store.dispatch(redSearchSaveUi({ isOpen: false }));
+  let isOnWay = true;
   try {
-    await Promise.race([router.navigate(route, params), givenUp().then(() => router.stay())]);
+    const shown = router.navigate(route, params);
+    const left = givenUp().then(() => {
+      if (isOnWay) router.stay();
+    });
+    await Promise.race([shown, left]);
   } catch (error) {
     // A page that was never open before comes from the server.
     if (isLostConnection(error)) {
@@ -22,6 +27,7 @@ export async function openPage(route: string, params: RouteParams = {}): Promise
     }
     throw error;
   } finally {
+    isOnWay = false;
     store.dispatch(hotkeysEnable(true));
   }
 }
