@@ -182,3 +182,19 @@ it("takes one number for a key that is held down", async () => {
   expect(asked.length).toBeLessThan(2);
   await doctor.press("Escape");
 });
+
+it("opens nothing unasked under typing hands", async () => {
+  await begin("Breza");
+  await doctor.press("F8");
+  await page.locator(".page-calendar .cal-lane").first().waitFor();
+  const form = page.getByText("Termín sa neuložil");
+  const data = { title: "Kontrola", start: "2027-03-05T08:00:00+01:00", end: "2027-03-05T08:10:00+01:00" };
+  await doctor.dispatch("redKeepUnsavedAppointment", { data });
+  await strike(page, ["Alt+h", ..."breza milan kontrola"], () => 120);
+  expect(await form.count()).toBe(0);
+  expect(await page.locator(".editor-single-line").first().textContent()).toBe("breza milan kontrola");
+  await page.keyboard.press("Escape");
+  await form.waitFor();
+  await page.keyboard.press("Escape");
+  await form.waitFor({ state: "detached" });
+});
