@@ -5,10 +5,12 @@ import { shownPage } from "../commands/goals.ts";
 import { forHotkeyHelp } from "../commands/hotkey-config.ts";
 import { openPage } from "../commands/open-page.ts";
 import { saveFiles } from "../commands/save-files.ts";
+import { shownForm } from "../commands/sections-editor.ts";
 import { blurActiveElement, exclusiveTimeout, qzDispatchUiMessage } from "../commands/ui-helpers.ts";
 import { createError, UiError } from "../features/errors.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { publish, SELECT_IDENTITY, TOGGLE_SESSION_JSON } from "../libs/events.ts";
+import { forDialog, holdKeys } from "../libs/key-line.ts";
 import {
   type FileToSave,
   type NavigateToPayload,
@@ -59,20 +61,23 @@ const scannedQuery = (code: string): string => {
 export function* workSagaHotkeyAction({ payload: { action } }: { payload: { action: number | false } }) {
   if (action === 3) publish(TOGGLE_SESSION_JSON);
   if (action === 5) {
-    const { openMaskWizard } = yield* call(() => import("../resources/templates/mask-wizard.ts"));
-    yield* call(openMaskWizard);
+    const wizard = import("../resources/templates/mask-wizard.ts").then((all) => all.openMaskWizard());
+    void holdKeys(() => Promise.race([shownForm(), wizard.then(() => undefined)]));
+    yield* call(() => wizard);
   }
   if (action === 6) publish(SELECT_IDENTITY);
   if (dialogActive()) return;
   if (action === 1) {
     blurActiveElement();
-    const { default: dialog } = yield* call(() => import("../resources/hotkeys/hotkey-help-dialog.vue"));
-    yield* call(openDialog, dialog, forHotkeyHelp(), { isLocked: false });
+    const load = () => import("../resources/hotkeys/hotkey-help-dialog.vue");
+    const help = async () => openDialog((await load()).default, forHotkeyHelp(), { isLocked: false });
+    yield* call(() => forDialog(help));
   }
   if (action === 4) {
     blurActiveElement();
-    const { default: dialog } = yield* call(() => import("../resources/scanner/barcode-scanner-dialog.vue"));
-    const { output } = yield* call(() => openDialog<{ code: string }>(dialog));
+    const load = () => import("../resources/scanner/barcode-scanner-dialog.vue");
+    const scanner = async () => openDialog<{ code: string }>((await load()).default);
+    const { output } = yield* call(() => forDialog(scanner));
     if (!output?.code) return;
     yield* put(sagaSearchEmit({ query: scannedQuery(output.code), isOpen: true, focusEditor: true }));
   }

@@ -11,6 +11,7 @@ import {
 } from "../../../commands/search/index.ts";
 import { hotkeyMap } from "../../../configs/hotkey-map.ts";
 import { Store } from "../../../features/store-adaptor.ts";
+import { goalOf, holdKeys } from "../../../libs/key-line.ts";
 import { lastKeyStroke, matchesKey } from "../../../libs/keys.ts";
 import { redSearchSetSpeedDial, type SearchItem, selSearchState } from "../../../reducers/search.ts";
 import { fetchPatientInfo } from "../../../sagas/apis/hx-patient.ts";
@@ -140,7 +141,11 @@ export class ResultActions {
       return;
     }
     if (!alt) this.bar.uiDeactivate(false);
-    setTimeout(() => entry.fnCreate(query));
+    // The next letter is meant for what is created.
+    void holdKeys(async () => {
+      await new Promise((resolve) => setTimeout(resolve));
+      return goalOf(() => entry.fnCreate(query));
+    });
   }
 
   /** A double click opens the options once. */
