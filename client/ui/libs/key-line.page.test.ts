@@ -94,10 +94,13 @@ describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
       await expect.poll(printed).toEqual(["Orech"]);
     }));
 
-  it("a visit is not closed unread", async () =>
+  it.each([
+    ["", []],
+    [" by the words behind the key", [..."ani nema "]],
+  ])("a visit is not closed unread%s", async (_name, words) =>
     often(async () => {
       await begin("Breza");
-      await keys("F6", "Alt+h", ...code(), ..."Kasel");
+      await keys("F6", ...words, "Alt+h", ...code(), ..."Kasel");
       await question().getByText("výkon").first().waitFor();
       await wait(1000);
       const records = await practice.records(called("Breza").id);
@@ -105,7 +108,8 @@ describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
       await page.keyboard.press("Enter");
       await expect.poll(() => doctor.lines()).toEqual(["t: Kasel"]);
       expect(await name()).toContain("Orech");
-    }));
+    }),
+  );
 
   it("a print is found by the beginning of its title", async () =>
     often(async () => {
@@ -197,4 +201,14 @@ it("opens nothing unasked under typing hands", async () => {
   await form.waitFor();
   await page.keyboard.press("Escape");
   await form.waitFor({ state: "detached" });
+});
+
+it("deletes one letter for a key that is held down while the program works, and no more when it is let go", async () => {
+  await begin("Breza");
+  await page.evaluate(`import("/commands/busy.ts").then(({ Busy }) => Busy.instance.on())`);
+  for (let turn = 0; turn < 5; turn++) await page.keyboard.down("Backspace");
+  await page.keyboard.up("Backspace");
+  await page.evaluate(`import("/commands/busy.ts").then(({ Busy }) => Busy.instance.off())`);
+  await doctor.type("e");
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdrave"]);
 });

@@ -51,6 +51,8 @@ let isGiving = false;
 /** The line was dropped while somebody typed: the rest of his sentence goes with it. */
 let isDropping = false;
 let droppedAt = Number.NEGATIVE_INFINITY;
+/** He types on into a page that he has not seen yet: only his next command is meant for it. */
+let isBlind = false;
 /** When the last key was pressed, and when the page heard of it. */
 let lastPressed = Number.NEGATIVE_INFINITY;
 let isLastEnter = false;
@@ -172,6 +174,17 @@ const holdsFocus = (place: HTMLElement): boolean =>
 /** Only a text takes signs, and a row or a button Enter: what is still being drawn may have one. */
 const canTake = (key: HeldKey | undefined): boolean => key?.sign === undefined || !isFocusFree();
 
+const isOfText = (key: string, isWritten: boolean): boolean =>
+  isWritten || /^(Tab|Backspace|Delete|Home|End|Arrow\w+|Page\w+)$/.test(key);
+
+function skipText(): void {
+  while (keys[0] && isOfText(keys[0].key.key, keys[0].sign !== undefined)) {
+    keys.shift();
+    isBlind = true;
+  }
+  if (keys.length > 0) isBlind = false;
+}
+
 /** Whether the place for the next key has the focus; it may still be drawn. */
 async function arrive(present: Goal): Promise<boolean> {
   const begun = now();
@@ -180,6 +193,7 @@ async function arrive(present: Goal): Promise<boolean> {
     isLeft = true;
   });
   while (works.size === 0 && !isLeft && goal === present && present.isOpen()) {
+    if (present.isUnseen) skipText();
     const place = present.place();
     if (place && holdsFocus(place) && canTake(keys[0])) return true;
     const isDrawn = place && holdsFocus(place);
@@ -202,14 +216,10 @@ async function followedBy(key?: HeldKey): Promise<void> {
   await rest();
 }
 
-const isOfText = ({ key, sign }: HeldKey): boolean =>
-  sign !== undefined || /^(Tab|Backspace|Delete|Home|End|Arrow\w+|Page\w+)$/.test(key.key);
-
 /** False when the line has to be dropped. */
 async function giveNext(): Promise<boolean> {
   const present = goal;
   if (!present) return false;
-  if (present.isUnseen) while (keys[0] && isOfText(keys[0])) keys.shift();
   const isThere = await arrive(present);
   if (works.size > 0 || goal !== present) return true;
   if (!isThere) return false;
@@ -303,11 +313,15 @@ function onKeydown(event: KeyboardEvent): void {
     consume(event);
     return;
   }
-  if (isRested) isDropping = false;
+  if (isRested) {
+    isDropping = false;
+    isBlind = false;
+  }
   if (isSilent(event)) return;
   // Pressed before the end, and heard only now.
   if (event.timeStamp < droppedAt) isDropping = true;
-  if (isDropping) {
+  isBlind &&= isOfText(event.key, isWriting(event) || isEnter(event));
+  if (isDropping || isBlind) {
     consume(event);
     return;
   }
@@ -317,22 +331,24 @@ function onKeydown(event: KeyboardEvent): void {
     giveUp();
     return;
   }
-  // The key that began the work is held down a moment longer, or was hit twice.
-  const isAgain = event.repeat || (isEnter(event) && wasEnter);
-  if (isAgain && keys.length === 0) {
+  // Who holds a key down sees when it is enough. Counted here, it would go on deleting when he has let go.
+  // The Enter that began the work may have been hit twice.
+  if (event.repeat || (isEnter(event) && wasEnter && keys.length === 0)) {
     consume(event);
     return;
   }
   const { key, code, shiftKey, ctrlKey, altKey, metaKey } = event;
   const held = { key, code, shiftKey, ctrlKey, altKey, metaKey };
-  if (isWriting(event)) {
+  // Of a space that is only heard, a button still takes notice: it would answer the question.
+  if (isWriting(event) && key !== " ") {
     event.stopImmediatePropagation();
     pressed = { key, code, shiftKey };
     isSignDue = true;
     return;
   }
   consume(event);
-  keys.push({ key: held, ...(isEnter(event) && { sign: "\n" }) });
+  const sign = isEnter(event) ? "\n" : isWriting(event) ? key : undefined;
+  keys.push({ key: held, ...(sign && { sign }) });
 }
 
 function onKeypress(event: KeyboardEvent): void {
@@ -364,6 +380,7 @@ function giveUp(): void {
 function onPointerdown({ isTrusted, target }: Event): void {
   if (!isTrusted || (target as Element).closest?.(".dialog-frame")) return;
   isDropping = false;
+  isBlind = false;
   if (isLineFree()) return;
   keys = [];
   outermost = undefined;
