@@ -145,7 +145,8 @@ export interface SheetPatient {
   knownCode?: string;
 }
 
-const isEmpty = (value: unknown): boolean => value === null || value === undefined || value === "";
+/** Some programs fill their cells up with blanks. */
+const isEmpty = (value: unknown): boolean => asText(value).trim() === "";
 const sameCell = (a: Cell, b: Cell): boolean =>
   a instanceof Date && b instanceof Date
     ? a.getTime() === b.getTime()

@@ -344,6 +344,22 @@ describe("files", () => {
     ]);
   });
 
+  it("of spreadsheets make a code the birth number of claims and forms, and take a blank for an empty cell", async () => {
+    await send({ ...person, telephone: "0905 1" });
+    file(
+      "medzery.csv",
+      "Priezvisko;Kód;zp;telefón\n ;7602161237; ; \nNová;805101/0002; ;\nCudzí;KARL1-DE;0;\n ; ; ; ",
+    );
+    await rest.get("/patients/reimport?fn=medzery.csv");
+    expect(await errors()).toEqual([]);
+    const all = await rest.models.patient.find();
+    expect(all.map(({ lastName, rc, telephone }) => [lastName, rc, telephone].join(" ")).sort()).toEqual([
+      "Cudzí  ",
+      "Nová 805101/0002 ",
+      "Novák 760216/1237 0905 1",
+    ]);
+  });
+
   it("of spreadsheets can give a patient a new code", async () => {
     const { body: id } = await send(person);
     file("kody.csv", "kod;teraz kod\nNEW1;7602161237");

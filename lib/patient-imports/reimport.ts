@@ -1,6 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { basename } from "node:path";
-import { analyzePatientCode, fixCode, verifyRC } from "../../shared/clever-utils.ts";
+import { analyzePatientCode, fixCode, fixRc, verifyRC } from "../../shared/clever-utils.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
 import type { ServerApp } from "../application.ts";
 import { Notifier, Reporter } from "../notifier.ts";
@@ -140,12 +140,14 @@ async function complete(
   if (known && known.id === _id) return withPostcode(document, newCode ?? known.code);
   if (!code) throw makeHxError('chýba "Kód" aj "Rodné číslo". nie je možné vytvoriť pacienta');
   if (!known && !lastName) throw makeHxError('chýba "Priezvisko". nie je možné vytvoriť pacienta');
-  const { isValid, birthDate, gender } = verifyRC(rc ?? (known ? undefined : code));
+  const number = rc ?? (known ? undefined : (newCode ?? code));
+  const { isValid, birthDate, gender } = verifyRC(number);
   return withPostcode(
     {
       code,
       ...(isValid && birthDate && { birthDate: birthDate.toISOString().slice(0, 10) }),
-      ...(isValid && !known && { gender }),
+      // Claims, forms and laboratories know him by `rc` alone.
+      ...(isValid && !known && { gender, rc: fixRc(number) }),
       ...document,
       ...(known && { _id: known.id }),
     },
