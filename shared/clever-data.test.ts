@@ -71,6 +71,10 @@ describe("new patient", () => {
     ["novák +421 905123456 7602161237", { rc: "760216/1237", telephone: "+421905123456", firstName: "" }],
     ["novák ján 0905123453", { rc: null, code: null, telephone: "+421905123453", firstName: "Ján" }],
     ["novák ján 0905123450", { rc: "090512/3450", code: "0905123450", firstName: "Ján" }],
+    // Beside another birth number, the same is his telephone.
+    ["novák 0905123450 760216/1237", { code: "7602161237", telephone: "+421905123450" }],
+    ["novák 760216 1237 0905123450", { code: "7602161237", telephone: "+421905123450" }],
+    ["novák 0905123450 090511/1222", { code: "0905111222", telephone: "+421905123450" }],
     ["novák 090511/1222", { rc: "090511/1222", code: "0905111222", lastName: "Novák" }],
     ["novák 090511 1222", { rc: "090511/1222", code: "0905111222" }],
     ["novák ján 25", { rc: null, billTo: "25", lastName: "Novák", firstName: "Ján" }],

@@ -76,9 +76,9 @@ export interface NewPatient extends Partial<Omit<RcFields, "code" | "rc">> {
   email?: string;
 }
 
+const isMobile = (word: string) => /^09\d{8}$/.test(word);
 /** Mobile numbers begin like birth numbers of the year 2009, of which all have a check digit. */
-const isTelephone = (word: string) =>
-  /^\+\d/.test(word) || (/^09\d{8}$/.test(word) && !verifyRC(word).isChecked);
+const isTelephone = (word: string) => /^\+\d/.test(word) || (isMobile(word) && !verifyRC(word).isChecked);
 const isEmail = (word: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(word);
 /**
  * The groups of a Slovak or Czech number would pass for a birth number: "+421 905 111 222", "0905/111222". One of 2009
@@ -90,6 +90,7 @@ const joinTelephone = (line: string) =>
     .replace(/(?<![\d+/-])09(?:[\s/-]*\d){8}(?!\d)/g, (number) =>
       /^\d{6}[\s/]*\d{4}$/.test(number) ? number : normalizePhoneNumber(number),
     );
+const rcIn = (words: string[]) => findRc(words.join(" ")) || reRcSureSequence.exec(words.join(" "))?.[1];
 const looksLikeRc = (word: string) => rxPossibleRC.test(word.replace(/^p/i, ""));
 const capitalise = (word: string) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
 
@@ -110,11 +111,12 @@ export function prepareNewPatient(typed: string | null = ""): NewPatient {
     lastName: "",
   };
 
-  const telephone = words.find(isTelephone);
   const email = words.find(isEmail);
   const others = words.filter((word) => !isTelephone(word) && !isEmail(word));
   // Six digits in a row also stand in telephone numbers and addresses, so those are out of the search.
-  const rc = hints.rc?.val || findRc(others.join(" ")) || reRcSureSequence.exec(others.join(" "))?.[1];
+  const certain = rcIn(others.filter((word) => !isMobile(word)));
+  const rc = hints.rc?.val || (verifyRC(certain).isValid ? certain : rcIn(others));
+  const telephone = words.find(isTelephone) ?? others.find((word) => isMobile(word) && word !== rc);
   if (rc) Object.assign(patient, rcToFields(rc));
   if (telephone) patient.telephone = normalizePhoneNumber(telephone);
   if (email) patient.email = email;
