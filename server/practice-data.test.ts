@@ -1,7 +1,7 @@
 import fs, { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { hr, vd } from "../test/builders.ts";
 import { type ClinicalApp, doctor, startClinicalApp } from "../test/clinical-app.ts";
 import { importPatients } from "./practice-data.ts";
@@ -14,10 +14,24 @@ beforeAll(async () => {
   rest = await startClinicalApp();
   folder = rest.app.olvaPath("patients");
   note = rest.app.olvaPath("patient-import.txt");
-  mkdirSync(folder);
-  rest.app.set("qz", { ...rest.app.get("qz"), patientImport: { when: 1, source: folder } });
 });
 afterAll(() => rest.close());
+beforeEach(async () => {
+  await clear();
+  for (const path of [folder, note]) rmSync(path, { recursive: true, force: true });
+  mkdirSync(folder);
+  write("1", ["a"]);
+  write("2", ["b", "c"], ["x", "y"]);
+  write("3", ["d"]);
+  importWhen(1);
+});
+
+const clear = async () => {
+  const { patient, hr, appointment } = rest.models;
+  await Promise.all([patient, hr, appointment].map((model) => model.destroyAll()));
+};
+const importWhen = (when: number) =>
+  rest.app.set("qz", { ...rest.app.get("qz"), patientImport: { when, source: folder } });
 
 const time = "2026-01-01T10:00:00.000Z";
 const record = (summary: string) => {
@@ -44,9 +58,6 @@ it("an import that was cut off goes on: everything is there once, with what doct
     const booked = (await appointment.find()).map(({ ref, title }) => `${of(ref?.patientId)}: ${title}`);
     return [...records, ...booked].sort();
   };
-  write("1", ["a"]);
-  write("2", ["b", "c"], ["x", "y"]);
-  write("3", ["d"]);
   // As a kill in the middle of the second file leaves it. Then the folder was away for a day.
   writeFileSync(note, "1.json\n");
   const { id: patientId } = await patient.create({ code: "2", lastName: "Mended" });
@@ -77,7 +88,6 @@ it("an import that was cut off goes on: everything is there once, with what doct
 
 it("brings the records of both cards that another program keeps of one person, also at every start", async () => {
   const { patient, hr } = rest.models;
-  const clear = () => Promise.all([patient.destroyAll(), hr.destroyAll()]);
   const summaries = async () => (await hr.find()).map(({ summary }) => summary).sort();
   const card = (name: string, ...records: string[]) => {
     write("4", records);
@@ -86,16 +96,14 @@ it("brings the records of both cards that another program keeps of one person, a
   card("4a", "first", "both");
   card("4b", "second", "both");
   const all = ["a", "b", "both", "c", "d", "first", "second"];
-  const { qz } = { qz: rest.app.get("qz") };
   for (const when of [1, 2, 2]) {
-    if (when === 1) await clear();
-    rest.app.set("qz", { ...qz, patientImport: { when, source: folder } });
+    importWhen(when);
     await importPatients(rest.app);
     expect(await summaries()).toEqual(all);
   }
 
   // Cut off behind the first card, and in the middle of the second.
-  rest.app.set("qz", qz);
+  importWhen(1);
   for (const cutBehind of ["first", "second"]) {
     await clear();
     await importPatients(rest.app);
@@ -105,12 +113,9 @@ it("brings the records of both cards that another program keeps of one person, a
     await importPatients(rest.app);
     expect(await summaries()).toEqual(all);
   }
-  for (const name of ["4a", "4b"]) rmSync(join(folder, `${name}.json`));
-  await clear();
 });
 
 it("passes over a file that can't be read, and begins only where there is nobody", async () => {
-  await rest.models.patient.destroyAll();
   writeFileSync(join(folder, "0.json"), "{");
   expect(await importPatients(rest.app)).toBe(true);
   expect((await rest.models.patient.find()).map(({ code }) => code).sort()).toEqual(["1", "2", "3"]);
@@ -119,7 +124,6 @@ it("passes over a file that can't be read, and begins only where there is nobody
 
 it("stops when the disk is full, and goes on at the next start", async () => {
   const codes = async () => (await rest.models.patient.find()).map(({ code }) => code).sort();
-  await rest.models.patient.destroyAll();
   const stats = fs.statfsSync(folder);
   let writes = 0;
   vi.spyOn(fs, "statfsSync").mockImplementation(() => {

@@ -291,7 +291,12 @@ describe("files", () => {
   it("of spreadsheets tell at the end which rows are to be mended", async () => {
     const said: { text: string; html?: string }[] = [];
     const toUi = rest.app.get("hxToUI" as string);
-    rest.app.set("hxToUI" as never, ((_channel: string, payload: never) => said.push(payload)) as never);
+    rest.app.set(
+      "hxToUI" as never,
+      ((channel: string, payload: never) => {
+        if (channel === "MESSAGE") said.push(payload);
+      }) as never,
+    );
     const rows = [
       "",
       "Priezvisko;RČ;zp",
