@@ -98,17 +98,18 @@ export async function numbersFrom(
  * numbers come next.
  */
 export async function takeBackNumbers(
-  { company, sequenceRegister: { list } }: MasterState,
+  { company, sequenceRegister: { start, list } }: MasterState,
   index: UzavierkyIndex,
 ): Promise<void> {
   const [main] = list;
   const given = list.filter(hasNumber);
-  if (!main || given.length === 0) return;
+  if (!main || (start === null && given.length === 0)) return;
   const sequence = await sequenceOf(company, main);
-  const first = Math.min(...given.map(({ result = "" }) => sequence.counterOf(result)));
+  // A typed number has moved the sequence before the first invoice got it.
+  const first = start ?? Math.min(...given.map(({ result = "" }) => sequence.counterOf(result)));
   const end = first + list.filter(({ needsFa }) => needsFa).length;
   // Who has drawn others since may not have stored them yet.
-  if (first < 0 || sequence.last >= end) return;
+  if (first < 0 || sequence.last < first || sequence.last >= end) return;
   await sequence.goOnBehind(first - 1, await allTaken(index));
 }
 

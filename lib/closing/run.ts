@@ -101,15 +101,14 @@ async function run(
     const title = `Export ${contextId} pre IČO ${ico} za ${monthId}`;
     await buildMonth(masterState, index, context, title, options);
   }
-  const months = await numbersOfMonths(index);
+  const taken = await (close ? allTaken(index) : numbersOfMonths(index));
   if (close) {
-    const taken = await allTaken(index);
     await checkBuild(masterState, index, faOpts);
     const store = () => index.writeSequenceIndex(monthId, masterState.sequenceRegister);
     const given = await numbersFrom(options.setSequence, masterState, taken, store);
     if (isNew) await noteClosing(masterState);
     await numberInvoices(masterState, taken, given, store);
-  } else await numberInvoices(masterState, months);
+  } else await numberInvoices(masterState, taken);
   const copy = await renderCopy(masterState, index);
   if (serveBundle) return serve(company.app, copy, masterState.bundleName, req);
   const _final = await index.isFinalized(monthId);
@@ -120,7 +119,7 @@ async function run(
     ...(await readShown(masterState, index, copy)),
     ...(_final
       ? { _nextSequence: false }
-      : await previewNumber(masterState, pattern, options.datumOdoslania, months)),
+      : await previewNumber(masterState, pattern, options.datumOdoslania, taken)),
   };
 }
 

@@ -1,11 +1,11 @@
 import { readFile } from "node:fs/promises";
 import { BlobReader, TextWriter, ZipReader } from "@zip.js/zip.js";
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { BatchError, DavkaData, Doklad, SequenceEntry } from "../../../lib/closing/types.ts";
 import type { ConfigEntry } from "../../../lib/practice/types.ts";
 import { care } from "../../../shared/cs.ts";
 import { content, type SectionDraft, section, td, vd, vv } from "../../../test/builders.ts";
-import { javor, lipova, openPractice, person, visit } from "../../../test/claims.ts";
+import { javor, lipova, person, visit } from "../../../test/claims.ts";
 import { type ClosingApp, startClosing } from "../../../test/closing.ts";
 
 const gastanova = "A90003008@P90002008201";
@@ -77,7 +77,7 @@ const visits = [
 ];
 
 let rest: ClosingApp;
-beforeAll(async () => {
+beforeEach(async () => {
   vi.useFakeTimers({ now: new Date(2026, 3, 2, 0, 30), toFake: ["Date"] });
   rest = await startClosing();
   await rest.store(visits);
@@ -91,8 +91,7 @@ beforeAll(async () => {
     data: visit("16. 8:00", mala, [vd("J00"), vv("63", {}, 1)]).hr.data,
   });
 });
-beforeEach(() => openPractice(rest.app));
-afterAll(async () => {
+afterEach(async () => {
   await rest.close();
   vi.useRealTimers();
 });
@@ -280,15 +279,11 @@ it("who is listed with one insurer and billed to another is told, until he is ca
   expect(await listed()).toEqual(told("ZP 27"));
   const time = "2026-04-09T08:00:00Z";
   const { _id, ...record } = visit("9. 8:00", novak, [kp(time)], { time, billTo: "27" }).hr;
-  const { id } = await rest.models.hr.create({ ...record, id: _id });
+  await rest.models.hr.create({ ...record, id: _id });
   await rest.models.patientInfo.buildByPatientCode(novak.code ?? "", lipova, true);
   expect(await listed()).toEqual([]);
   const { invoices } = await simulate({ refDate: "2026/04" });
   expect(invoices["fa-27-N-101.json"]).toContain("18 - 62 rokov | 1 x 2.60 | 2.60");
-
-  await rest.models.hr.deleteById(id);
-  await rest.models.patient.updateAttributes("Novák", { billTo: "25" });
-  await rest.models.patientInfo.buildByPatientCode(novak.code ?? "", lipova, true);
 });
 
 it("doctors are paid for those whom they hold also when nobody came, and not for less than what was mended since", async () => {
@@ -371,7 +366,6 @@ it("a patient with two cards is capitated once, and insurers hear only of visits
   const invoices: Partial<Doklad>[] = body.files.filter(({ type }: Partial<Doklad>) => type === "fa0");
   const capitated = invoices.flatMap(({ ref, rows = [] }) => (ref?.zp === "27" ? rows : []));
   expect(capitated.flatMap(({ desc }) => desc ?? [])).toEqual(["1 x 2.60"]);
-  await rest.models.patient.deleteById("Dvojitá-Nová");
 });
 
 it("each visit that nobody would pay is named once, and one that the patient pays himself is not", async () => {

@@ -80,9 +80,13 @@ beforeAll(async () => {
 afterAll(() => rest.close());
 
 beforeEach(async () => {
+  vi.restoreAllMocks();
   getPriceBuilders.mockReset().mockImplementation(async () => ({ _hasError: false, _info: [] }));
+  delete rest.app.get("configHelper").getCachedPriceBuilders()[lipa];
+  delete (config.P90001020101 as ConfigEntry).config;
   await rm(rest.app.olvaPath("uzavierka"), { recursive: true, force: true });
-  for (const model of ["month", "doklad", "sequence", "hr"] as const) await rest.models[model].destroyAll();
+  for (const model of ["month", "doklad", "sequence", "hr", "patient"] as const)
+    await rest.models[model].destroyAll();
 });
 
 const asked = { contextId: "test", refDate: "2026/03", config: { faOpts: { datumOdoslania: "05.04.2026" } } };
@@ -246,14 +250,16 @@ it("a typed number holds for the whole month, also when the disk fails behind it
   expect(numbersIn(await close({ refDate: "2026/06" }))).toEqual(["", "2026064", "2026065"]);
 
   // Who has it calculated again, as is usual, gets the same numbers, unless others have been drawn since.
-  const breakOff = async (refDate: string) => {
-    failFrom(2);
+  const breakOff = async (refDate: string, from = 2) => {
+    failFrom(from);
     expect(await refused(typed(70, refDate))).toEqual([500, "disk full"]);
     failFrom(Number.POSITIVE_INFINITY);
   };
   const july = { refDate: "2026/07", reset: true };
-  await breakOff(july.refDate);
-  expect((await simulate(july)).body._nextSequence).toBe("2026-070");
+  for (const from of [1, 2]) {
+    await breakOff(july.refDate, from);
+    expect((await simulate(july)).body._nextSequence).toBe("2026-070");
+  }
   await breakOff(july.refDate);
   await rest.models.sequence.getNextSequence("P90001", '"fa0"', "2026-04-05", undefined, 1, true, true);
   expect((await simulate(july)).body._nextSequence).toBe("2026-073");

@@ -1,9 +1,9 @@
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { DavkaData, Doklad } from "../../../lib/closing/types.ts";
 import type { ConfigEntry } from "../../../lib/practice/types.ts";
 import type { UiMessagePayload } from "../../../shared/types/ui-message.ts";
 import { content, type SectionDraft, section, td, vd, vv } from "../../../test/builders.ts";
-import { javor, lipova, openPractice, person, visit } from "../../../test/claims.ts";
+import { javor, lipova, person, visit } from "../../../test/claims.ts";
 import { type ClosingApp, startClosing } from "../../../test/closing.ts";
 
 /** Two months of a specialist who has no general doctor beside him. */
@@ -28,16 +28,13 @@ const released = (code: string) => section("xtd", { id: [`[${code}]`, { id: code
 const sick = [section("pn", { id: "A123456" }), vv("71.DPN", { propType: "soc", propBody: 130 })];
 
 let rest: ClosingApp;
-beforeAll(async () => {
+beforeEach(async () => {
   vi.useFakeTimers({ now: new Date(2027, 0, 4, 9), toFake: ["Date"] });
   rest = await startClosing();
   rest.headers["identity"] = javor;
-});
-beforeEach(() => {
-  openPractice(rest.app);
   delete rest.app.get("pzsConfig")[lipova];
 });
-afterAll(async () => {
+afterEach(async () => {
   await rest.close();
   vi.useRealTimers();
 });
@@ -78,7 +75,7 @@ const run = async (refDate: string, close = false) => {
   };
 };
 
-it("each visit is in one batch, or named with its reason", async () => {
+const closeDecember = async () => {
   await store(
     on("12-01", novak, [...performed, ...sick]),
     on("12-02", mala, [...performed, followed("2026-12-02")]),
@@ -99,8 +96,11 @@ it("each visit is in one batch, or named with its reason", async () => {
     // Written after New Year, for a care that began before.
     on("01-02", breza, [...performed, followed("2026-12-31")]),
   );
-  const december = await run("2026/12", true);
-  expect(december).toEqual({
+  return run("2026/12", true);
+};
+
+it("each visit is in one batch, or named with its reason", async () => {
+  expect(await closeDecember()).toEqual({
     rows: [
       "Breza 01-02 > davka-101-799a-N-24-pocet.001",
       "Breza 12-03 > davka-101-753a-N-24.001",
@@ -122,7 +122,7 @@ it("each visit is in one batch, or named with its reason", async () => {
   });
 });
 
-it("what a closed month has claimed is not claimed again", async () => {
+const closeJanuary = async () => {
   vi.setSystemTime(new Date(2027, 1, 4, 9));
   await store(
     // Written once more, as the next check comes later. The batch of December has the inclusion.
@@ -134,7 +134,12 @@ it("what a closed month has claimed is not claimed again", async () => {
   await rest.patch("/hrs", { id: "Novák 12-01", time: "2027-01-20T08:00:00.000Z" });
   const { zp } = (rest.app.get("pzsConfig")["P90001020101"] as ConfigEntry).config ?? {};
   delete zp?.["soc"];
-  expect(await run("2027/01", true)).toEqual({
+  return run("2027/01", true);
+};
+
+it("what a closed month has claimed is not claimed again", async () => {
+  await closeDecember();
+  expect(await closeJanuary()).toEqual({
     rows: [
       "Breza 01-02 > davka-101-753a-N-24.001",
       "Malá 01-05 > davka-101-753a-N-25.001",
@@ -155,7 +160,14 @@ it("what a closed month has claimed is not claimed again", async () => {
   });
 });
 
+/** The server knows what it has told: when this is tried again, it is another day. */
+let today = 4;
+
 it("who changes, moves or cancels a visit of a closed month reads once that the insurer won't hear of it", async () => {
+  await closeDecember();
+  await closeJanuary();
+  today += 1;
+  vi.setSystemTime(new Date(2027, 1, today, 9));
   const frames: unknown[][] = [];
   rest.app.set("hxToUI", (...frame) => void frames.push(frame));
   /** "new" is shown in any case, "again" only in the place of the one before. */
@@ -183,7 +195,7 @@ it("who changes, moves or cancels a visit of a closed month reads once that the 
   });
   await change("Breza 12-03", { ...counted(1, remark), time: "2026-12-03T09:30:00.000Z" });
   await change("Breza 12-03", { billTo: "0" });
-  vi.setSystemTime(new Date(2027, 1, 4, 10));
+  vi.setSystemTime(new Date(2027, 1, today, 10));
   await change("Breza 12-03", counted(1, remark, vv("1", {}, 1)));
   const breza =
     "Zmena dekurzu z 03.12.2026 (Breza Emil) sa poisťovni nevykáže, lebo mesiac 2026/12 je už uzavretý. Vykážte ju opravnou dávkou mimo programu.";
