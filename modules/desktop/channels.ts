@@ -35,6 +35,7 @@ type OfModules =
   | "devices-get-data"
   | "grid-view-load"
   | "documents-refresh"
+  | "documents-follow"
   | "documents-upload"
   | "documents-open-folder"
   | "portal-fills"

@@ -1,7 +1,7 @@
 /** Scans on their way into a patient's folder, in real windows. */
 
 import { once } from "node:events";
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -29,6 +29,7 @@ let server: ServerProcess;
 let screen: Screen;
 let desktop: DesktopHost;
 let main: Page;
+let patient: Patient & { id: string };
 let folder: string;
 
 beforeAll(async () => {
@@ -43,7 +44,7 @@ beforeAll(async () => {
   const { call, close } = await server.openWindow("doktor");
   const patients: (Patient & { id: string })[] = await call("GET", "/patients");
   await close();
-  const patient = patients.find(({ code }) => code)!;
+  patient = patients.find(({ code }) => code)!;
   folder = join(root, patient.code!);
   await main.evaluate((id) => qzOpenDocById(id, "session"), patient.id);
   await main.locator(".session .dekurz:focus").waitFor();
@@ -97,6 +98,18 @@ it("puts the folder's path where other programs find it, and opens the folder", 
   await expect.poll(copied).toBe(`${folder}/${today}-`);
   screen.run("xdotool", "key", "alt+shift+d");
   await expect.poll(desktop.opened).toContain(folder);
+});
+
+it("goes on with the patient whose birth number is corrected", async () => {
+  const scans = readdirSync(folder);
+  await main.evaluate((id) => qzOpenDocById(id, "demographics"), patient.id);
+  const rc = main.getByLabel("Rodné číslo", { exact: true });
+  await rc.fill("855314/0200");
+  await rc.blur();
+  const corrected = join(root, "8553140200");
+  await expect.poll(() => existsSync(corrected) && readdirSync(corrected)).toEqual(scans);
+  expect(existsSync(folder)).toBe(false);
+  folder = corrected;
 });
 
 it("stores what is on its way when the window is closed", async () => {

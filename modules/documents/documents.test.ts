@@ -153,6 +153,30 @@ it("leaves the folder of a patient to himself", async () => {
   expect(readdirSync(root).sort()).toEqual(["A", "B", "C"]);
 });
 
+it("follows a patient who gets another code, and never over another's scan", async () => {
+  const follow = (old: string, code: string) => send("documents-follow", { old, code });
+  mkdirSync(join(root, "G/CT"), { recursive: true });
+  file(join(root, "G/a.pdf"));
+  await follow("G", "H");
+  await follow("G", "H");
+  expect(said).toEqual(
+    Array(2).fill([
+      "main",
+      "re:documents-refresh",
+      { code: "H", data: { count: 2, lastFile: expect.any(Number) } },
+    ]),
+  );
+  mkdirSync(join(root, "I"));
+  for (const name of ["a.pdf", "b.pdf"]) file(join(root, "I", name), "other");
+  await follow("I", "H");
+  expect([readdirSync(join(root, "H")), readdirSync(join(root, "I"))]).toEqual([
+    ["CT", "a.pdf", "b.pdf"],
+    ["a.pdf"],
+  ]);
+  expect(readFileSync(join(root, "H/a.pdf"), "utf8")).toBe("scan");
+  expect(readdirSync(root)).not.toContain("G");
+});
+
 it("tells what a folder holds, and where it lies", async () => {
   expect(await ask("documents-is-active", undefined)).toBe(true);
   expect(await ask("documents-get-info", { code: "F" })).toEqual({ count: 0 });

@@ -1,9 +1,10 @@
 /** The folders in which the documents of patients lie. Each is named by its patient's code. */
-import { cp, link, lstat, mkdir, open, readdir, rm } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { cp, link, lstat, mkdir, open, readdir, rename, rm } from "node:fs/promises";
+import { basename, join, resolve } from "node:path";
 import type { FolderInfo } from "../../shared/types/desktop.ts";
 import { below } from "../shell/below.ts";
 import { isUnfinished, writeWhole } from "../shell/files.ts";
+import { log } from "../shell/log.ts";
 import { reading } from "./roads.ts";
 
 const codeOf = (error: unknown): string | undefined => (error as NodeJS.ErrnoException).code;
@@ -103,6 +104,23 @@ async function canLink(source: string, target: string): Promise<boolean> {
 export async function move(source: string, target: string): Promise<void> {
   if (!(await canLink(source, target))) await copy(source, target);
   await rm(source, { recursive: true });
+}
+
+/**
+ * The folder of a patient whose code was `old`. Several computers may do it on one drive, and what hits an existing name
+ * stays where it was.
+ */
+export async function followCode(root: string, old: string, code: string): Promise<void> {
+  const [from, to] = [patientFolder(root, old), patientFolder(root, code)];
+  const isMoved = await reading(() => rename(from, to)).then(
+    () => true,
+    () => false,
+  );
+  if (isMoved || !(await folderInfo(from)).count) return;
+  await makeFolder(root, code);
+  for (const { path } of await entriesOf(from)) {
+    await move(path, targetIn(to, basename(path))).catch((error) => log.error("%s stays: %s", path, error));
+  }
 }
 
 /** Names in addresses are encoded; one that is not UTF-8 stays as it stands there. */

@@ -13,6 +13,7 @@ import type { DesktopWindow } from "../shell/window.ts";
 import {
   copy,
   folderInfo,
+  followCode,
   makeFolder,
   move,
   nameInAddress,
@@ -88,6 +89,14 @@ export default function documents(): void {
       code,
       data: await readInfo(patientFolder(root, code)),
     });
+  });
+
+  messages.on("documents-follow", async ({ old, code }, from) => {
+    const root = await found;
+    if (!root) return;
+    await followCode(root, old, code);
+    const data = await readInfo(patientFolder(root, code));
+    messages.send(from.name, "re:documents-refresh", { code, data });
   });
 
   messages.on("documents-upload", async (upload, from) => {

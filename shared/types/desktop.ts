@@ -174,6 +174,8 @@ export interface HostMessages extends ReportCalls {
   "adc-product": PortalProduct;
 
   "documents-refresh": { code: string };
+  /** The patient has another code: his folder follows it. */
+  "documents-follow": { old: string; code: string };
   /** Into the patient's folder: 1 files by their paths, which are moved or copied, 2 links to download. */
   "documents-upload": { code: string | null; data: readonly string[]; type: 1 | 2; move: boolean };
   "documents-open-folder": { code: string };

@@ -40,6 +40,7 @@ export interface RemotePayloads {
   /** Barcodes whose cancellation an insurer has not taken. */
   OPEN_CANCELLATIONS: { insurer: string; barcodes: string[] };
   SAGA_SESSION_CANCELED: { dataForAfterSave: unknown; emitterIdentity?: string; emitterSparkId?: string };
+  PATIENT_CODE_CHANGED: { patientId: string; old: string; code: string };
   PATIENT_INFO_CHANGED: { identity: string; patientCode: string; data: unknown };
   PATIENT_HR_ALTERED: { patientId: string; patientCode: string; hr: unknown };
   PROCESS_BUNDLE: { url: string };

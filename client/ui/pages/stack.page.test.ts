@@ -337,7 +337,8 @@ it("shows the card, and comments on the record, of the one who is still looked f
 });
 
 it("knows who waits also when his birth number is corrected: his turn, his reason, and how to open him", async () => {
-  const { id, code } = practice.patients.find(({ lastName }) => lastName === "Malinová")!;
+  const { id, code, rc: mistyped } = practice.patients.find(({ lastName }) => lastName === "Malinová")!;
+  await practice.call("PATCH", `/patients/${id}`, { code, rc: mistyped });
   for (const window of [nurse, doctor]) await window.press("F7").pause(300);
   const before = await inStep();
   const reason = doctor.page.locator(".patient-line", { hasText: "Malinová" }).locator("input");
@@ -366,6 +367,26 @@ it("knows who waits also when his birth number is corrected: his turn, his reaso
     code: "8553140013",
     rc: "855314/0013",
   });
+});
+
+it("has one line of him also when the doctor has him open while his birth number is corrected", async () => {
+  const { id } = practice.patients.find(({ lastName }) => lastName === "Lipnická")!;
+  await doctor.open(id);
+  await doctor.type("Kašeľ");
+  await doctor.saved();
+  await nurse.open(id, "demographics");
+  await nurse.page.getByLabel("Rodné číslo", { exact: true }).fill("966026/9278");
+  await nurse.press("Tab").pause(300);
+  await nurse.saved();
+  await doctor.page.locator(".patient-header", { hasText: "9660269278" }).waitFor();
+  await doctor.press("Alt+k", "Alt+u");
+  await expect
+    .poll(() => doctor.page.getByLabel("Rodné číslo", { exact: true }).inputValue())
+    .toBe("966026/9278");
+  // Into the waiting room from there.
+  await doctor.press("Alt+c").pause(300);
+  for (const window of [doctor, nurse]) await window.press("F7").pause(300);
+  expect((await inStep()).filter((line) => line.includes("Lipnická"))).toEqual(["Lipnická K: "]);
 });
 
 describe("a request for a prescription", () => {

@@ -3,6 +3,7 @@ import { getTempSessionId, isTempPatientId, prepareNewHr } from "../../../shared
 import { hrStates, hrTypes, hrTypesDontCheckAge } from "../../../shared/cs.ts";
 import { getFieldValue } from "../../../shared/hr-helper.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
+import type { RemotePayloads } from "../../../shared/types/frames.ts";
 import type { Hr, HrReporting, SectionEntry } from "../../../shared/types/record.ts";
 import { derived } from "../libs/derived.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
@@ -401,6 +402,14 @@ export const patient = createReducer<PatientState>(initial, (on) => {
   on(redPatientPartialUpdate, (state, { patientId, data }) => {
     const old = state.get("patients").get(patientId);
     return old ? state.set("patients", state.get("patients").set(patientId, { ...old, ...data })) : state;
+  });
+  // What is told of him from now on names the new code.
+  on("REMOTE_PATIENT_CODE_CHANGED", (state, payload) => {
+    const { patientId, code } = payload as RemotePayloads["PATIENT_CODE_CHANGED"];
+    const patient = state.get("patients").get(patientId);
+    return patient
+      ? state.set("patients", state.get("patients").set(patientId, { ...patient, code }))
+      : state;
   });
   on(redPatientOrganize, organize);
   on(redPrepareNewHr, (state, payload, root) => {

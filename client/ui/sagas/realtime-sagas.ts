@@ -2,9 +2,11 @@
 
 import { buffers, eventChannel } from "redux-saga";
 import { call, fork, put, select, take } from "typed-redux-saga";
+import type { RemotePayloads } from "../../../shared/types/frames.ts";
 import type { WindowMessage, WindowMessages } from "../../../shared/types/plugin.ts";
 import { processBundle } from "../commands/closing-bundle.ts";
 import type { WindowFunctions } from "../commands/window-functions.ts";
+import { desktop } from "../libs/environment.ts";
 import {
   docChanged,
   docChangedBulk,
@@ -117,6 +119,12 @@ export default function* realtimeSagas() {
       hostFunctions().qzElectronDocumentsRefresh?.(patient?.code || false);
       if (!patient || payload?.patientChanged === false) return;
       send(state, "UI_PATIENT_ACTIVATED", { patient: valuesToApi(patient) });
+    },
+  );
+  yield* takeEvery(
+    "REMOTE_PATIENT_CODE_CHANGED",
+    ({ payload: { old, code } }: { payload: RemotePayloads["PATIENT_CODE_CHANGED"] }) => {
+      if (old) desktop()?.send("documents-follow", { old, code });
     },
   );
   yield* takeEvery("REMOTE_PROCESS_BUNDLE", ({ payload }: { payload: { url: string } }) =>

@@ -49,6 +49,8 @@ export async function afterSave(ctx: Context): Promise<void> {
   if (hasNewCode) {
     await orLog(instance.id, () => app.models.patientInfo.moveInfos(currentInstance.code, instance.code));
     await orLog(instance.id, () => app.models.stack.moveEntry(currentInstance.code, instance.code));
+    const { id: patientId, code } = instance;
+    app.get("hxToUI")?.("PATIENT_CODE_CHANGED", { patientId, old: currentInstance.code, code });
   }
   // Other windows hear of his new insurer or address with it; an import has thousands of patients.
   if (hasNewCode || (currentInstance && !options["bulkRun"]))

@@ -28,6 +28,7 @@ const frameTypes: { [T in RemoteFrameType]: true } = {
   SAGA_SESSION_UNCLAIMED: true,
   OPEN_CANCELLATIONS: true,
   SAGA_SESSION_CANCELED: true,
+  PATIENT_CODE_CHANGED: true,
   PATIENT_INFO_CHANGED: true,
   PATIENT_HR_ALTERED: true,
   PROCESS_BUNDLE: true,
