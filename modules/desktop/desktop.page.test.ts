@@ -280,7 +280,10 @@ it("tells where a picked file lies, and gives foreign addresses to the system's 
     olvaDesktop.send("ui-open-address", { url: "file:///etc/passwd" });
     olvaDesktop.send("ui-open-address", { url: "mailto:a@example.invalid" });
   });
-  await expect.poll(desktop.opened).toEqual(["https://example.invalid/a", "mailto:a@example.invalid"]);
+  // Each goes to a program of its own: either may be the quicker one.
+  await expect
+    .poll(() => desktop.opened().sort())
+    .toEqual(["https://example.invalid/a", "mailto:a@example.invalid"]);
 
   // Messages of insurers stand in frames that reach nothing of ours.
   await main.evaluate(() => {

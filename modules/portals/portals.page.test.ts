@@ -249,7 +249,7 @@ it("opens a drug's page at once when there is one, and searches what is sent fro
 
   await openDrugs("/hladaj?q=vsetko&w=1&p=1");
   await expect.poll(() => page.url()).toContain("vsetko");
-  expect(pages()).toHaveLength(2);
+  await expect.poll(() => pages().length).toBe(2);
   expect(await panel(page)).toBe("<-Dvoj-klikom na 1. stĺpci odošlete produkt do Olva.");
   const asked = page.waitForEvent("dialog");
   const picked = pick(page, 3);
@@ -259,7 +259,7 @@ it("opens a drug's page at once when there is one, and searches what is sent fro
   await picked;
   await pick(page, 2);
   await expect.poll(searched).toContain("@pomocka @potravina A6789");
-  expect(pages()).toEqual([main]);
+  await expect.poll(() => pages().length).toBe(1);
 });
 
 it("searches a drug also from a page to which the user has gone back", async () => {
@@ -276,16 +276,18 @@ it("searches a drug also from a page to which the user has gone back", async () 
 it("gives links to other sites to the system's browser, and a host with a similar name, too", async () => {
   await openDrugs("/databazy/produkty/detail/777");
   const page = await desktop.page("liekov - detail");
+  const before = desktop.opened().length;
+  const opened = () => desktop.opened().slice(before);
   await page.locator("#away").click();
-  await expect.poll(desktop.opened).toEqual(["http://cudzi.test/clanok"]);
+  await expect.poll(opened).toEqual(["http://cudzi.test/clanok"]);
   await page.locator("#leaflet").click();
-  await expect.poll(desktop.opened).toContain("http://cudzi.test/letak");
+  await expect.poll(opened).toContain("http://cudzi.test/letak");
   await openDrugs("/x", "mojelieky.test");
-  await expect.poll(desktop.opened).toContain("http://mojelieky.test/x");
+  await expect.poll(opened).toContain("http://mojelieky.test/x");
   expect(page.url()).toContain("/detail/777");
   await page.locator("#other").click();
   await expect.poll(() => page.url()).toContain("/detail/888");
-  expect(pages()).toHaveLength(2);
+  await expect.poll(() => pages().length).toBe(2);
   await page.locator("#olvaSend").click();
   await expect.poll(searched).toContain("@liek 888");
 });

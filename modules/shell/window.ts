@@ -270,8 +270,11 @@ export class DesktopWindow {
       if (!isAllowed) log.warn("the window %s may not use the channel %s", this.name, said.channel);
       const answer = isAllowed ? this.around.hear(this, said) : Promise.resolve(null);
       const { id, mayTake } = said;
+      // The page may go on with it to the next one, and the way back has to lead to this one.
       if (mayTake)
-        void answer.then((value) => this.run(`olvaDesktop.answer(${toText(id)}, ${toText(toText(value))})`));
+        void Promise.all([answer, this.begin()]).then(([value]) =>
+          this.run(`olvaDesktop.answer(${toText(id)}, ${toText(toText(value))})`),
+        );
       else if (id) void answer.then((value) => this.answerFor(id).resolve(value));
     }
   }
