@@ -80,10 +80,17 @@ afterAll(async () => {
 
 const keyDocument = (content: object) => writeFileSync(join(published, "key.json"), JSON.stringify(content));
 
-/** A list of places with one of them. */
+let publications = 0;
+/**
+ * A list of places with one of them. Each has a time of its own, as the maker's have: rsync takes files of one size and
+ * one second for the same.
+ */
 function publish(code: string): void {
   rmSync(published, { recursive: true, force: true });
   makeBundles({ psc: [{ id: code, displayName: `Obec ${code}` }] }, published);
+  const time = Date.now() / 1000 - 3600 + 60 * publications++;
+  for (const name of readdirSync(published, { recursive: true, encoding: "utf8" }))
+    utimesSync(join(published, name), time, time);
 }
 
 it(
