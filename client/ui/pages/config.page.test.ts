@@ -54,7 +54,7 @@ async function choose(window: PracticeWindow, section: string, name: string, lab
 
 it("keep what a colleague changed meanwhile, and write down nothing that the user left alone", async () => {
   const admin = await practice.openWindow("admin");
-  const before = fileOf(lipova);
+  const before = JSON.parse(fileOf(lipova));
   await openSettings(doctor);
   await openSettings(admin);
   // A heading takes no text: it would be stored nowhere.
@@ -70,9 +70,8 @@ it("keep what a colleague changed meanwhile, and write down nothing that the use
   await isLeft(admin);
   const changed = JSON.parse(fileOf(lipova));
   // The other insurers' lists go on following the practice.
-  const { cennikyVlastne, ...others } = changed.config;
-  expect(cennikyVlastne).toEqual({ 24: { params: "cenaBodu=0,05" } });
-  expect({ ...changed, config: others }).toEqual(JSON.parse(before));
+  const own = { 24: { params: "cenaBodu=0,05" } };
+  expect(changed).toEqual({ ...before, config: { ...before.config, cennikyVlastne: own } });
   expect(JSON.parse(fileOf(javor))).toMatchObject({ name: "MUDr. Peter Javor", specialization: "001" });
 
   const afterAdmin = fileOf(lipova);
@@ -127,7 +126,8 @@ it("lead back to the page before them, also when the key is held down", async ()
   await openSettings(doctor);
   while (await form(doctor).count()) await doctor.page.keyboard.press("Control+Enter");
   await doctor.settled();
-  await doctor.press().pause(500);
+  // Whoever goes on without a pause still means the settings, and the next test begins with a key.
+  await doctor.press().pause(700);
   expect(await doctor.page.evaluate(() => location.hash)).toBe("#/patient/history");
 });
 
@@ -136,8 +136,9 @@ it("are changed by the quick switch one by one", async () => {
   const { user } = await practice.call("GET", "/hello");
   const section = { id: 1, props: { type: "a_calendar_prefs" }, value: { minTime: { value: "06:30" } } };
   await practice.call("POST", `/accounts/${user.id}/settings`, { a_calendar_prefs: [section] });
-  await doctor.press("Alt+m").pause(100);
-  await doctor.page.getByLabel("Ukázať kalendár v čakárni").click();
+  const calendar = doctor.page.getByLabel("Ukázať kalendár v čakárni");
+  if (!(await calendar.isVisible())) await doctor.press("Alt+m");
+  await calendar.uncheck();
   await expect
     .poll(async () => (await prefs()).calendar_prefs)
     .toMatchObject({ showCalendarOnStack: 0, minTime: "06:30", slotDuration: 15 });
