@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { content, section } from "../../../../test/builders.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
 
@@ -13,6 +13,8 @@ beforeAll(async () => {
   window = await practice.openWindow();
   page = window.page;
 });
+// Closes the dialogs of a test that failed half way.
+beforeEach(() => window.reload());
 afterAll(async () => {
   expect(window.faults).toEqual([]);
   await practice.close();
@@ -68,7 +70,8 @@ it("hands a patient on under a password, and takes him back only with it and aft
 });
 
 it("gives chosen records to the open patient, or to a temporary one", async () => {
-  const [from, to] = practice.patients.slice(2);
+  // Each try has its own.
+  const [from, to] = practice.patients.splice(2, 2);
   const owner = { ownerId: "A90001020@P90001020101", type: "examination", state: 1 };
   const data = content(section("o", { o: "Nález" }));
   await practice.call("POST", `/patients/${from!.id}/hrs`, {
@@ -77,6 +80,7 @@ it("gives chosen records to the open patient, or to a temporary one", async () =
     data,
   });
   await window.open(from!.id, "history");
+  await page.getByText(`${from!.firstName} ${from!.lastName}`, { exact: true }).waitFor();
   await page.locator(".history-header", { hasText: "06.05.26" }).getByRole("checkbox").check();
   await window.press("Control+s");
   await isFocused("Sprievodná správa");
@@ -123,5 +127,5 @@ it("exports templates whole, and lists them where they arrive", async () => {
   await openImport(Buffer.from(JSON.stringify(foreign)).toString("base64"));
   await dialog().getByText("počet").waitFor();
   await window.press("Control+Enter");
-  await page.locator(".search-results").getByText("Cudzí").waitFor();
+  await page.locator(".search-results").getByText("Cudzí").first().waitFor();
 });
