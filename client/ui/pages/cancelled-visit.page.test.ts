@@ -85,8 +85,10 @@ it("leaves the summary, last values, searches, templates and prints as if it had
   expect(await found()).toEqual(["r: [12345] Warfarin"]);
   await doctor.press("Escape").inEditor();
   // Its prescriptions are still valid at the insurer, and have to be cancelled.
-  await doctor.press("Control+End").type("xr.").press("F2").found();
+  await doctor.press("Control+End").type("xr.").found();
   expect(await found()).toEqual(["r: [12345] Ibalgin", "r: [12345] Warfarin"]);
+  await doctor.type("warfarin").found();
+  expect(await found()).toEqual(["r: [12345] Warfarin"]);
   await doctor.press("Escape").inEditor();
 
   await doctor.press("Alt+s");

@@ -87,7 +87,8 @@ class EditorRequests {
     this.search = { field, token };
     this.opener = field;
     void this.emitSearch({
-      query: field.startFilter.replace(/ $/, endCharacter),
+      // What is typed next is a word of its own: joined to the last hint, it would leave all prescriptions in the list.
+      query: field.startFilter.trimEnd() + endCharacter,
       token,
       context: field.searchContext ?? "field-search",
       isOpen: true,
