@@ -136,6 +136,14 @@ const history = (action: string, section: unknown) =>
     [action, section] as const,
   );
 const entriesOf = (content: DekurzJSON) => Object.values(content).flat();
+/** Chooses "obsah existujuceho dekurzu", and in the search this visit. */
+const insertVisit = async (content: DekurzJSON) => {
+  await editor.press("F9", "ArrowDown", "Enter");
+  await editor.page.evaluate((dekurz) => {
+    const item = { classId: "zz_session", payloadSlim: { props: { dekurz } } };
+    window.shown.searches.at(-1)!.field.searchSelect(item as never);
+  }, content as object);
+};
 
 describe.each([
   ["visit", VISIT, NEW, OF_HISTORY, PASTED],
@@ -177,11 +185,7 @@ describe.each([
     expect(await textsOf(written)).toEqual(ofHistory);
 
     await start(undefined, {}, isInvoice);
-    await editor.press("F9", "ArrowDown", "Enter");
-    await editor.page.evaluate((dekurz) => {
-      const item = { classId: "zz_session", payloadSlim: { props: { dekurz } } };
-      window.shown.searches.at(-1)!.field.searchSelect(item as never);
-    }, old as object);
+    await insertVisit(old);
     expect(await textsOf(written)).toEqual(ofHistory);
   });
 
@@ -190,6 +194,16 @@ describe.each([
     await editor.press("Control+KeyA", "Control+KeyX", "Control+KeyV").pause(30);
     expect(await textsOf(written)).toEqual(pasted);
   });
+});
+
+it("leaves what was measured today when a whole earlier visit is taken over", async () => {
+  for (const line of ["", "Kašeľ"]) {
+    await start(stored({ zfp: { sys: "185" } }));
+    await editor.press("F1").type(line);
+    await insertVisit(stored({ zfp: { sys: "130" }, oa: { text: "Astma" } }));
+    const written = ["zfp: 185", ...(line ? [`t: ${line}`] : []), "oa: Astma"];
+    expect(await editor.lines()).toEqual(written);
+  }
 });
 
 it("repeats a prescription without what was decided of the former one", async () => {

@@ -476,11 +476,11 @@ export class Pickers {
     });
   }
 
-  /** All of an earlier record. */
+  /** All of an earlier record. Like a template, it leaves what was measured today. */
   insertRecord(content: DekurzJSON, section?: HTMLElement): void {
     const editor = this.#editor;
     const html = JSONToDekurz(content, editor.options.sections);
-    editor.insertHtml(withNewDates(html, editor.kinds.all(), "history"), null, section);
+    editor.insertTemplateHtml(withNewDates(html, editor.kinds.all(), "history"), null, section);
   }
 
   /** The host looks up code-list values again that may have changed since. */
