@@ -225,6 +225,8 @@ describe("what a patient will take", () => {
     ["1x1, večer", 5],
     ["1x1 večer/ráno", 4],
     ["1x1 pred usnutím", 9],
+    ["1x1 pred sp.", 9],
+    ["1x1 vesp.", 4],
     ["1x1 tbl po jedle na obed", 20],
     ["1x1 denne pred spaním, po dobu 10 dní", 15],
     ["2x1 NA NOC", 7],

@@ -163,6 +163,6 @@ export const DAY_PART_WORDS: readonly {
   spoken: readonly string[];
 }[] = [
   { part: "noon", spoken: ["(na|po|od)?(obed|poludn)[a-z]*", "popolud[a-z]*", "olovrant[a-z]*"] },
-  { part: "evening", spoken: ["(na|pod|z)?vecer[a-z]*", "vec"] },
-  { part: "sleepTime", spoken: ["(pol)?noc[a-z]*", "(za)?spa(n|t)[a-z]*", "(lah|ulah|uleh|us)n[a-z]*"] },
+  { part: "evening", spoken: ["(na|pod|z)?vecer[a-z]*", "vec", "vesp[a-z]*"] },
+  { part: "sleepTime", spoken: ["(pol)?noc[a-z]*", "(za)?sp(a[nt][a-z]*)?", "(lah|ulah|uleh|us)n[a-z]*"] },
 ];
