@@ -39,11 +39,11 @@ const record = (summary: string) => {
   return { ...draft, ownerId: doctor, time, state: 1, summary };
 };
 const booking = (title: string) => ({ title, type: "K", start: time, end: time });
-const write = (code: string, summaries: string[], titles: string[] = []) => {
+const write = (code: string, summaries: string[], titles: string[] = [], fields: object = {}) => {
   const related = { hrs: { data: summaries.map(record) }, appointments: { data: titles.map(booking) } };
   writeFileSync(
     join(folder, `${code}.json`),
-    JSON.stringify({ code, lastName: `File ${code}`, __: related }),
+    JSON.stringify({ code, lastName: `File ${code}`, ...fields, __: related }),
   );
 };
 
@@ -89,17 +89,19 @@ it("an import that was cut off goes on: everything is there once, with what doct
 it("brings the records of both cards that another program keeps of one person, also at every start", async () => {
   const { patient, hr } = rest.models;
   const summaries = async () => (await hr.find()).map(({ summary }) => summary).sort();
-  const card = (name: string, ...records: string[]) => {
-    write("4", records);
+  const card = (name: string, rc: string, ...records: string[]) => {
+    write("4", records, [], { rc });
     renameSync(join(folder, "4.json"), join(folder, `${name}.json`));
   };
-  card("4a", "first", "both");
-  card("4b", "second", "both");
+  card("4a", "760216/1237", "first", "both");
+  card("4b", "", "second", "both");
   const all = ["a", "b", "both", "c", "d", "first", "second"];
   for (const when of [1, 2, 2]) {
     importWhen(when);
     await importPatients(rest.app);
     expect(await summaries()).toEqual(all);
+    // One of the cards is often half empty.
+    expect(await patient.find({ where: { code: "4" } })).toMatchObject([{ rc: "760216/1237" }]);
   }
 
   // Cut off behind the first card, and in the middle of the second.

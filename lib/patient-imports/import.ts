@@ -1,3 +1,4 @@
+import { asText } from "../../shared/scalar.ts";
 import type { Appointment } from "../../shared/types/appointments.ts";
 import type { Hr, HrReporting } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
@@ -20,7 +21,7 @@ export interface ImportModes {
    * stays as it is, and what is missing is added.
    */
   goesOn?: boolean;
-  /** Ids of patients whom the same import has brought already. Another card of one of them only adds its records. */
+  /** Ids of patients whom the same import has brought already. Another card of one of them only adds what it has. */
   brought?: ReadonlySet<string>;
 }
 
@@ -51,8 +52,10 @@ async function importInTurn(
   const data = { ...(stripDocument(patient) as PatientJson & { lastName: string }), code };
   const { _id } = patient;
   const { id } = existing ?? (await app.models.patient.create({ ...data, ...(_id && { id: _id }) }, options));
-  if (existing && handlePatient === 2) await app.models.patient.updateAttributes(id, data, options);
   const isOtherCard = brought?.has(id) === true;
+  if (existing && handlePatient === 2) {
+    await app.models.patient.updateAttributes(id, isOtherCard ? filledOf(data) : data, options);
+  }
   const isAnew = handleHr === 0 && !isOtherCard;
   if (existing && isAnew) await app.models.patient.removeAllHrs(id);
   if (existing && handleAppo === 0) await app.models.appointment.destroyAll({ patientId: id });
@@ -79,6 +82,10 @@ async function importInTurn(
   for (const result of results) if (result.status === "rejected") throw result.reason;
   return id;
 }
+
+/** What one card leaves empty may stand on the other. */
+const filledOf = <T extends object>(data: T): Partial<T> =>
+  Object.fromEntries(Object.entries(data).filter(([, value]) => asText(value) !== "")) as Partial<T>;
 
 async function inTurn<T>(list: T[], store: (item: T) => Promise<unknown>): Promise<void> {
   for (const item of list) await store(item);
