@@ -1,4 +1,4 @@
-import { type Browser, type BrowserContext, chromium } from "playwright-core";
+import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
 import { build } from "vite";
 import { findBrowser } from "../modules/shell/browser.ts";
 
@@ -48,6 +48,16 @@ export const openContext = async (browser: Browser, options = {}): Promise<Brows
   }
   return context;
 };
+
+/**
+ * Escape in a document that closes with it. The browser's answer to the key can go with the frame, and Playwright would
+ * wait for it for ever.
+ */
+export async function leaveDocument(page: Page): Promise<void> {
+  page.keyboard.press("Escape").catch(() => {});
+  await page.locator("[role=dialog] iframe").waitFor({ state: "detached" });
+  await page.keyboard.up("Escape");
+}
 
 /** Bundles a module for a page: its exports stand there as the global `name`. */
 export const bundleForPage = async (entry: string, name: string): Promise<string> => {

@@ -1,6 +1,6 @@
 import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { openBrowser, openContext } from "../../test/browser.ts";
+import { leaveDocument, openBrowser, openContext } from "../../test/browser.ts";
 import { freePort } from "../../test/server.ts";
 import { type ServerProcess, startServerProcess } from "../../test/server-process.ts";
 import { exposeModules, serveSources } from "../../test/ui-sources.ts";
@@ -181,6 +181,8 @@ describe("two windows", () => {
 
   it("stay where they are when a link in a message is followed", async () => {
     const before = window.url();
+    // Frames in a window behind another one take no clicks.
+    await window.bringToFront();
     await window.evaluate(() => {
       const { qzDispatchUiMessage } = globalThis as unknown as Ui;
       qzDispatchUiMessage({
@@ -195,7 +197,8 @@ describe("two windows", () => {
     // It stays open: closing a page that is only beginning to load can take for ever.
     await opened;
     expect(window.url()).toBe(before);
-    await window.keyboard.press("Escape");
+    await window.bringToFront();
+    await leaveDocument(window);
   });
 
   it("keep what is typed while the server is away, say so, and save it once when it is back", async () => {

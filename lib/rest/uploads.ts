@@ -1,8 +1,6 @@
-import { createWriteStream } from "node:fs";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { pipeline } from "node:stream/promises";
 import type { FastifyRequest } from "fastify";
 import type { UploadedFile } from "./args.ts";
 import { RestError } from "./errors.ts";
@@ -32,8 +30,8 @@ export async function receiveForm(request: FastifyRequest, fileSize: number): Pr
         continue;
       }
       const path = join(folder, String(files.length));
-      const target = createWriteStream(path);
-      await pipeline(part.file, target);
+      // A stream would open the file by itself, also after a caller who went has had the folder removed.
+      await writeFile(path, part.file);
       if (part.file.truncated) {
         throw new RestError(413, `${part.filename} is larger than ${fileSize} bytes`, "PayloadTooLarge");
       }
@@ -41,7 +39,7 @@ export async function receiveForm(request: FastifyRequest, fileSize: number): Pr
         field: part.fieldname,
         name: part.filename,
         type: part.mimetype,
-        size: target.bytesWritten,
+        size: (await stat(path)).size,
         path,
       });
     }

@@ -1,9 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { createWriteStream } from "node:fs";
-import { access, link, lstat, mkdir, open, rename, rm } from "node:fs/promises";
+import { access, link, lstat, mkdir, open, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { Readable } from "node:stream";
-import { pipeline } from "node:stream/promises";
 import { setTimeout as pause } from "node:timers/promises";
 
 /** A network drive that has gone keeps each look at it waiting. */
@@ -73,5 +70,6 @@ export const download = (url: string, path: string, { replaces = false, cookie =
   (replaces ? replaceWhole : writeWhole)(path, async (temporary) => {
     const response = await fetch(url, cookie ? { headers: { cookie } } : {});
     if (!response.ok || !response.body) throw new Error(`server odpovedal ${response.status}`);
-    await pipeline(Readable.fromWeb(response.body as never), createWriteStream(temporary));
+    // A stream would open the file by itself, also after a broken connection has had it removed.
+    await writeFile(temporary, response.body);
   });

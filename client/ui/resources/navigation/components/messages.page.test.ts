@@ -3,6 +3,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { UiMessagePayload } from "../../../../../shared/types/ui-message.ts";
+import { leaveDocument } from "../../../../../test/browser.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../../test/practice.ts";
 
 let practice: Practice;
@@ -44,8 +45,7 @@ describe("a document in a frame", () => {
     const frame = doctor.page.frameLocator(".html-popup iframe");
     await row("Prišiel nález").dblclick();
     await frame.getByText("Nález").click();
-    await doctor.page.keyboard.press("Escape");
-    await closed();
+    await leaveDocument(doctor.page);
 
     await row("Prišiel nález").focus();
     await doctor.press("Enter");
