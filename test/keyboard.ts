@@ -101,6 +101,20 @@ export async function strike(page: Page, keys: readonly string[], gap: () => num
   await session.detach();
 }
 
+/** The text that these keys copy. */
+export async function copiedBy(page: Page, keys: () => PromiseLike<unknown>): Promise<string> {
+  // Whoever presses the keys before the page listens waits for ever.
+  const copied = await page.evaluateHandle(() => ({
+    text: new Promise<string>((resolve) =>
+      addEventListener("copy", ({ clipboardData }) => resolve(clipboardData?.getData("text/plain") ?? ""), {
+        once: true,
+      }),
+    ),
+  }));
+  await keys();
+  return copied.evaluate(({ text }) => text);
+}
+
 /**
  * Real keys in a page, one after another: `await new Keyboard(page).type("vd").press("Tab")`. They are those of
  * a Slovak keyboard: "Control+Digit2" is the key that prints "ľ", "Control+z" the one between T and U.

@@ -2,6 +2,7 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { ClaimsError, ClaimsFile, ClaimsViewData } from "../../../shared/types/claims-view.ts";
+import { copiedBy } from "../../../test/keyboard.ts";
 import { openPrinter, openReport } from "../../../test/report-window.ts";
 
 let context: BrowserContext;
@@ -45,9 +46,11 @@ const report = (reportKey: string, zp: string, doctor: string, errors: ClaimsErr
     ),
   ],
 });
+const longest =
+  "rovnaký kód pacienta má aj iná karta, preto sa táto nevykáže. Opravte kód pacienta, alebo zmažte kartu, ktorá je navyše.";
 const empty: ClaimsFile = {
   title: "Prázdna",
-  globalErrors: ["Biela", "Dlhá"].map((comment) => ({ message: "pacient bez cenovej skupiny", comment })),
+  globalErrors: ["Biela", "Dlhá"].map((comment) => ({ message: longest, comment })),
   reports: [],
 };
 const performances: ClaimsFile = {
@@ -200,6 +203,8 @@ it("a batch leads to its errors and to the visits behind them", async () => {
   await go(page, "Globálne chyby");
   // One that was found twice, and those of two patients in a kind without files.
   expect(await rows(page)).toHaveLength(3);
+  const text = page.getByText(longest).first();
+  expect(await text.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
   await press(page, "Enter");
   expect(asked.at(-1)).toEqual(["qzOpenDocById", "snull", "history"]);
   await page.close();
@@ -243,16 +248,9 @@ it("of thousands of rows only those in sight are drawn, and they are copied as a
   await press(page, "Enter", "End", "Shift+ArrowUp");
   expect(await page.locator(".grid-row").count()).toBeLessThan(80);
   expect((await rows(page)).at(-1)).toContain("Novák 5000");
-  const copied = page.evaluate(
-    () =>
-      new Promise((resolve) =>
-        addEventListener("copy", (event) => resolve(event.clipboardData?.getData("text/plain")), {
-          once: true,
-        }),
-      ),
+  expect(await copiedBy(page, () => press(page, "Control+c"))).toBe(
+    "4999\t<i>Novák 4999\t62\n5000\t<i>Novák 5000\t62",
   );
-  await press(page, "Control+c");
-  expect(await copied).toBe("4999\t<i>Novák 4999\t62\n5000\t<i>Novák 5000\t62");
   await page.close();
 });
 

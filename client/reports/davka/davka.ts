@@ -44,7 +44,7 @@ const batchPages = davka.files.flatMap((file) => toPage(file, doctorsByKey) ?? [
 
 /** Also of a kind without any file: there the finding may be why. */
 const foundWrong = davka.files.flatMap(({ title = "", globalErrors = [] }) =>
-  distinctErrors(globalErrors).map((error) => [`${title}: ${plain(error.message)}`, error] as const),
+  distinctErrors(globalErrors).map((error) => [error, title] as const),
 );
 
 /** What is shown, whatever the page. */
@@ -92,16 +92,17 @@ const openVisit = ({ sessionId, hasRep }: Partial<RowInfo> = {}): void => {
   if (sessionId) uiOpenDocById(sessionId, hasRep ? "rProper" : "history");
 };
 
-/** What belongs to no batch file. */
-function showGlobalErrors(errors: readonly (readonly [text: string, error: ClaimsError])[]): void {
+/** What belongs to no batch file. A finding ends with what is to be done, so it is seen whole. */
+function showGlobalErrors(errors: readonly (readonly [error: ClaimsError, kind: string])[]): void {
   const columns = [
-    { title: "globálna chyba", width: 620 },
-    { title: "referencia", width: 420 },
+    { title: "globálna chyba", width: 870 },
+    { title: "referencia", width: 320 },
+    { title: "dávka" },
   ];
   const infos = errors.map(
-    ([, error]): RowInfo => ({ ...rowInfoOf(error.sessionId, false, [error]), mark: "error" }),
+    ([error]): RowInfo => ({ ...rowInfoOf(error.sessionId, false, [error]), mark: "error" }),
   );
-  const rows = errors.map(([text, { comment = "" }]) => [text, comment]);
+  const rows = errors.map(([{ message, comment = "" }, kind]) => [plain(message), comment, kind]);
   showGrid(columns, rows, infos, (row) => openVisit(infos[row]));
 }
 
@@ -208,11 +209,11 @@ class BatchView {
   }
 
   #showSummary(): void {
-    const { globalErrors } = this.#page;
+    const { globalErrors, title } = this.#page;
     for (const selector of [".file", ".lines", ".sum"]) put(selector, false);
     this.#setErrors(globalErrors.length > 0 && errorBox("Globálne chyby", summaryOf(globalErrors)));
     if (state.mode === "errors") {
-      showGlobalErrors(distinctErrors(globalErrors).map((error) => [plain(error.message), error]));
+      showGlobalErrors(distinctErrors(globalErrors).map((error) => [error, title]));
       return;
     }
     const members = this.#members();

@@ -3,6 +3,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { copiedBy } from "../../../test/keyboard.ts";
 import { openPrinter, openReport } from "../../../test/report-window.ts";
 
 let context: BrowserContext;
@@ -157,14 +158,8 @@ it("the practice's overviews are leafed through and lead to a patient, by keyboa
 
 it("copies each row as one line, with all digits of its codes", async () => {
   const page = await inline({}, { Kód: 8586000123457, Adresa: "Lipová 1\r\nZvolen" }, { Kód: 0.1 + 0.2 });
-  const copied = page.evaluate(
-    () =>
-      new Promise((resolve) => {
-        addEventListener("copy", (event) => resolve(event.clipboardData?.getData("text/plain")));
-      }),
-  );
-  await press(page, "Control+a", "Control+c");
-  expect(await copied).toBe("8586000123457\tLipová 1 Zvolen\n0,3\t");
+  const copied = await copiedBy(page, () => press(page, "Control+a", "Control+c"));
+  expect(copied).toBe("8586000123457\tLipová 1 Zvolen\n0,3\t");
   await page.close();
 });
 

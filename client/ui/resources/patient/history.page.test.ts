@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { copiedBy } from "../../../../test/keyboard.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
 
 let practice: Practice;
@@ -137,17 +138,8 @@ it("stays in the section whose priority is changed by keys", async () => {
 
 it("is copied from as text", async () => {
   await record(0).getByText("Prichádza na kontrolu.").click({ clickCount: 3 });
-  const copied = window.page.evaluate(
-    () =>
-      new Promise((resolve) =>
-        addEventListener("copy", ({ clipboardData }) => resolve(clipboardData?.getData("text/plain")), {
-          once: true,
-        }),
-      ),
-  );
-  await window.press().pause(100);
-  await window.press("Control+Shift+c");
-  expect(await copied).toContain("Prichádza na kontrolu.");
+  const copied = await copiedBy(window.page, () => window.press("Control+Shift+c"));
+  expect(copied).toContain("Prichádza na kontrolu.");
 });
 
 it("opens a record for writing, also one that is closed", async () => {
