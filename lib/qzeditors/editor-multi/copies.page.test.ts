@@ -206,6 +206,14 @@ it("leaves what was measured today when a whole earlier visit is taken over", as
   }
 });
 
+it("leaves a vaccination of the history its day, also one that was typed as yesterday", async () => {
+  await start(undefined, {});
+  const [vaccination] = stored({ oc: VISIT["oc"]! })["oc"]!;
+  vaccination!.value["datum"]!.props!["expr"] = "=v";
+  await history("insert_section", [vaccination]);
+  expect(await editor.lines()).toEqual(["oc: Tetanus, 04.01.2027"]);
+});
+
 it("repeats a prescription without what was decided of the former one", async () => {
   await start(undefined, {});
   const dosage = { propType: "PEV1", propParts_morning: 1, propParts_evening: 1, propUnit_id: "TAB" };

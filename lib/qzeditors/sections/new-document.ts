@@ -21,13 +21,16 @@ export function withNewDates(
   const root = parseHtml(html);
   for (const section of elementsIn(root, "section")) {
     const kind = kinds.find(({ code }) => code === section.getAttribute("data-type"));
-    if (!kind || (source === "history" && PAST_EVENTS.has(kind.code))) continue;
+    if (!kind) continue;
+    const isPast = source === "history" && PAST_EVENTS.has(kind.code);
     for (const field of kind.fields) {
       if (!(field instanceof FieldDateTime)) continue;
       const isRenewed = field.default !== undefined || OF_ONE_CASE.has(kind.code);
       const element = isRenewed ? findFieldElement(section, field.name) : undefined;
+      // Typed as "=v", it would be worked out again.
+      if (isPast) element?.removeAttribute("data-expr");
       const isWorkedOut = element?.getAttribute("data-expr") || element?.textContent?.includes("{{");
-      if (!element || isWorkedOut) continue;
+      if (!element || isPast || isWorkedOut) continue;
       field.node = element;
       field.setValue(field.newValue(), true);
       field.node = undefined;
