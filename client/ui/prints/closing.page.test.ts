@@ -1,9 +1,11 @@
 /** A month from its first calculation to its files, by keyboard alone. */
 import { readFile } from "node:fs/promises";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
+import { formatDay } from "../../../shared/date-math.ts";
 import { hr, vd, vv } from "../../../test/builders.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+import { shareForTries } from "../../../test/tries.ts";
 
 let practice: Practice;
 let doctor: PracticeWindow;
@@ -11,12 +13,10 @@ const now = new Date();
 const lastMonth = new Date(now.getFullYear(), now.getMonth() - 1, 15, 9);
 const monthId = `${lastMonth.getFullYear()}/${String(lastMonth.getMonth() + 1).padStart(2, "0")}`;
 
-beforeAll(async () => {
+shareForTries(async () => {
   practice = await openPractice();
   doctor = await practice.openWindow();
-});
-afterAll(async () => {
-  await practice?.close();
+  return () => practice.close();
 });
 /** LOOK=folder keeps pictures. */
 const look = async (page: Page, name: string) => {
@@ -161,7 +161,9 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
 });
 
 it("the insurer's batch files are asked for by keys", async () => {
-  await practice.call("GET", "/months/list?contextId=auto");
+  const { call } = await practice.server.openWindow("doktor");
+  const faOpts = { datumOdoslania: formatDay(now), dniSplatnosti: "14", lekarId: null };
+  await call("POST", "/months/makeContext", { contextId: "auto", refDate: monthId, config: { faOpts } });
   await doctor.page.evaluate((obdobie) => {
     const { qzMsgPrint2Ui } = window as unknown as { qzMsgPrint2Ui(action: string, payload: object): void };
     qzMsgPrint2Ui("SAGA_UZAVIERKA_REMOTE_DIALOG", { contextId: "auto", obdobie });

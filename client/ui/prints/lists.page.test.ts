@@ -1,7 +1,7 @@
 /** The practice on paper, from the search line to the report windows. */
 import { readFile, writeFile } from "node:fs/promises";
 import type { Dialog, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, expect, it } from "vitest";
 import { workday } from "../../../demo/calendar.ts";
 import { formatDay } from "../../../shared/date-math.ts";
 import type { MainWindow } from "../../../shared/types/print.ts";
@@ -13,6 +13,7 @@ import {
   type PracticeWindow,
 } from "../../../test/practice.ts";
 import { toPdf } from "../../../test/report-window.ts";
+import { shareForTries } from "../../../test/tries.ts";
 
 let practice: Practice;
 let doctor: PracticeWindow;
@@ -23,18 +24,16 @@ const yesterday = (hour: number) => {
   return time.toISOString();
 };
 
-beforeAll(async () => {
+shareForTries(async () => {
   practice = await openPractice();
   const breza = patientCalled("Breza");
   const { id: _, ...record } = hr(vd("I10", "Hypertenzia"), vv("62", {}, 1));
   const time = yesterday(9);
   await practice.call("POST", "/hrs", { ...record, patientId: breza.id, code: breza.code, time, state: 1 });
   doctor = await practice.openWindow();
+  return () => practice.close();
 });
-afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
-  await practice?.close();
-});
+afterAll(() => expect(doctor.faults).toEqual([]));
 
 const find = (words: string, window = doctor): PracticeKeys => window.press("Control+p").type(words).found();
 

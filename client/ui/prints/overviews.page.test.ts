@@ -3,29 +3,29 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
-import { type StandIn, startStandIn } from "../../../demo/services/start.ts";
+import { afterAll, expect, it } from "vitest";
+import { startStandIn } from "../../../demo/services/start.ts";
 import { Keyboard } from "../../../test/keyboard.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+import { shareForTries } from "../../../test/tries.ts";
 
-const folder = mkdtempSync(join(tmpdir(), "olva-overviews-"));
-let waitingRoom: StandIn;
 let practice: Practice;
 let doctor: PracticeWindow;
 const patientCalled = (lastName: string): string =>
   practice.patients.find((one) => one.lastName === lastName)?.id ?? "";
 
-beforeAll(async () => {
-  waitingRoom = await startStandIn("ecasenka", folder);
+shareForTries(async () => {
+  const folder = mkdtempSync(join(tmpdir(), "olva-overviews-"));
+  const waitingRoom = await startStandIn("ecasenka", folder);
   practice = await openPractice({ settings: waitingRoom.settings });
   doctor = await practice.openWindow();
+  return async () => {
+    await practice.close();
+    await waitingRoom.stop();
+    rmSync(folder, { recursive: true });
+  };
 });
-afterAll(async () => {
-  expect(doctor?.faults).toEqual([]);
-  await practice?.close();
-  await waitingRoom?.stop();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => expect(doctor.faults).toEqual([]));
 
 const viewerAfter = (keys: () => PromiseLike<unknown>): Promise<Page> => doctor.windowAfter(keys);
 

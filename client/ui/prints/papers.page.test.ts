@@ -2,22 +2,22 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
-import type { InsurersDeeds } from "../../../demo/services/poistovne/index.ts";
-import { type StandIn, startStandIn } from "../../../demo/services/start.ts";
+import { afterAll, expect, it } from "vitest";
+import { startStandIn } from "../../../demo/services/start.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 import { scannedCodes, toPdf } from "../../../test/report-window.ts";
+import { shareForTries } from "../../../test/tries.ts";
 
-const folder = mkdtempSync(join(tmpdir(), "olva-insurers-"));
-let insurers: StandIn<InsurersDeeds>;
 let practice: Practice;
 let doctor: PracticeWindow;
 /** What reached the printer, sheet by sheet, and what the doctor was asked in between. */
 const printed: string[] = [];
 let refused = "";
 
-beforeAll(async () => {
-  insurers = await startStandIn("poistovne", folder);
+shareForTries(async () => {
+  refused = "";
+  const folder = mkdtempSync(join(tmpdir(), "olva-insurers-"));
+  const insurers = await startStandIn("poistovne", folder);
   const { plugins } = insurers.settings["hxplugins"] as { plugins: { [key: string]: object } };
   practice = await openPractice({ plugins: { "vszp-predpis": plugins["vszp-predpis"] ?? {} } });
   doctor = await practice.openWindow("doktor", async (page) => {
@@ -37,13 +37,13 @@ beforeAll(async () => {
       }),
     );
   });
+  return async () => {
+    await practice.close();
+    await insurers.stop();
+    rmSync(folder, { recursive: true });
+  };
 });
-afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
-  await practice?.close();
-  await insurers?.stop();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => expect(doctor.faults).toEqual([]));
 
 const patientCalled = (name: string) => practice.patients.find(({ lastName }) => lastName === name)?.id ?? "";
 /** Types into the search line, and takes the first row once that is the one. */

@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, expect, it } from "vitest";
 import type { PrintWindow } from "../../../shared/types/desktop.ts";
 import type { PrintJob } from "../../../shared/types/print.ts";
 import { type Desktop, installDesktop } from "../../../test/desktop.ts";
@@ -9,20 +9,19 @@ import {
   type PracticeKeys,
   type PracticeWindow,
 } from "../../../test/practice.ts";
+import { shareForTries } from "../../../test/tries.ts";
 
 let practice: Practice;
 let doctor: PracticeWindow;
 const patientCalled = (lastName: string): string =>
   practice.patients.find((one) => one.lastName === lastName)?.id ?? "";
 
-beforeAll(async () => {
+shareForTries(async () => {
   practice = await openPractice();
   doctor = await practice.openWindow();
+  return () => practice.close();
 });
-afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
-  await practice?.close();
-});
+afterAll(() => expect(doctor.faults).toEqual([]));
 
 /** All but the main window. */
 const reports = () => doctor.page.context().pages().slice(1);

@@ -1,0 +1,21 @@
+import { afterAll, beforeAll, beforeEach } from "vitest";
+
+type End = () => Promise<unknown>;
+
+/**
+ * Starts what the tests of a file share, and starts it anew for a test that is tried again: open forms, a printed card
+ * or a closed month would make it fail once more. `start` gives what ends it.
+ */
+export function shareForTries(start: () => Promise<End>): void {
+  let end: End | undefined;
+  const begin = async () => {
+    end = await start();
+  };
+  beforeAll(begin);
+  beforeEach(async ({ task }) => {
+    if (!task.result?.retryCount) return;
+    await end?.();
+    await begin();
+  });
+  afterAll(() => end?.());
+}
