@@ -104,13 +104,15 @@ export async function takeBackNumbers(
   const [main] = list;
   const given = list.filter(hasNumber);
   if (!main || (start === null && given.length === 0)) return;
+  // It takes a while, in which others draw numbers.
+  const taken = await allTaken(index);
   const sequence = await sequenceOf(company, main);
   // A typed number has moved the sequence before the first invoice got it.
   const first = start ?? Math.min(...given.map(({ result = "" }) => sequence.counterOf(result)));
   const end = first + list.filter(({ needsFa }) => needsFa).length;
   // Who has drawn others since may not have stored them yet.
   if (first < 0 || sequence.last < first || sequence.last >= end) return;
-  await sequence.goOnBehind(first - 1, await allTaken(index));
+  await sequence.goOnBehind(first - 1, taken);
 }
 
 /**

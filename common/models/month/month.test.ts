@@ -260,8 +260,20 @@ it("a typed number holds for the whole month, also when the disk fails behind it
     await breakOff(july.refDate, from);
     expect((await simulate(july)).body._nextSequence).toBe("2026-070");
   }
+  const draw = () =>
+    rest.models.sequence.getNextSequence("P90001", '"fa0"', "2026-04-05", undefined, 1, true, true);
   await breakOff(july.refDate);
-  await rest.models.sequence.getNextSequence("P90001", '"fa0"', "2026-04-05", undefined, 1, true, true);
+  await draw();
+  expect((await simulate(july)).body._nextSequence).toBe("2026-073");
+  // Or just now, while years of documents are looked through.
+  await breakOff(july.refDate);
+  const list = UzavierkyIndex.prototype.listMonths;
+  vi.spyOn(UzavierkyIndex.prototype, "listMonths").mockImplementationOnce(async function (
+    this: UzavierkyIndex,
+  ) {
+    await draw();
+    return list.call(this);
+  });
   expect((await simulate(july)).body._nextSequence).toBe("2026-073");
   disk.mockRestore();
 });
