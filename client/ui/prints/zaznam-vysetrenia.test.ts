@@ -148,6 +148,12 @@ it("brings every visit and every result onto the card once, in whatever order th
   const home = visit(day("06:00"), { state: hrStates.closed });
   expect(await printed(home, forgotten, ...others)).toEqual([home.time]);
   expect(await printed({ ...home, time: day("13:00") }, forgotten, ...others)).toEqual([]);
+  // Begun in the autumn, and written only now.
+  const old = visit("2025-11-12T08:00:00.000Z", { state: hrStates.open });
+  server.infos = { new: {} };
+  expect(await printed(begin(old), last)).toEqual([last.time]);
+  expect(await printed(old, last)).toEqual([old.time]);
+  expect(await printed(old, last)).toEqual([]);
   // A new patient's first visit, which isn't stored before something is written.
   server.infos = { new: {} };
   expect(await printed({ ...begun, id: "" }, last)).toEqual([last.time]);

@@ -30,7 +30,7 @@ interface Remembered {
   lastFromTime?: string;
   /** The newest `ts` of the patient's results: empty while he had none, missing on a card of an older program. */
   lastResultTs?: string;
-  /** How far the last weeks' records are on it, see `recentRecords`. Missing on a card of an older program. */
+  /** How far begun visits and the last weeks' records are on it, see `recentRecords`. Missing on an older card. */
   recent?: string;
 }
 async function remembered(): Promise<Remembered> {
@@ -100,7 +100,7 @@ const isBegun = (record: PrintRecord): boolean =>
 
 /**
  * Behind the last print: a visit may be written when newer ones are on the card, and what a laboratory sends later joins
- * the results of the same day. Weeks later nothing comes any more.
+ * the results of the same day. Weeks later only what was begun comes any more.
  */
 const LATEST = 60 * 24 * 60 * 60 * 1000;
 const isRecent = (record: PrintRecord): boolean => timeOf(record) > Date.now() - LATEST;
@@ -115,7 +115,7 @@ function lastSection(record: PrintRecord): number {
 /** "<record>/<its last section>" of each, parted by blanks. One that isn't stored yet goes by its time. */
 const recentRecords = (records: readonly PrintRecord[]): string =>
   records
-    .filter(isRecent)
+    .filter((record) => isRecent(record) || isBegun(record))
     .map((record) => `${record.id || timeOf(record)}/${lastSection(record)}`)
     .join(" ");
 
