@@ -9,10 +9,14 @@ const LEAST_FREE = 50 * MB;
 /** Less than for documents: what was saved last must still be found, and a login, which is stored too, must still read it. */
 export const LEAST_FREE_FOR_READING = 25 * MB;
 const usersDatabase = /^(db-)?amb-users$/;
+/** The library writes a rule into its own databases at each start. Refused once, it answers no program until the next. */
+const ofLibrary = /^(db-)?_/;
 
 /** Before each write to the database or index in this place. */
 export function refuseWhenFull(location: string): void {
-  const servesReading = isIndex(location) || usersDatabase.test(basename(location));
+  const name = basename(location);
+  if (ofLibrary.test(name)) return;
+  const servesReading = isIndex(location) || usersDatabase.test(name);
   const free = freeSpace(dirname(location));
   if (free >= (servesReading ? LEAST_FREE_FOR_READING : LEAST_FREE)) return;
   throw new StoreError(
