@@ -5,10 +5,11 @@ import { ProcessorDasta } from "../../../hx-plugins/lab-sync/import/dasta.ts";
 import { buildHr } from "../../../hx-plugins/lab-sync/import/record.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 
+/** As wide as laboratories set their texts. */
 const culture = `
-               E. coli          Proteus m.
-Ampicilín      rezistentná      citlivý
-Cefuroxím      citlivá          citlivý`;
+                                        Escherichia coli      Proteus mirabilis
+Ampicilín                               rezistentná           citlivý
+Amoxicilín s kyselinou klavulánovou     citlivá               citlivý`;
 const today = new Date().toISOString().slice(0, 10);
 const result = (kind: string, name: string, content: string) =>
   `<vr typpol_fh="${kind}" klic_nclp="${name}"><nazev_lclp>${name}</nazev_lclp><dat_du>${today}</dat_du>${content}</vr>`;
@@ -32,7 +33,7 @@ beforeAll(async () => {
 });
 afterAll(() => practice.close());
 
-/** Whether each finding stands under its germ, and the germs below what stands before the table. */
+/** Whether each finding stands under its germ, and the germs in one line, below what stands before the table. */
 const isAligned = (place: Locator, before?: string) =>
   place.evaluate((element, caption) => {
     const placeOf = (text: string): DOMRect => {
@@ -48,8 +49,9 @@ const isAligned = (place: Locator, before?: string) =>
       throw new Error(`"${text}" is not in "${element.textContent}"`);
     };
     const isUnder = (text: string, germ: string) => Math.abs(placeOf(text).left - placeOf(germ).left) < 1;
-    const isBelow = !caption || placeOf("E. coli").top > placeOf(caption).top + 5;
-    return isUnder("rezistentná", "E. coli") && isUnder("citlivý", "Proteus") && isBelow;
+    const isBelow = !caption || placeOf("Escherichia").top > placeOf(caption).top + 5;
+    const isInLine = placeOf("mirabilis").top === placeOf("Escherichia").top;
+    return isUnder("rezistentná", "Escherichia") && isUnder("citlivý", "Proteus") && isInLine && isBelow;
   }, before);
 
 it("in the history, in the record itself and on paper", async () => {
