@@ -1,19 +1,18 @@
 /** A visit was written into the wrong patient's record, closed and cancelled: nothing of it goes into his next one. */
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, expect, it } from "vitest";
 import { content, r, type SectionDraft, section, td } from "../../../test/builders.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+import { shareForTries } from "../../../test/tries.ts";
 
 let practice: Practice;
 let doctor: PracticeWindow;
 
-beforeAll(async () => {
+shareForTries(async () => {
   practice = await openPractice();
   doctor = await practice.openWindow();
+  return () => practice.close();
 });
-afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
-  await practice.close();
-});
+afterAll(() => expect(doctor.faults).toEqual([]));
 
 const write = (patientId: string, daysAgo: number, ...sections: SectionDraft[]) =>
   practice.call("POST", `/patients/${patientId}/hrs`, {
@@ -42,9 +41,15 @@ it("leaves the summary, last values, searches, templates and prints as if it had
   await doctor.open(id, "history");
   const summary = doctor.page.locator(".summary");
   await summary.getByText("neguje").waitFor();
-  await doctor.page.locator(".history-header").first().click();
-  await doctor.press("Alt+Shift+a", "F2");
-  await doctor.page.getByText("Stornovať dekurz").click();
+  // The menu hears of a chosen visit a moment later.
+  const cancel = doctor.page.getByText("Stornovať dekurz");
+  const offered = async () => {
+    await doctor.page.locator(".history-header").first().click();
+    await doctor.press("Alt+Shift+a", "F2");
+    return cancel.count();
+  };
+  await expect.poll(offered).toBe(1);
+  await cancel.click();
   await doctor.page.getByRole("button", { name: "Potvrdiť", exact: true }).waitFor();
   await doctor.press("Enter");
   await doctor.page.locator(".history-header.state-2").waitFor();

@@ -2,17 +2,21 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, expect, it } from "vitest";
 import type { InsurersDeeds } from "../../../demo/services/poistovne/index.ts";
 import { type StandIn, startStandIn } from "../../../demo/services/start.ts";
+import { content, r } from "../../../test/builders.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+import { shareForTries } from "../../../test/tries.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "olva-insurers-"));
 let insurers: StandIn<InsurersDeeds>;
 let practice: Practice;
 let doctor: PracticeWindow;
 
-beforeAll(async () => {
+// Behind the end of those who write there.
+afterAll(() => rmSync(folder, { recursive: true }));
+shareForTries(async () => {
   insurers = await startStandIn("poistovne", folder);
   const { plugins } = insurers.settings["hxplugins"] as { plugins: { [key: string]: object } };
   const wanted = ["vszp-predpis", "vszp-recovery"].map((key) => [
@@ -21,11 +25,10 @@ beforeAll(async () => {
   ]);
   practice = await openPractice({ plugins: Object.fromEntries(wanted) });
   doctor = await practice.openWindow();
-});
-afterAll(async () => {
-  await practice.close();
-  await insurers.stop();
-  rmSync(folder, { recursive: true });
+  return async () => {
+    await practice.close();
+    await insurers.stop();
+  };
 });
 
 it("reads that the insurer has the old dose, until it stands there again", async () => {
@@ -131,7 +134,11 @@ it("registers another drug in the same line once, and reads which prescription s
 });
 
 it("reads before he cancels a visit that its prescription is valid while the cancellation waits", async () => {
-  const { id } = practice.patients.find(({ lastName }) => lastName === "Dubový")!;
+  const { id } = practice.patients.find(({ lastName }) => lastName === "Klenová")!;
+  const time = new Date(Date.now() - 3_600_000).toISOString();
+  const data = content(r("Paralen", "1-0-1", { barcode: "250000000001" }));
+  const visit = { ownerId: "A90001020@P90001020101", u: "doktor", type: "examination", state: 1 };
+  await practice.call("POST", `/patients/${id}/hrs`, { ...visit, time, data });
   await insurers.stop();
   await doctor.open(id, "history");
   await doctor.settled();
@@ -145,9 +152,15 @@ it("reads before he cancels a visit that its prescription is valid while the can
   await doctor.settled();
 
   await doctor.open(id, "history");
-  await doctor.page.locator(".history-header").nth(1).click();
-  await doctor.press("Alt+Shift+a", "F2");
-  await doctor.page.getByText("Stornovať dekurz").click();
+  // The menu hears of a chosen visit a moment later.
+  const cancel = doctor.page.getByText("Stornovať dekurz");
+  const offered = async () => {
+    await doctor.page.locator(".history-header").nth(1).click();
+    await doctor.press("Alt+Shift+a", "F2");
+    return cancel.count();
+  };
+  await expect.poll(offered).toBe(1);
+  await cancel.click();
   await doctor.page
     .getByRole("dialog")
     .getByText(/^25\d{10}$/)

@@ -1,9 +1,10 @@
 /** A closed visit is opened again: what its doctor corrects changes, and nothing else does. */
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, expect, it } from "vitest";
 import { filledRecord, getOlvaSections } from "../../../../lib/qzeditors/olva-setup/filled-record.cases.ts";
 import type { DekurzJSON, SectionEntry } from "../../../../shared/types/record.ts";
 import { content, r, section } from "../../../../test/builders.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
+import { shareForTries } from "../../../../test/tries.ts";
 
 let practice: Practice;
 let doctor: PracticeWindow;
@@ -17,14 +18,12 @@ const visit = (data: DekurzJSON) => ({
   data,
 });
 
-beforeAll(async () => {
+shareForTries(async () => {
   practice = await openPractice();
   doctor = await practice.openWindow();
+  return () => practice.close();
 });
-afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
-  await practice.close();
-});
+afterAll(() => expect(doctor.faults).toEqual([]));
 
 const patientCalled = (name: string) => practice.patients.find(({ lastName }) => lastName === name)!.id;
 

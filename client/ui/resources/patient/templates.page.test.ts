@@ -1,8 +1,9 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, expect, it } from "vitest";
 import { formatDateTime } from "../../../../lib/qzeditors/date-time.ts";
 import { content, type FieldDraft, r, type SectionDraft, section, vd } from "../../../../test/builders.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
+import { shareForTries } from "../../../../test/tries.ts";
 
 let practice: Practice;
 let window: PracticeWindow;
@@ -24,15 +25,15 @@ const bornSince = (year: number) =>
 const bornBefore = (year: number) =>
   practice.patients.filter((one) => Number(one.birthDate?.slice(0, 4)) < year);
 
-beforeAll(async () => {
+shareForTries(async () => {
   practice = await openPractice();
   window = await practice.openWindow();
   page = window.page;
+  await store(control);
+  await store(dose);
+  return () => practice.close();
 });
-afterAll(async () => {
-  expect(window.faults).toEqual([]);
-  await practice.close();
-});
+afterAll(() => expect(window.faults).toEqual([]));
 
 const control = {
   _id: "kx",
@@ -61,8 +62,6 @@ const dose = {
 it("gives each patient a visit of his own, also when the next one comes while it is prepared", async () => {
   const child = bornSince(2015)[0]!;
   const [adult, next] = bornBefore(1990) as [(typeof practice.patients)[0], (typeof practice.patients)[0]];
-  await store(control);
-  await store(dose);
   await addRecord(adult.id, "2024-05-06T08:00:00.000Z", vd("I10"), r("Paralen", "1-0-1"));
 
   await window.open(child.id);

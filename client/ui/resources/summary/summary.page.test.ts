@@ -2,10 +2,11 @@ import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, expect, it } from "vitest";
 import { content, type SectionDraft, section } from "../../../../test/builders.ts";
 import { type Desktop, installDesktop } from "../../../../test/desktop.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
+import { shareForTries } from "../../../../test/tries.ts";
 
 let practice: Practice;
 let window: PracticeWindow;
@@ -31,17 +32,15 @@ const planned = (text: string, priority: number) =>
 const chips = (of = page) => of.locator(".summary .chip").allInnerTexts();
 const chip = (text: string | RegExp, of = page) => of.locator(".summary .chip", { hasText: text });
 
-beforeAll(async () => {
+shareForTries(async () => {
   practice = await openPractice();
   window = await practice.openWindow("doktor", async (opened) => {
     desktop = await installDesktop(opened, { "documents-is-active": true });
   });
   page = window.page;
+  return () => practice.close();
 });
-afterAll(async () => {
-  expect(window.faults).toEqual([]);
-  await practice.close();
-});
+afterAll(() => expect(window.faults).toEqual([]));
 
 it("shows each patient's own chips and messages, whoever was open before", async () => {
   const [blank, faulty] = [patient("Bukový"), patient("Orech")];
