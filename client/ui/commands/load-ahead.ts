@@ -16,6 +16,7 @@ const parts: readonly (() => Promise<unknown>)[] = [
   () => import("../resources/patient/components/month-remote-zp.vue"),
   () => import("../resources/patient/overview/patient-overview-dialog.vue"),
   () => import("../resources/summary/chip-dialog/chip-dialog-contacts.vue"),
+  () => import("../resources/summary/event-messages.ts"),
   () => import("../resources/wizards/patient-code.vue"),
   () => import("../resources/stack/new-stack-prompt.vue"),
   () => import("../resources/scanner/barcode-scanner-dialog.vue"),

@@ -2,6 +2,7 @@
 import { buffers, type Channel, type Task } from "redux-saga";
 import { actionChannel, call, cancel, delay, fork, put, select, spawn, take } from "typed-redux-saga";
 import { cleanHtml } from "../../../shared/clean-html.ts";
+import { executeMessageAction, openMessage } from "../commands/message-actions.ts";
 import { handleDownload } from "../commands/save-files.ts";
 import { openDialog } from "../libs/dialogs.ts";
 import { typingPause } from "../libs/key-line.ts";
@@ -16,17 +17,6 @@ import {
   type UiMessage,
 } from "../reducers/messages.ts";
 import { guarded, takeEvery } from "./saga-helpers.ts";
-
-interface Opening {
-  openMessage(message: UiMessage): Promise<void>;
-  executeMessageAction(action: MessageAction, message: UiMessage): Promise<void>;
-}
-let opening: Opening | undefined;
-
-/** The part of the page that opens messages says so itself: workflows may not import it. */
-export const provideOpening = (own: Opening): void => {
-  opening = own;
-};
 
 /** Messages that go by themselves, by id. */
 const removals = new Map<string, Task>();
@@ -53,7 +43,7 @@ function* workMessage({ payload: message }: { payload: UiMessage }) {
   if (message.autoOpen || message.dialog || message.modal) yield* call(typingPause, 330);
   // What was asked about a patient must not stand over the next one's record.
   if (message.autoOpen && isAboutOpenPatient(message, (yield* select()) as RootState))
-    void opening?.openMessage(message);
+    void openMessage(message);
   if (message.dialog) {
     const dialog = typeof message.dialog === "object" ? message.dialog : {};
     const { default: component } = yield* call(
@@ -66,7 +56,7 @@ function* workMessage({ payload: message }: { payload: UiMessage }) {
       download: message.download ?? null,
       grid: message.grid,
     });
-    if (output) void opening?.executeMessageAction(output, message);
+    if (output) void executeMessageAction(output, message);
   }
   if (message.modal) yield* call(uiPrompt, cleanHtml(message.text ?? ""));
 }

@@ -8,7 +8,6 @@ import { sessionDataModel } from "../models/index.ts";
 import { redSetPluginData } from "../reducers/app.ts";
 import { redAddUiMessage, selMessagesItems, selMessagesList } from "../reducers/messages.ts";
 import * as patient from "../reducers/patient.ts";
-import "../resources/summary/builder.ts";
 
 environment.debug = false;
 

@@ -188,49 +188,6 @@ function* followRequests() {
 
 // Speaking up
 
-/** As messages count: 10 is the highest. */
-const messageSeverity = (severity: number | undefined): number | undefined =>
-  severity === 3 ? 10 : severity === 2 ? 5 : severity;
-
-/** What is read of a chip here. */
-interface EventChip {
-  tag: string;
-  items: readonly {
-    label?: string;
-    d?: DateValue | null;
-    severity?: number;
-    actions?: UiMessage["dropdown"] | null;
-  }[];
-}
-
-let chipsOf: (events: PatientEvent[]) => readonly EventChip[] = () => [];
-
-/** The summary, which makes the chips, says so itself: workflows may not import it. */
-export const provideEventChips = (make: typeof chipsOf): void => {
-  chipsOf = make;
-};
-
-/** Laboratory results come in one message, everything else in one of its own. */
-function messagesOf({ tag, items }: EventChip): UiMessage[] {
-  if (tag !== "event:b-lv") {
-    return items.map(({ label = "", severity, actions }) => ({
-      text: label,
-      severity: messageSeverity(severity) ?? 0,
-      ...(actions?.length && { dropdown: actions }),
-    }));
-  }
-  const days = items.map(({ d }) => toDate(d).getTime()).filter((time) => !Number.isNaN(time));
-  const newest = days.length ? ` (${formatDateTime(new Date(Math.max(...days)), "DD.MM.YYYY")})` : "";
-  const highest = Math.max(...items.map(({ severity = 0 }) => severity));
-  return [
-    {
-      text: `Laboratórne výsledky${newest} (${items.length})`,
-      severity: highest > 1 ? (messageSeverity(highest) ?? 0) : 0,
-      patient: true,
-    },
-  ];
-}
-
 function messageOfFaults(errors: readonly string[]): UiMessage {
   const list = errors.map((error) => `<li>${escapeHtml(error)}</li>`).join("");
   return {
@@ -247,14 +204,13 @@ const eventsFrom = (now: RootState, priority: number): PatientEvent[] =>
   );
 
 export function* workSagaPatientSummaryMessages() {
+  const { messagesOfEvents } = yield* call(() => import("../resources/summary/event-messages.ts"));
   const now = yield* state();
   const { errors } = selCurrentPatientSummaryStatus(now);
-  const messages = chipsOf(eventsFrom(now, MESSAGE))
-    .flatMap(messagesOf)
-    .map((message, index) => ({
-      ...message,
-      id: `${summaryProcess}${index}`,
-    }));
+  const messages = messagesOfEvents(eventsFrom(now, MESSAGE)).map((message, index) => ({
+    ...message,
+    id: `${summaryProcess}${index}`,
+  }));
   if (errors.length) messages.push(messageOfFaults(errors) as (typeof messages)[number]);
   // Those that stay keep their place in the list.
   for (const message of messages) yield* put(redAddUiMessage({ ...message, processId: summaryProcess }));

@@ -1,5 +1,4 @@
 /** Makes chips of summary items, each kind by its own class. */
-import { provideEventChips } from "../../sagas/patient-summary-sagas.ts";
 import { definitions } from "./definitions.ts";
 import type { SummaryChip } from "./summary-chip.ts";
 import { chipTemplatesMap } from "./template-links.ts";
@@ -67,4 +66,3 @@ export function processItemsToGroups(
 
 /** Chips by summary key. */
 export const cChipTransforms = buildTransformations(processItemsToGroups);
-provideEventChips((events) => cChipTransforms["events"]?.(events, "events") ?? []);

@@ -3,13 +3,13 @@ import { Field, FieldLabel } from "../../../../../lib/qzeditors/fields/index.ts"
 import { Section } from "../../../../../lib/qzeditors/sections/index.ts";
 import { htmlToText } from "../../../../../shared/html-text.ts";
 import type { DekurzJSON } from "../../../../../shared/types/record.ts";
+import type { SendAnswer } from "../../../commands/message-actions.ts";
 import { type SectionsActionFn, SectionsEditor } from "../../../commands/sections-editor.ts";
 import { hotkeyMap } from "../../../configs/hotkey-map.ts";
 import { Store } from "../../../features/store-adaptor.ts";
 import { prompt } from "../../../libs/prompt.ts";
 import type { MessageAction } from "../../../reducers/messages.ts";
 import { sagaPatientContact } from "../../../reducers/patient-actions.ts";
-import type { SendAnswer } from "./message-actions.ts";
 
 interface Contact {
   mobile: string;

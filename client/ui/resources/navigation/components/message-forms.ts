@@ -2,10 +2,10 @@
 import { Field } from "../../../../../lib/qzeditors/fields/index.ts";
 import { Section } from "../../../../../lib/qzeditors/sections/index.ts";
 import { htmlToText } from "../../../../../shared/html-text.ts";
+import type { SendAnswer } from "../../../commands/message-actions.ts";
 import { SectionsEditor, type SectionsOptions } from "../../../commands/sections-editor.ts";
 import type { MessageAction } from "../../../reducers/messages.ts";
 import { askContactDetails } from "./contact-details.ts";
-import type { SendAnswer } from "./message-actions.ts";
 
 const isFixed: SectionsOptions = {
   disableInsertSection: true,

@@ -1,24 +1,22 @@
 /** What a message of the server or of this window leads to when the user acts on it. */
-import { escapeHtml } from "../../../../../shared/html-text.ts";
-import type { WindowMessage } from "../../../../../shared/types/plugin.ts";
-import { createCbNavigateTo } from "../../../commands/callbacks.ts";
-import { openGrid } from "../../../commands/open-grid.ts";
-import { handleDownload } from "../../../commands/save-files.ts";
-import { Store } from "../../../features/store-adaptor.ts";
-import { desktop } from "../../../libs/environment.ts";
-import { EDITOR_FIELD_ACTION, publish } from "../../../libs/events.ts";
-import { prompt, uiHtmlPopup, uiPrompt } from "../../../libs/prompt.ts";
-import { sagaRealtimeMessageSend, selIsPrimusConnected } from "../../../reducers/app.ts";
+import { escapeHtml } from "../../../shared/html-text.ts";
+import type { WindowMessage } from "../../../shared/types/plugin.ts";
+import { Store } from "../features/store-adaptor.ts";
+import { desktop } from "../libs/environment.ts";
+import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
+import { prompt, uiHtmlPopup, uiPrompt } from "../libs/prompt.ts";
+import { sagaRealtimeMessageSend, selIsPrimusConnected } from "../reducers/app.ts";
 import {
   isAboutOpenPatient,
   type MessageAction,
   redAddUiMessage,
   type UiMessage,
-} from "../../../reducers/messages.ts";
-import { patientModes } from "../../../reducers/patient.ts";
-import { sagaSearchEmit } from "../../../reducers/search.ts";
-import { provideOpening } from "../../../sagas/messages-sagas.ts";
-import { actionDropdown } from "../../components/action-dropdown.ts";
+} from "../reducers/messages.ts";
+import { patientModes } from "../reducers/patient.ts";
+import { sagaSearchEmit } from "../reducers/search.ts";
+import { createCbNavigateTo } from "./callbacks.ts";
+import { openGrid } from "./open-grid.ts";
+import { handleDownload } from "./save-files.ts";
 
 /** In the desktop, in the system's own browser. */
 function openAddress(url: string): void {
@@ -27,8 +25,11 @@ function openAddress(url: string): void {
   else window.open(url, "_blank", "noopener");
 }
 
-/** The first of its contents decides how a message opens. */
-export async function openMessage(message: UiMessage, anchor?: HTMLElement): Promise<void> {
+/** The first of its contents decides how a message opens. A choice is offered where the user has asked for it. */
+export async function openMessage(
+  message: UiMessage,
+  offer?: (entries: { label: string; callback: () => void }[]) => void,
+): Promise<void> {
   if (message.html) await uiHtmlPopup(message.html);
   else if (message.view) await uiHtmlPopup(message.view, false);
   else if (message.browser) openAddress(message.browser);
@@ -47,7 +48,7 @@ export async function openMessage(message: UiMessage, anchor?: HTMLElement): Pro
       label: escapeHtml(label),
       callback: () => (callback ?? action)?.(),
     }));
-    actionDropdown.open(anchor ?? document.body, entries);
+    offer?.(entries);
   } else message.action?.();
 }
 
@@ -86,7 +87,7 @@ export async function executeMessageAction(action: MessageAction, message: UiMes
   const { _input: input, _confirm: question } = action.payload ?? {};
   const send = sender(message);
   if (input) {
-    const { messageForms } = await import("./message-forms.ts");
+    const { messageForms } = await import("../resources/navigation/components/message-forms.ts");
     const ask = Object.hasOwn(messageForms, input) ? messageForms[input] : undefined;
     if (ask) await ask(action, send);
     else console.warn(`${input} dialog is not supported`);
@@ -98,5 +99,3 @@ export async function executeMessageAction(action: MessageAction, message: UiMes
   }
   send(action);
 }
-
-provideOpening({ openMessage, executeMessageAction });
