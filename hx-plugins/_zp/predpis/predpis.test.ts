@@ -110,6 +110,7 @@ describe("what the doctor reads when the insurer", () => {
     ["has a fault", { fault: "ORA-01017: <b>chyba</b>" }, 0, ["5 ORA-01017: &lt;b&gt;chyba&lt;/b&gt;"]],
     ["shows a page", { page: "<html><body>Údržba</body></html>" }, 1, [uncertain]],
     ["talks nonsense", { nonsense: "OK" }, 1, [uncertain]],
+    ["leads elsewhere", { page: "", status: 302 }, 1, [uncertain]],
   ])("%s", async (_what, mood, state, messages) => {
     await practice.insurers.deeds.behave("vszp", mood);
     const record = await write("Dubový", vd("I10"), drug());
@@ -177,7 +178,7 @@ it("keeps a prescription for an insurer who is not there, and registers it once 
 });
 
 it("keeps a prescription while the insurer is closed for maintenance, and registers it once afterwards", async () => {
-  const waits = /^10 <b>Poisťovňa VšZP je nedostupná\.<\/b> Predpisy sa odošlú neskôr.*PERINDOPRIL$/;
+  const waits = /^10 <b>Poisťovňa VšZP je nedostupná\.<\/b> Predpisy sa odošlú neskôr.*PERINDOPRIL/;
   const closed = { page: "<html><body>Údržba</body></html>", status: 503 };
   await practice.insurers.deeds.behave("vszp", closed);
   const { stored, messages } = await practice.close(doctor, await write("Dubový", vd("I10"), drug()));

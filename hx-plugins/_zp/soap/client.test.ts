@@ -83,8 +83,11 @@ it("loads what a description imports by web address, also through a proxy, and a
   const asked: string[] = [];
   let isBroken = true;
   const { file, site } = await publish((request, response) => {
-    asked.push(`${request.method} ${request.url}`);
-    response.writeHead(isBroken ? 503 : 200).end(readFileSync(join(imports, request.url ?? "")));
+    const { method, url = "" } = request;
+    asked.push(`${method} ${url}`);
+    // As a site does that has gone over to HTTPS.
+    if (!url.startsWith("/new/")) response.writeHead(301, { location: `/new${url}` }).end();
+    else response.writeHead(isBroken ? 503 : 200).end(readFileSync(join(imports, url.slice(5))));
   });
   const load = whenNeeded(() => SoapClient.create(file));
   await expect(load()).rejects.toThrow("503");

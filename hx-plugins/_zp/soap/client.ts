@@ -97,7 +97,11 @@ export class SoapClient {
         this.#client.setSecurity(security);
         this.#client[operation](
           arrange(args, this.#shapes[operation]?.input),
-          (error: unknown, result: Result) => (error ? reject(error) : resolve(result)),
+          (error: unknown, result: Result, answer: unknown) => {
+            if (error) reject(error);
+            else if (isSoap(answer)) resolve(result);
+            else reject(new SoapError("Nezrozumiteľná odpoveď", { isTechnical: true }));
+          },
           { passage },
         );
       });
@@ -116,6 +120,12 @@ export class SoapClient {
     return new this.#soap.BasicAuthSecurity(username, password);
   }
 }
+
+/**
+ * The SOAP client takes whatever else came without an error's status for an empty result, such as an answer that only
+ * leads to another page: a cancellation would count as done.
+ */
+const isSoap = (answer: unknown): boolean => /<(?:[\w.-]+:)?Envelope[\s>]/.test(String(answer));
 
 async function proxyAgent(host: string, port: number) {
   const { SocksProxyAgent } = await import("socks-proxy-agent");

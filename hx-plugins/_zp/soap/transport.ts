@@ -44,6 +44,9 @@ interface Answer {
   content: string;
 }
 
+/** How often an address may lead to another one. */
+const LONGEST_WAY = 5;
+
 const senderOf = (url: string) => (url.startsWith("https:") ? httpsRequest : httpRequest);
 
 /** Sends the requests of the SOAP client, and knows of each whether it may have arrived. */
@@ -90,6 +93,7 @@ export class Transport implements Pick<IHttpClient, "request"> {
     unprepared: string | null,
     given: { [name: string]: string },
     passage: Passage,
+    way = LONGEST_WAY,
   ): Promise<Answer> {
     const { prepare, onExchange } = this.#options;
     // Nobody is asked for his card for a request that is given up already.
@@ -104,6 +108,10 @@ export class Transport implements Pick<IHttpClient, "request"> {
     const { answer, content } = await this.#exchange(url, { method, headers }, body, passage);
     const { statusCode, statusMessage } = answer;
     onExchange?.({ response: { id, statusCode, headers: answer.headers, body: content } });
+    const { location } = answer.headers;
+    // What is fetched may have moved, as to HTTPS. A request that asks for something is never sent twice.
+    if (body === null && location && way > 0)
+      return this.#send(new URL(location, url).href, body, given, passage, way - 1);
     return { response: { status: statusCode, statusText: statusMessage, headers: answer.headers }, content };
   }
 
