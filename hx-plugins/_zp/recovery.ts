@@ -267,13 +267,10 @@ async function listByAge(folder: string): Promise<string[]> {
 /** Begins when the server has started: the records can be read then. */
 export function recovery(ws: ZpWs): PluginHandler {
   const queue = new Recovery(ws);
-  return (msg, { identity, insurer, identityKey, until }, response) => {
+  return (msg, { session, identity, insurer, identityKey, until }, response) => {
     if (msg === "APP_STARTED") void queue.recover();
-    if (msg === "DATA_SESSION_CANCEL")
-      ws.afterwards(async () => {
-        const record = await ws.app.models.hr.findById(response.params.forSession ?? "");
-        if (record) await endPromises(ws, record, {});
-      });
+    if (msg === "DATA_SESSION_CANCEL" || msg === "DATA_SESSION_DELETED")
+      ws.afterwards(() => endPromises(ws, session, {}));
     if (!identity) return false;
     if (msg === "LOGIN_INFO_OPEN" && !response.isLeftOver) {
       void ws.notices.remind(identity, response);

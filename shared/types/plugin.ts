@@ -93,6 +93,8 @@ export interface ServerMessages {
   DATA_SESSION_CLOSE: Changed & { session: Hr };
   DATA_SESSION_CANCEL: Changed & { session: Hr };
   DATA_SESSION_CLOSE_SUCCESS: { session: Hr };
+  /** A record with prescriptions or cancellations is gone. */
+  DATA_SESSION_DELETED: { session: Hr };
   /** Prescriptions of a record whose insurer may know them already; `previous`: as they were before the save. */
   DATA_PRESCRIPTIONS_CHANGED: { session: Hr; previous: Pick<Hr, "state" | "data"> };
   DATA_PATIENT_NEW: { patient: Patient };

@@ -5,7 +5,7 @@ import { removeLostAppointments } from "./appointments.ts";
 import { tellClaimChanges } from "./claim-changes.ts";
 import { announceState } from "./close.ts";
 import { rebuildInfo } from "./info.ts";
-import { tellPrescriptionChanges } from "./prescription-changes.ts";
+import { tellDeletedPrescriptions, tellPrescriptionChanges } from "./prescription-changes.ts";
 import { keepAnswers } from "./prescriptions.ts";
 
 type Context = HookContext<Hr>;
@@ -33,6 +33,7 @@ export async function afterSave(ctx: Context): Promise<void> {
 
 export async function afterDelete(ctx: Context): Promise<void> {
   await ctx.app.models.deleteLog.logDeletion(ctx);
+  tellDeletedPrescriptions(ctx);
   tellClaimChanges(ctx);
   rebuildInfo(ctx);
 }

@@ -13,8 +13,15 @@ const sectionsOf = ({ data }: Hr): SectionEntry[] => codes.flatMap((code) => dat
 /** Comments and priorities are no part of a prescription. */
 const valuesOf = (sections: SectionEntry[]) => sections.map(({ id, value }) => ({ id, value }));
 
+function tellPlugins({ app, options }: HookContext<Hr>, message: ServerMessage): void {
+  app
+    .get("msgToHx")(message, { uiId: options.sparkId, ci: options.identity })
+    .catch((error) => log.error({ err: error }, message.msg));
+}
+
 /** Lets the insurers' plugins tell who changes prescriptions that were sent already: a save alone sends nothing. */
-export function tellPrescriptionChanges({ app, options, currentInstance, instance }: HookContext<Hr>): void {
+export function tellPrescriptionChanges(ctx: HookContext<Hr>): void {
+  const { app, options, currentInstance, instance } = ctx;
   if (!currentInstance || !instance || instance.state === hrStates.canceled) return;
   if (options.skipChanged || options["bringsAnswers"] || app.get("hoooked") === false) return;
   const [before, after] = [sectionsOf(currentInstance), sectionsOf(instance)];
@@ -23,12 +30,16 @@ export function tellPrescriptionChanges({ app, options, currentInstance, instanc
   if (!isSent || isDeepStrictEqual(valuesOf(before), valuesOf(after))) return;
   const data = Object.fromEntries(codes.map((code) => [code, currentInstance.data?.[code] ?? []]));
   // The doctor whose visit it is has registered them, whoever changes them.
-  const message: ServerMessage = {
+  tellPlugins(ctx, {
     msg: "DATA_PRESCRIPTIONS_CHANGED",
     identity: instance.ownerId,
     payload: { session: instance, previous: { state: currentInstance.state, data } },
-  };
-  app
-    .get("msgToHx")(message, { uiId: options.sparkId, ci: options.identity })
-    .catch((error) => log.error({ err: error }, "%s of %s", message.msg, instance.id));
+  });
+}
+
+/** What still waits for an insurer goes with its record. */
+export function tellDeletedPrescriptions(ctx: HookContext<Hr>): void {
+  const { app, currentInstance: session } = ctx;
+  if (!session || sectionsOf(session).length === 0 || app.get("hoooked") === false) return;
+  tellPlugins(ctx, { msg: "DATA_SESSION_DELETED", identity: session.ownerId, payload: { session } });
 }

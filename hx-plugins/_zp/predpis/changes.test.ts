@@ -105,6 +105,10 @@ it("promises nothing any more of what is taken back while the insurer is away, a
   const { data } = await close(vd("I10"), drug("Platin"), drug("Ruskin"));
   const barcodes = data["r"]?.map(barcodeOf) ?? [];
   await practice.insurers.stop();
+  const deleted = await close(vd("I10"), drug("Mazin"));
+  await expect.poll(read).toEqual(has("odošlú neskôr", "Mazin"));
+  await doctor.call("DELETE", `/hrs/${deleted.id}`);
+  await expect.poll(read).toEqual([]);
   const prescribed = await close(vd("I10"), drug("Cakin"));
   const [cancelled, corrected] = [
     await close(section("xr", { barcode: barcodes[0] as string })),
