@@ -313,6 +313,8 @@ export function* workSagaSessionCloseAlreadyClosed() {
   logStory({ action: "SAGA_SESSION_CLOSE_ALREADY_CLOSED" });
   qzSafeNet("ws-close-closed", "", sessionDataModel._storeSessionId, true);
   yield* call(workPushSessionModelToHx);
+  // A cancellation that he took for removed would still go to the insurer.
+  if (getSessionView()?.restoreEmptied()) return undefined;
   yield* call(workPushModelsToStore);
   yield* put(redSwitchCurrentSession({ sessionId: null }));
   yield* call(showHistory);

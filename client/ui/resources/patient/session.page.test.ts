@@ -280,6 +280,20 @@ describe("what is typed", () => {
     expect(text((await openRecord(patient))?.data)).toBe("Kasel 3 dni<br>");
   });
 
+  it("stays stored in a closed record, too, which shows it again before it is left", async () => {
+    const patient = nextPatient();
+    const value = { barcode: { value: "250000000001" } } as unknown as SectionEntry["value"];
+    const { id } = await addRecord(patient, { props: { type: "xr" }, value });
+    await window.open(patient, "session", { sessionId: id, allowEditClosed: true });
+    await window.press("Control+Delete");
+    expect(await window.lines()).toEqual(["t:"]);
+    await window.press("F6");
+    await page.locator(".messages").getByText("Vyšetrenie nemôže ostať prázdne").waitFor();
+    expect(await window.lines()).toContain("xr: 250000000001");
+    await window.press("F6");
+    await page.waitForURL(/patient\/history/);
+  });
+
   it("is finished before a patient comes that another program asks for", async () => {
     const [patient, pushed] = [nextPatient(), practice.patients.at(-1)!];
     await window.open(patient);
