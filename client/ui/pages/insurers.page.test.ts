@@ -62,7 +62,9 @@ it("warns who cancels a corrected prescription in its own visit that no new one 
   await message("Chýba diagnóza, pre ktorú sa predpisuje.").waitFor();
   const [prescription] = await insurers.deeds.registered("blo");
   await doctor.inEditor();
-  await doctor.press("F1").type(`xr.${prescription?.barcode}`).press("F6");
+  // He knows the barcode, and needs none of what is offered.
+  await doctor.press("F1").type("xr.").found().press("Escape").inEditor();
+  await doctor.type(String(prescription?.barcode)).press("F6");
   const dialog = doctor.page.getByRole("dialog");
   await dialog.getByText(/stornuje predpis .*PARAMAL.* nový neodošle/).waitFor();
   await doctor.press("Escape");
