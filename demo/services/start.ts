@@ -48,7 +48,7 @@ export async function startStandIn<D extends Deeds>(name: string, root: string):
         if ("error" in reply) reject(new Error(reply.error));
         else resolve("value" in reply ? reply.value : undefined);
       });
-      child.send({ id: last, name, args } satisfies Call);
+      child.send({ id: last, name, args } satisfies Call, (error) => error && reject(error));
     });
   const deeds = new Proxy({} as Called<D>, {
     get:

@@ -1,20 +1,20 @@
 /** What a doctor reads of prescriptions that left with the patient, but did not reach the insurer. */
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { Hr } from "../../shared/types/record.ts";
 import { r, section, vd } from "../../test/builders.ts";
 import { InsuredPractice, shown } from "../../test/insurers.ts";
-import { startLimit } from "../../test/server.ts";
 import type { UserWindow } from "../../test/server-process.ts";
+import { shareForTries } from "../../test/tries.ts";
 
 let practice: InsuredPractice;
 let doctor: UserWindow;
 
-beforeAll(async () => {
+shareForTries(async () => {
   const plugins = { "vszp-predpis": { recoveryPause: 300 }, "vszp-recovery": {} };
   practice = await InsuredPractice.open(plugins);
   doctor = await practice.server.openWindow("doktor");
-}, startLimit);
-afterAll(() => practice.remove());
+  return () => practice.remove();
+});
 
 const drug = (name: string) =>
   r("", "1-0-0", { id: [`[0001] ${name} | tbl`, { id: "0001", idClassid: "liek" }] });

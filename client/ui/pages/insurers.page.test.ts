@@ -2,27 +2,28 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, expect, it } from "vitest";
 import type { InsurersDeeds } from "../../../demo/services/poistovne/index.ts";
 import { type StandIn, startStandIn } from "../../../demo/services/start.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+import { shareForTries } from "../../../test/tries.ts";
 
-const folder = mkdtempSync(join(tmpdir(), "olva-insurers-"));
 let insurers: StandIn<InsurersDeeds>;
 let practice: Practice;
 let doctor: PracticeWindow;
 
-beforeAll(async () => {
+shareForTries(async () => {
+  const folder = mkdtempSync(join(tmpdir(), "olva-insurers-"));
   insurers = await startStandIn("poistovne", folder);
   practice = await openPractice({ settings: insurers.settings });
   doctor = await practice.openWindow();
+  return async () => {
+    await practice.close();
+    await insurers.stop();
+    rmSync(folder, { recursive: true });
+  };
 });
-afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
-  await practice.close();
-  await insurers.stop();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => expect(doctor.faults).toEqual([]));
 
 const idOf = (lastName: string) =>
   practice.patients.find((patient) => patient["lastName"] === lastName)?.id ?? "";

@@ -1,21 +1,21 @@
 /** What a doctor reads who changes a visit whose prescriptions the insurer has. */
 import { readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { DekurzJSON, Hr, SectionEntry } from "../../../shared/types/record.ts";
 import { content, r, type SectionDraft, section, vd } from "../../../test/builders.ts";
 import { InsuredPractice, shown } from "../../../test/insurers.ts";
-import { startLimit } from "../../../test/server.ts";
 import type { UserWindow } from "../../../test/server-process.ts";
+import { shareForTries } from "../../../test/tries.ts";
 
 let practice: InsuredPractice;
 let doctor: UserWindow;
 
-beforeAll(async () => {
+shareForTries(async () => {
   practice = await InsuredPractice.open({ "vszp-predpis": {}, "vszp-recovery": {}, "blo-predpis": {} });
   doctor = await practice.server.openWindow("doktor");
-}, startLimit);
-afterAll(() => practice.remove());
+  return () => practice.remove();
+});
 
 const drug = (name: string, schedule = "0-1-0", code = "0001"): SectionDraft =>
   r("", schedule, { id: [`${name} | tbl`, { id: code, idClassid: "liek", propCena: "2.50" }] });

@@ -1,20 +1,20 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
+import { afterEach, describe, expect, it } from "vitest";
 import type { Mood } from "../../../demo/services/poistovne/soap-server.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { content, type FieldDraft, r, type SectionDraft, section, vd } from "../../../test/builders.ts";
 import { InsuredPractice, shown } from "../../../test/insurers.ts";
-import { startLimit } from "../../../test/server.ts";
 import type { UserWindow } from "../../../test/server-process.ts";
+import { shareForTries } from "../../../test/tries.ts";
 
 let practice: InsuredPractice;
 let doctor: UserWindow;
 
 const stalled = "čaká";
 
-beforeAll(async () => {
+shareForTries(async () => {
   const recoveryPause = 300;
   practice = await InsuredPractice.open({
     "vszp-predpis": { recoveryPause },
@@ -29,8 +29,8 @@ beforeAll(async () => {
     },
   });
   doctor = await practice.server.openWindow("doktor");
-}, startLimit);
-afterAll(() => practice.remove());
+  return () => practice.remove();
+});
 afterEach(() => practice.insurers.deeds.behave("vszp"));
 
 const drug = (code = "0001", fields: { [name: string]: FieldDraft } = {}): SectionDraft =>

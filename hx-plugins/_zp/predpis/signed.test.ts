@@ -1,24 +1,24 @@
 /** Where an e-health gateway runs, the insurers take nothing that the doctor's card hasn't signed. */
 import { availableParallelism } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { r, type SectionDraft, section, vd } from "../../../test/builders.ts";
 import { InsuredPractice } from "../../../test/insurers.ts";
-import { startLimit } from "../../../test/server.ts";
 import type { UserWindow } from "../../../test/server-process.ts";
+import { shareForTries } from "../../../test/tries.ts";
 import { SoapClient } from "../soap/client.ts";
 
 let practice: InsuredPractice;
 let doctor: UserWindow;
 
-beforeAll(async () => {
+shareForTries(async () => {
   const recoveryPause = 300;
   const vszp = { "vszp-predpis": { recoveryPause }, "vszp-recovery": { recoveryPause } };
   const plugins = { "blo-predpis": {}, ...vszp, "union-predpis": {} };
   practice = await InsuredPractice.open(plugins, { withGateway: true });
   doctor = await practice.server.openWindow("doktor");
-}, startLimit);
-afterAll(() => practice.remove());
+  return () => practice.remove();
+});
 
 const drug = r("", "1-0-0", { id: ["Žltá & <biela> | tbl", { id: "0001", idClassid: "liek" }] });
 const close = async (lastName: string, ...sections: SectionDraft[]) =>
