@@ -207,7 +207,7 @@ export function jeLekarKapitujuci(lekarCode: Text): boolean {
 /** The number in E.164 form, a Slovak one when it names no country; the empty text when it has no digit. */
 export function normalizePhoneNumber<T extends Text>(text: T): string | T {
   if (!text) return text;
-  let number = text.replace(/[^\d+]/g, "");
+  let number = asText(text).replace(/[^\d+]/g, "");
   if (!/\d/.test(number)) return "";
   if (number.startsWith("00")) number = `+${number.slice(2)}`;
   else if (/^42[01]\d{9}$/.test(number)) number = `+${number}`;

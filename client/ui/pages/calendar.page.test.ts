@@ -1,7 +1,8 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeEach, describe, expect, it } from "vitest";
 import { localIso } from "../../../shared/time-helper.ts";
 import type { Patient } from "../../../shared/types/record.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+import { shareForTries } from "../../../test/tries.ts";
 
 let practice: Practice;
 let doctor: PracticeWindow;
@@ -77,17 +78,15 @@ const shows = (window: PracticeWindow, expected: string[], day = 0) =>
 // biome-ignore lint/suspicious/noExplicitAny: whatever is stored
 const stored = (): Promise<any[]> => practice.call("GET", "/appointments");
 
-beforeAll(async () => {
+shareForTries(async () => {
   practice = await openPractice();
   doctor = await practice.openWindow();
   await showCalendar(doctor);
   const date = await doctor.page.locator(".cal-lane[data-date]").first().getAttribute("data-date");
   monday = new Date(`${date}T00:00`);
+  return () => practice.close();
 });
-afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
-  await practice.close();
-});
+afterAll(() => expect(doctor.faults).toEqual([]));
 beforeEach(async () => {
   for (const { id } of await stored()) await practice.call("DELETE", `/appointments/${id}`);
 });

@@ -1,8 +1,9 @@
 import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import { openBrowser, openContext } from "../../../test/browser.ts";
 import { freePort } from "../../../test/server.ts";
 import { type ServerProcess, startServerProcess } from "../../../test/server-process.ts";
+import { shareForTries } from "../../../test/tries.ts";
 import { exposeModules, serveSources } from "../../../test/ui-sources.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: exports of several modules of the page
@@ -63,7 +64,8 @@ const save = () =>
     Store.instance.dispatch(sagaStoreForceProcessing());
   });
 
-beforeAll(async () => {
+shareForTries(async () => {
+  faults.length = 0;
   port = await freePort();
   [server, browser] = await Promise.all([startServerProcess({ settings: { port } }), openBrowser()]);
   sources = await serveSources(server.url);
@@ -81,11 +83,11 @@ beforeAll(async () => {
     "/reducers/redux-store-changes.ts",
   ]);
   patients = (await stored()).slice(0, 4);
-});
-afterAll(async () => {
-  await browser?.close();
-  await sources?.close();
-  await server?.remove();
+  return async () => {
+    await browser.close();
+    await sources.close();
+    await server.remove();
+  };
 });
 
 describe("the patient's card", () => {

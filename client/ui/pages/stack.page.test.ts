@@ -2,18 +2,19 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, describe, expect, it } from "vitest";
 import type { EcasenkaDeeds } from "../../../demo/services/ecasenka/index.ts";
 import { type StandIn, startStandIn } from "../../../demo/services/start.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+import { shareForTries } from "../../../test/tries.ts";
 
-const folder = mkdtempSync(join(tmpdir(), "olva-stack-"));
 let service: StandIn<EcasenkaDeeds>;
 let practice: Practice;
 let nurse: PracticeWindow;
 let doctor: PracticeWindow;
 
-beforeAll(async () => {
+shareForTries(async () => {
+  const folder = mkdtempSync(join(tmpdir(), "olva-stack-"));
   service = await startStandIn("ecasenka", folder);
   const { ecasenkaUrl } = service.settings["qz"].installation;
   const installation = { ecasenkaUrl, stackWidgetUrl: `${ecasenkaUrl}/terminal/index` };
@@ -24,13 +25,13 @@ beforeAll(async () => {
     await window.page.locator(".stack-patients").waitFor({ state: "attached" });
     await window.settled();
   }
+  return async () => {
+    await practice.close();
+    await service.stop();
+    rmSync(folder, { recursive: true });
+  };
 });
-afterAll(async () => {
-  expect([...nurse.faults, ...doctor.faults]).toEqual([]);
-  await practice.close();
-  await service.stop();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => expect([...nurse.faults, ...doctor.faults]).toEqual([]));
 
 /** Each line as it reads; a dash stands before the handled ones. */
 const lines = ({ page }: PracticeWindow): Promise<string[]> =>
@@ -66,6 +67,19 @@ const inStep = async (): Promise<string[]> => {
   return lines(nurse);
 };
 
+/** The day's list as a test finds it, in lines like those of `lines`. */
+async function begin(...wanted: string[]): Promise<void> {
+  const entries = wanted.map((line, order) => {
+    const [, dash, name, reason] = /^(- )?(\S+) .: (.*)$/.exec(line)!;
+    const { code, firstName, lastName } = practice.patients.find((patient) => patient.lastName === name)!;
+    const query = `@pacient kod=${code}`;
+    return [query, { query, code, firstName, lastName, reason, order, past: dash !== undefined }] as const;
+  });
+  await inStep();
+  await practice.call("POST", "/stacks/start-new", { patients: Object.fromEntries(entries) });
+  for (const window of [nurse, doctor]) await expect.poll(() => lines(window)).toEqual(wanted);
+}
+
 it("is ordered and cleared by keyboard, and every room sees it", async () => {
   await add(nurse, "Breza", "odbery");
   await add(nurse, "Slivka", "teplota");
@@ -95,6 +109,7 @@ it("is ordered and cleared by keyboard, and every room sees it", async () => {
 });
 
 it("leaves the field that is written in alone, whatever the other room does meanwhile", async () => {
+  await begin("Agát D: recept", "Topoľ O: PN", "- Slivka T: teplota");
   await doctor.press("End", "Shift+Tab");
   expect(await inStep()).toEqual(["Agát D: recept", "Topoľ O: PN", "Slivka T: teplota"]);
   await nurse.page.locator(".patient-line input").nth(2).click();
@@ -113,7 +128,8 @@ it("leaves the field that is written in alone, whatever the other room does mean
 });
 
 it("takes the focus only when nothing else has it", async () => {
-  await nurse.press("Alt+h").type("Bre");
+  await begin("Slivka T: teplota", "Agát D: odbery", "Topoľ O: PN");
+  await nurse.press("Home", "Alt+h").type("Bre");
   await doctor.press("End", "Control+Home");
   await inStep();
   await nurse.type("z");
@@ -123,6 +139,7 @@ it("takes the focus only when nothing else has it", async () => {
 });
 
 it("loses nothing while the line to the server is down", async () => {
+  await begin("Topoľ O: PN", "Slivka T: teplota", "Agát D: odbery");
   practice.line.cut();
   await nurse.page.locator(".patient-line input").nth(1).fill("písané bez siete");
   await nurse.press("Escape");
@@ -132,6 +149,7 @@ it("loses nothing while the line to the server is down", async () => {
 });
 
 it("keeps what was written a moment before the page is loaded anew", async () => {
+  await begin("Slivka T: písané bez siete", "- Topoľ O: PN");
   const before = await lines(nurse);
   await nurse.page.locator(".patient-line input").first().fill("posledné slová");
   await nurse.reload();
@@ -143,6 +161,7 @@ it("keeps what was written a moment before the page is loaded anew", async () =>
 });
 
 it("opens a patient with his reason as the title of the visit", async () => {
+  await begin("Slivka T: písané bez siete", "- Topoľ O: PN");
   await doctor.press("Home");
   await doctor.page.keyboard.press("Enter");
   // Fast hands don't wait until he is found.
@@ -154,6 +173,7 @@ it("opens a patient with his reason as the title of the visit", async () => {
 });
 
 it("offers in the menu of a line what can be done with it", async () => {
+  await begin("Slivka T: písané bez siete", "- Topoľ O: PN");
   const menuOf = async (place: number) => {
     await doctor.page.locator(".patient-line").nth(place).click({ button: "right" });
     const labels = await doctor.page.locator(".context-menu .label").allTextContents();
@@ -166,6 +186,7 @@ it("offers in the menu of a line what can be done with it", async () => {
 });
 
 it("means nobody else when the other room takes the chosen one away, or has handled him", async () => {
+  await begin("Slivka T: písané bez siete", "- Topoľ O: PN");
   const before = await lines(doctor);
   await add(nurse, "Breza", "odbery");
   await inStep();
@@ -190,6 +211,7 @@ it("means nobody else when the other room takes the chosen one away, or has hand
 });
 
 it("asks whether those who wait go on into a new day", async () => {
+  await begin("Slivka T: písané bez siete", "- Topoľ O: PN");
   const empty = async (window: PracticeWindow) => {
     await window.press("Alt+h").type(" ").press("Control+Shift+Insert");
     await window.page.getByText("Vyprázdniť čakáreň").click();
@@ -216,14 +238,16 @@ describe("the waiting-room service", () => {
     await expect
       .poll(() => people(nurse).nth(1).innerText())
       .toContain(`1. Breza, Milan, ${born}, kontrola tlaku`);
+    const before = await calls();
     await next(doctor).nth(1).dblclick();
     await doctor.inEditor();
     await doctor.page.locator(".patient-header", { hasText: "Breza" }).waitFor();
     await expect.poll(() => people(nurse).nth(1).innerText()).not.toContain("Breza");
-    expect(await calls()).toBe(1);
+    expect((await calls()) - before).toBe(1);
   });
 
   it("is asked for nobody while the line is down, and says why when it refuses", async () => {
+    const before = await calls();
     practice.line.cut();
     await expect.poll(() => next(nurse).first().getAttribute("aria-disabled")).toBe("true");
     await next(nurse).first().click({ force: true });
@@ -232,7 +256,7 @@ describe("the waiting-room service", () => {
     await service.deeds.behave({ refusal: "Ordinácia už nepracuje.", only: ["dalsi"] });
     await next(nurse).first().click();
     await nurse.page.getByText("Ordinácia už nepracuje.").first().waitFor();
-    expect(await calls()).toBe(2);
+    expect((await calls()) - before).toBe(1);
   });
 
   it("gives way to the page of another one, where a workstation was told so", async () => {
@@ -337,9 +361,9 @@ it("shows the card, and comments on the record, of the one who is still looked f
 });
 
 it("knows who waits also when his birth number is corrected: his turn, his reason, and how to open him", async () => {
-  const { id, code, rc: mistyped } = practice.patients.find(({ lastName }) => lastName === "Malinová")!;
-  await practice.call("PATCH", `/patients/${id}`, { code, rc: mistyped });
+  const { id, code } = practice.patients.find(({ lastName }) => lastName === "Malinová")!;
   for (const window of [nurse, doctor]) await window.press("F7").pause(300);
+  await begin("Agát D: recept", "Malinová L: kontrola", "Topoľ O: PN");
   const before = await inStep();
   const reason = doctor.page.locator(".patient-line", { hasText: "Malinová" }).locator("input");
   await nurse.open(id, "demographics");

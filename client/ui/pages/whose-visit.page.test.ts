@@ -1,15 +1,16 @@
 /** Whose a visit is, and what becomes of its words, when others work at the same time. */
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+import { shareForTries } from "../../../test/tries.ts";
 
 let practice: Practice;
 let nurse: PracticeWindow;
 
-beforeAll(async () => {
+shareForTries(async () => {
   practice = await openPractice();
   nurse = await practice.openWindow("sestra");
+  return () => practice.close();
 });
-afterAll(() => practice.close());
 
 const called = (name: string) => practice.patients.find(({ lastName }) => lastName === name)!;
 /** The patient's record with this text; sections "t" end with a line break. */
