@@ -10,7 +10,7 @@ export default defineConfig({
     exclude: ["**/node_modules/**", "dist/**"],
     pool: "forks",
     maxWorkers: 6,
-    setupFiles: ["test/shown-when-failed.ts"],
+    setupFiles: ["test/shown-when-failed.ts", "test/begin-anew.ts"],
     silent: "passed-only",
     // Many start a server or a browser: to name them all would hide what counts.
     slowTestThreshold: 60_000,

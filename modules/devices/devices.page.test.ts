@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
@@ -49,14 +49,15 @@ async function press(): Promise<{ done: Promise<unknown> }> {
 }
 const pressures = async () => (await doctor.lines()).filter((text) => text.startsWith("zfp"));
 
+devices(options);
 beforeAll(async () => {
+  mkdirSync(folder, { recursive: true });
   practice = await openPractice();
   doctor = await practice.openWindow("doktor", async (page) => {
     desktop = await installDesktop(page);
   });
   window = { name: "main", run: (text: string) => doctor.page.evaluate(text) } as unknown as DesktopWindow;
   vi.spyOn(dialogs, "message").mockImplementation(async (text, title) => void told.push(`${title}: ${text}`));
-  devices(options);
 });
 beforeEach(() => {
   told.length = 0;

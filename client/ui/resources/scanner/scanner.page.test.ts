@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { toSVG } from "bwip-js/node";
@@ -15,6 +15,7 @@ let window: PracticeWindow;
 let page: Page;
 
 beforeAll(async () => {
+  mkdirSync(folder, { recursive: true });
   writeFileSync(film, "");
   practice = await openPractice({
     browserArgs: [
