@@ -146,7 +146,11 @@ export class EditorMulti {
     elEdit.addEventListener("blur", noteCaret, true);
     // Behind a question with a text of its own, the browser leads to the beginning of the record.
     elEdit.addEventListener("focus", () => {
-      if (!elEdit.matches(":active")) queueMicrotask(() => this.focus());
+      if (elEdit.matches(":active")) return;
+      queueMicrotask(() => {
+        // An open question has taken the focus back by now. The two would fight for it for ever.
+        if (document.activeElement === elEdit) this.focus();
+      });
     });
   }
 

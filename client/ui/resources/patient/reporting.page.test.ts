@@ -62,6 +62,28 @@ it("changes nothing by being looked at", async () => {
   expect(await practice.records(patient)).toEqual(before);
 });
 
+it("keeps a question open when it turns out meanwhile that it may be corrected", async () => {
+  const { page } = window;
+  let answer = () => {};
+  const isHeld = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route("**/api/months/**", async (route) => {
+    await isHeld;
+    await route.continue();
+  });
+  await openCopy();
+  await window.press("Control+Shift+Delete");
+  const question = page.getByText("Obsah výkazníctva bude zrušený.");
+  await question.waitFor();
+  answer();
+  await expect.poll(isWritable).toBe("true");
+  await window.press("Escape");
+  await question.waitFor({ state: "detached" });
+  await page.unroute("**/api/months/**");
+  await leave();
+});
+
 it("is corrected apart from its record, by who may do so, and can be dropped", async () => {
   const before = await practice.records(patient);
   await openCopy();
