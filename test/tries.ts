@@ -2,11 +2,16 @@ import { afterAll, beforeAll, beforeEach } from "vitest";
 
 type End = () => Promise<unknown>;
 
+let isShared = false;
+/** Whether the present file does. */
+export const sharesForTries = (): boolean => isShared;
+
 /**
  * Starts what the tests of a file share, and starts it anew for a test that is tried again: open forms, a printed card
  * or a closed month would make it fail once more. `start` gives what ends it.
  */
 export function shareForTries(start: () => Promise<End>): void {
+  isShared = true;
   let end: End | undefined;
   const begin = async () => {
     end = await start();

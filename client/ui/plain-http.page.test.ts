@@ -26,8 +26,8 @@ beforeAll(async () => {
   expect(await isWithheld(doctor.page)).toBe(true);
 });
 afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
   await practice.close();
+  expect(doctor.faults).toEqual([]);
 });
 
 it("exports under a password what others can decrypt, and takes it back", async () => {

@@ -65,9 +65,9 @@ beforeEach(() => {
   rmSync(join(folder, "go"), { force: true });
 });
 afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
   await practice.close();
   rmSync(folder, { recursive: true });
+  expect(doctor.faults).toEqual([]);
 });
 
 it("takes the last measurement into the record, which has got its id meanwhile, and leaves the caret", async () => {

@@ -27,8 +27,8 @@ beforeAll(async () => {
   page = doctor.page;
 });
 afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
   await practice.close();
+  expect(doctor.faults).toEqual([]);
 });
 
 /** The patient is written about, and nothing else is. */

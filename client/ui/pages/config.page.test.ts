@@ -16,8 +16,8 @@ beforeAll(async () => {
   doctor.page.on("filechooser", () => {});
 });
 afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
   await practice.close();
+  expect(doctor.faults).toEqual([]);
 });
 
 const folder = (...path: string[]): string => join(practice.server.root, ...path);

@@ -76,8 +76,8 @@ beforeAll(async () => {
   await doctor.open(practice.patients[0]!.id);
 });
 afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
   await practice.close();
+  expect(doctor.faults).toEqual([]);
 });
 
 it("asks for a code in the middle of a sentence, which goes on where it was", async () => {

@@ -44,8 +44,8 @@ beforeAll(async () => {
 });
 beforeEach(() => insurer({}));
 afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
   await practice.close();
+  expect(doctor.faults).toEqual([]);
 });
 
 /** Reads the failures that the check found and closes all the same. */

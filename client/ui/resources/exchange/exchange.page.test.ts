@@ -16,8 +16,8 @@ beforeAll(async () => {
 // Closes the dialogs of a test that failed half way.
 beforeEach(() => window.reload());
 afterAll(async () => {
-  expect(window.faults).toEqual([]);
   await practice.close();
+  expect(window.faults).toEqual([]);
 });
 
 const dialog = () => page.getByRole("dialog");

@@ -19,8 +19,8 @@ beforeAll(async () => {
   doctor.page.on("filechooser", () => {});
 });
 afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
   await practice.close();
+  expect(doctor.faults).toEqual([]);
 });
 
 async function open(config: Partial<GalleryConfig>, ...paths: string[]): Promise<void> {
@@ -59,7 +59,7 @@ const drop = (place: number, ...dropped: [name: string, type: string][]): Promis
     [place, dropped] as const,
   );
 
-it("takes several files at once, the first where it fell, the others while there is room", async () => {
+it("takes several files at once, and is put in order and emptied by keys, its own only while it is open", async () => {
   await open({}, "hx://a", "hx://b");
   await drop(0, ["x.png", "image/png"], ["y.txt", ""], ["z.png", "image/png"], ["late.png", "image/png"]);
   await expect.poll(names).toBe("x.png b y.txt z.png");
@@ -69,9 +69,7 @@ it("takes several files at once, the first where it fell, the others while there
   expect(files?.[2]).toMatchObject({ path: "local://g/y.txt", thumb: null, size: 4 });
   expect(await doctor.page.locator(".files-panel img").count()).toBe(2);
   expect(await doctor.page.locator(".files-panel li").count()).toBe(4);
-});
 
-it("is put in order and emptied by keys, which are its own only while it is open", async () => {
   await doctor.press("Control+ArrowLeft");
   expect(await names()).toBe("z.png b y.txt x.png");
   await doctor.press("Control+ArrowRight", "Control+ArrowRight");

@@ -22,8 +22,8 @@ beforeAll(async () => {
   await window.open(patient, "history");
 });
 afterAll(async () => {
-  expect(window.faults).toEqual([]);
   await practice.close();
+  expect(window.faults).toEqual([]);
 });
 
 it("is walked through, unfolded and extended by keys", async () => {

@@ -35,8 +35,8 @@ beforeAll(async () => {
   window = await practice.openWindow("admin");
 });
 afterAll(async () => {
-  expect(window.faults).toEqual([]);
   await practice.close();
+  expect(window.faults).toEqual([]);
 });
 
 const openCopy = async (): Promise<void> => {

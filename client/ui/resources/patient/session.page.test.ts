@@ -38,8 +38,8 @@ beforeAll(async () => {
   page = window.page;
 });
 afterAll(async () => {
-  expect(window.faults).toEqual([]);
   await practice.close();
+  expect(window.faults).toEqual([]);
 });
 
 describe("what is typed", () => {

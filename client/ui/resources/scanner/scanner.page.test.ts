@@ -36,9 +36,9 @@ beforeAll(async () => {
   page = window.page;
 });
 afterAll(async () => {
-  expect(window.faults).toEqual([]);
   await practice.close();
   rmSync(folder, { recursive: true });
+  expect(window.faults).toEqual([]);
 });
 
 /** Papers are never held straight, nor quite still. */

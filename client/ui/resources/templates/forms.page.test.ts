@@ -13,8 +13,8 @@ beforeAll(async () => {
   page = window.page;
 });
 afterAll(async () => {
-  expect(window.faults).toEqual([]);
   await practice.close();
+  expect(window.faults).toEqual([]);
 });
 
 const t = (text: string): SectionDraft => section("t", { t: text });

@@ -18,10 +18,10 @@ beforeAll(async () => {
   windows = [await practice.openWindow(), await practice.openWindow("admin")];
 });
 afterAll(async () => {
-  for (const { faults } of windows) expect(faults).toEqual([]);
   await practice.close();
   await insurers.stop();
   rmSync(folder, { recursive: true });
+  for (const { faults } of windows) expect(faults).toEqual([]);
 });
 
 const idOf = (lastName: string) =>

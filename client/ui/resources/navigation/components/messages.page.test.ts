@@ -20,8 +20,8 @@ beforeAll(async () => {
   await connected();
 });
 afterAll(async () => {
-  expect(doctor.faults).toEqual([]);
   await practice.close();
+  expect(doctor.faults).toEqual([]);
 });
 
 const send = (...messages: UiMessagePayload[]) =>
