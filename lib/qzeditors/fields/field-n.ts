@@ -14,10 +14,14 @@ export class FieldN extends Field {
     return this;
   }
 
-  /** May be written behind the number. Any other one would make it a wrong number, and stays no number. */
-  unit(unit: string): this {
-    // Also "mm Hg" and "/ min".
-    this.#unit = new RegExp(`(?<=\\d)\\s*${[...unit].join("\\s*")}$`, "i");
+  /**
+   * May be written behind the number, in any of these spellings. Any other unit would make it a wrong number, and stays
+   * no number.
+   */
+  unit(...spellings: string[]): this {
+    // Also "mm Hg", "/ min" and "kg.".
+    const unit = spellings.map((spelling) => [...spelling, ""].join("\\s*")).join("|");
+    this.#unit = new RegExp(`(?<=\\d)\\s*(?:${unit})\\.?$`, "i");
     return this;
   }
 

@@ -77,11 +77,14 @@ it.each([
   ["sf", "72 / min", "72", "72 %"],
   ["df", "16/min", "16", "16 cm"],
   ["weight", "3,455 kg", "3,455", "3450 g"],
+  ["weight", "78 kg.", "78", "78 g."],
   ["height", "52,5 cm", "52,5", "1,75 m"],
   ["oh", "92 cm", "92", "0,92 m"],
   ["op", "35,5cm", "35,5", "355 mm"],
   ["o2", "98 %", "98", "98 cm"],
   ["temp", "37,5 °C", "37,5", "99 °F"],
+  ["temp", "38,5 C", "38,5", "99 F"],
+  ["temp", "38,5°", "38,5", "38,5 %"],
 ])("%s reads %j as %s, and with another unit as nothing measured", (name, typed, value, other) => {
   const section = editSections(fresh("zfp"));
   section.set({ [name]: typed });

@@ -51,7 +51,7 @@ export const zfp = () =>
     new FieldN("oh", "Obvod pásu (cm)").unit("cm").minor(),
     new FieldN("op", "Obvod hlavy (cm)").decimals(1).unit("cm").setDefault(measuredBefore).minor(),
     new FieldN("o2", "sat. O2 (%)").unit("%").minor(),
-    new FieldR("temp", "teplota (°C)").unit("°C").minor(),
+    new FieldR("temp", "teplota (°C)").unit("°C", "C", "°").minor(),
   ])
     .once()
     .useLastValue();
