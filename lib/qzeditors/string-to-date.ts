@@ -38,8 +38,8 @@ function cutDate([run = "", ...rest]: string[]): string[] {
 }
 
 const CLOCK = /^(.*[^\d:]|)(\d{1,2}):(\d{2})$/;
-/** "5.1. 14.20": behind a day without a year, and apart from it, a time may be written with a dot. */
-const DOTTED_CLOCK = /^(\d{1,2}\. ?\d{1,2}\.? +)((?:[01]?\d|2[0-3]))\.([0-5]\d)$/;
+/** "5.1. 14.20", "5.1. 9:5": behind a day without a year, and apart from it, a time may be written like this, too. */
+const LOOSE_CLOCK = /^(\d{1,2}\. ?\d{1,2}\.? +)([01]?\d|2[0-3])(?:\.(?=\d\d)|:)([0-5]?\d)$/;
 /** "5.1. 1420": nobody means that year. From 1900 on, it is one. */
 const BARE_CLOCK = /^(\d{1,2}\. ?\d{1,2}\.? +)(0\d|1[0-8])([0-5]\d)$/;
 
@@ -47,7 +47,7 @@ const BARE_CLOCK = /^(\d{1,2}\. ?\d{1,2}\.? +)(0\d|1[0-8])([0-5]\d)$/;
 function splitTyped(text: string, preferTime: boolean): { date: string[]; time: string[] } | null {
   const digitsOf = (part: string) => part.match(/\d+/g) ?? [];
   const [, beforeClock, hour, minute] =
-    CLOCK.exec(text) ?? DOTTED_CLOCK.exec(text) ?? BARE_CLOCK.exec(text) ?? [];
+    CLOCK.exec(text) ?? LOOSE_CLOCK.exec(text) ?? BARE_CLOCK.exec(text) ?? [];
   const groups = digitsOf(beforeClock ?? text);
   if (hour && minute && groups.length > 0) return { date: cutDate(groups), time: [hour, minute] };
   if (preferTime && (hour || groups.join("").length <= 4 || /^\d+:/.test(text))) {

@@ -143,7 +143,8 @@ export class FieldDateTime extends Field {
   /** A time alone that is typed over a date with a time belongs to that day. */
   #withDay(text: string): string {
     const day = new Date((this.node && valueBefore(this.node)?.attributes["data-prop-value"]) ?? "");
-    const isTime = /^\d{1,2}:\d{2}$/.test(text) && this.format.startsWith("DD") && this.format.endsWith("mm");
+    const isTime =
+      /^\d{1,2}:\d{1,2}$/.test(text) && this.format.startsWith("DD") && this.format.endsWith("mm");
     return isTime && isValidDate(day) ? `${formatDateTime(day, "DD.MM.YYYY")} ${text}` : text;
   }
 
@@ -162,7 +163,7 @@ export class FieldDateTime extends Field {
     }
     bringBack(node, before);
     const text = `Termín "${escapeHtml(typed)}" sa nedá prečítať, ostáva ${escapeHtml(node.textContent)}.`;
-    this.editor?.uiMessage({ id: "unreadable-date", text, severity: 5, autoremove: 12_000 });
+    this.editor?.uiMessage({ id: "unreadable-date", text, severity: 5, autoremove: 12_000, stays: true });
   }
 
   #referenceDate(): Date {

@@ -632,12 +632,14 @@ it("shows a damaged record in the history, and leaves it as it is", async () => 
 });
 
 it("keeps the appointment that a section describes, also when its time is corrected", async () => {
+  const patient = nextPatient();
   const appointments = async (): Promise<string[][]> =>
-    (await practice.call("GET", "/appointments/query?dateFrom=2031-01-01&dateTo=2031-12-31")).map(
-      ({ id, start }: { id: string; start: string }) => [id, start.slice(0, 16)],
+    (await practice.call("GET", "/appointments/query?dateFrom=2031-01-01&dateTo=2031-12-31")).flatMap(
+      ({ id, start, ref }: { id: string; start: string; ref: { patientId: string } }) =>
+        ref.patientId === patient ? [[id, start.slice(0, 16)]] : [],
     );
   const times = async () => (await appointments()).map(([, start]) => start);
-  await window.open(nextPatient());
+  await window.open(patient);
   await window.type("obj.").press("Tab", "Tab").type("5.1.2031 10:00").press("Control+End");
   await expect.poll(times).toEqual(["2031-01-05T10:00"]);
   await window.press("ArrowUp", "Control+Delete");
@@ -646,9 +648,13 @@ it("keeps the appointment that a section describes, also when its time is correc
   await expect.poll(times).toEqual(["2031-01-05T10:00"]);
 
   const [[id] = []] = await appointments();
-  const correct = async (typed: string) => {
+  const retype = async (typed: string) => {
     await page.locator('.session [data-name="time"]').click();
-    await window.press("End", "Shift+Home", "Backspace").type(typed).press("Control+End");
+    await window.press("End", "Shift+Home", "Backspace").type(typed);
+  };
+  const correct = async (typed: string) => {
+    await retype(typed);
+    await window.press("Control+End");
   };
   for (const [typed, start] of [
     ["10:45", "2031-01-05T10:45"],
@@ -659,6 +665,11 @@ it("keeps the appointment that a section describes, also when its time is correc
     await expect.poll(appointments).toEqual([[id, start]]);
   }
   await page.getByText('Termín "zajtra" sa nedá prečítať, ostáva 06.01.2031 14:20.').waitFor();
+  // Also who goes on to the next patient at once reads it.
+  await retype("neskôr");
+  await window.open(practice.patients[0]!.id);
+  await page.getByText('Termín "neskôr" sa nedá prečítať, ostáva 06.01.2031 14:20.').waitFor();
+  await window.open(patient);
   await correct("");
   await expect.poll(times).toEqual([]);
 });
