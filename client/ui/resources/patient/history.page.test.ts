@@ -82,14 +82,18 @@ it("shows one question's mask for its patient alone", async () => {
   const reopen = async () => {
     await window.open(patient, "history");
     await window.press("Alt+Shift+PageDown", "Control++");
+    await expect.poll(legend).toContain("(všetko)");
   };
 
+  // Whatever ran before, also a question that nobody ended.
+  await window.open(next, "history");
   await window.dispatch("toggleMaskPanelModes", "all" as never);
+  await window.dispatch("showMaskPanel", false as never);
   // The panel was closed, and comes back to that also after a second question.
   await reopen();
   const shown = await lines();
   await ask();
-  expect(await lines()).toBeLessThan(shown);
+  await expect.poll(lines).toBeLessThan(shown);
   await ask();
   await window.open(next, "history");
   await expect.poll(() => page.locator(".mask-panel").count()).toBe(0);
