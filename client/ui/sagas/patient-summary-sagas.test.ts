@@ -53,6 +53,10 @@ it("is that of the open patient, whole or with the rules that worked, and of nob
   expect([status().state, diagnoses()]).toEqual(["failed", ["E78"]]);
   await ui.until(() => messages().length > 0);
   expect(messages()).toEqual([["summary-status-errors", "Chyba výpočtu sumára", 5]]);
+  // No rule runs again, so nothing is mended.
+  ui.dispatch(patient.sagaCalculatePatientSummary({ patient: true, sessions: false }));
+  await calculated();
+  expect([status().state, messages().length]).toEqual(["failed", 1]);
   await open("p3");
   expect([status(), diagnoses(), messages()]).toEqual([{ state: "done", errors: [] }, undefined, []]);
 

@@ -151,7 +151,10 @@ export function* workSagaCalculatePatientSummary(request: CalculationRequest) {
     yield* put(redSetPatientSummary({ id, data: summary }));
   }
   const { done, failed } = summaryStatusStates;
-  yield* put(redSetPatientSummaryStatus({ state: errors.length ? failed : done, errors: faultsOf(errors) }));
+  // Where no rule has run, what failed before is still missing.
+  const earlier = request.sessions ? [] : selCurrentPatientSummaryStatus(now).errors;
+  const faults = faultsOf([...earlier, ...errors]);
+  yield* put(redSetPatientSummaryStatus({ state: faults.length ? failed : done, errors: faults }));
   yield* call(workSagaPatientSummaryMessages);
   if (id && request.patientChanged) yield* spawn(warnInPause, id);
 }
