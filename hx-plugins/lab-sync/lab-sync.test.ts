@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { LaboratoryDeeds } from "../../demo/services/laboratorium/index.ts";
 import { type StandIn, startStandIn } from "../../demo/services/start.ts";
 import { createLogger } from "../../lib/logger.ts";
@@ -10,27 +10,28 @@ import { escapeHtml } from "../../shared/html-text.ts";
 import type { Hr, Patient } from "../../shared/types/record.ts";
 import { startLimit } from "../../test/server.ts";
 import { type ServerProcess, startServerProcess, type UserWindow } from "../../test/server-process.ts";
+import { shareForTries } from "../../test/tries.ts";
 import { serviceFolder } from "./folders.ts";
 import { getNextRunTimeout } from "./schedule.ts";
 import { collectServices } from "./services.ts";
 
-const folder = mkdtempSync(join(tmpdir(), "olva-laboratory-"));
 let laboratory: StandIn<LaboratoryDeeds>;
 let server: ServerProcess;
 let window: UserWindow;
 
-beforeAll(async () => {
+shareForTries(async () => {
+  const folder = mkdtempSync(join(tmpdir(), "olva-laboratory-"));
   laboratory = await startStandIn("laboratorium", folder);
   // Two doctors of the practice have the same account.
   const service = await laboratory.deeds.service();
   const settings = { hxIsProduction: true, delayMin: 0.05, services: [service, service] };
   server = await startServerProcess({ plugins: { "lab-sync": settings } });
   window = await server.openWindow("doktor");
-}, startLimit);
-afterAll(async () => {
-  await server.remove();
-  await laboratory.stop();
-  rmSync(folder, { recursive: true });
+  return async () => {
+    await server.remove();
+    await laboratory.stop();
+    rmSync(folder, { recursive: true });
+  };
 });
 
 /** How often each value of today was recorded with the patient. */

@@ -13,11 +13,12 @@ import { type DesktopHost, newHome, startDesktop } from "../../test/desktop-host
 import { logIn } from "../../test/login.ts";
 import { type Screen, startScreen } from "../../test/screen.ts";
 import { type ServerProcess, startServerProcess } from "../../test/server-process.ts";
+import { shareForTries } from "../../test/tries.ts";
 
 declare const qzOpenDocById: MainWindow["qzOpenDocById"];
 
-const home = await newHome();
-const [scans, root] = [join(home, "skener"), join(home, "pacienti")];
+let scans: string;
+let root: string;
 /** Without a login it shows where to log in. */
 const laboratory = createServer(({ headers, url }, response) => {
   const answer = headers.cookie === "login=doktor" ? "finding" : "<form>";
@@ -32,14 +33,17 @@ let main: Page;
 let patient: Patient & { id: string };
 let folder: string;
 
-beforeAll(async () => {
+beforeAll(() => new Promise<void>((resolve) => laboratory.listen(0, "127.0.0.1", resolve)));
+shareForTries(async () => {
+  const home = await newHome();
+  [scans, root] = [join(home, "skener"), join(home, "pacienti")];
   mkdirSync(scans);
   for (const name of ["a.pdf", "b.pdf", "c.pdf"]) writeFileSync(join(scans, name), name);
-  await new Promise<void>((resolve) => laboratory.listen(0, "127.0.0.1", resolve));
   [server, screen] = await Promise.all([startServerProcess(), startScreen()]);
   const env = { ...screen.env, OLVA_DOCUMENTS_PATH: root };
   desktop = await startDesktop({ env, home, server: `${server.url}/` });
   main = await desktop.page(server.url);
+  await main.context().addCookies([{ url: portal(), name: "login", value: "doktor", httpOnly: true }]);
   await logIn(main);
   const { call, close } = await server.openWindow("doktor");
   const patients: (Patient & { id: string })[] = await call("GET", "/patients");
@@ -49,13 +53,13 @@ beforeAll(async () => {
   await main.evaluate((id) => qzOpenDocById(id, "session"), patient.id);
   await main.locator(".session .dekurz:focus").waitFor();
   await main.locator(".summary-content .chip").first().waitFor();
+  return async () => {
+    await desktop.stop();
+    await Promise.all([screen.stop(), server.remove()]);
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  };
 });
-afterAll(async () => {
-  await desktop?.stop();
-  await Promise.all([screen?.stop(), server?.remove()]);
-  laboratory.close();
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
-});
+afterAll(() => void laboratory.close());
 
 async function drop(data: { files?: string[]; link?: string }): Promise<void> {
   const box = (await main.locator(".summary-content").boundingBox())!;
@@ -78,7 +82,6 @@ it("takes three scans and a link, and one of them only once", async () => {
   await drop({ files: ["a.pdf", "b.pdf", "c.pdf"].map((name) => join(scans, name)) });
   await shown(3);
   expect([readdirSync(folder), readdirSync(scans)]).toEqual([["a.pdf", "b.pdf", "c.pdf"], []]);
-  await main.context().addCookies([{ url: portal(), name: "login", value: "doktor", httpOnly: true }]);
   await drop({ link: `${portal()}vysledky/krv.pdf?id=1` });
   await shown(4);
   expect(readFileSync(join(folder, "krv.pdf"), "utf8")).toBe("finding");
@@ -101,13 +104,15 @@ it("puts the folder's path where other programs find it, and opens the folder", 
 });
 
 it("goes on with the patient whose birth number is corrected", async () => {
-  const scans = readdirSync(folder);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, "list.pdf"), "list");
+  const stored = readdirSync(folder);
   await main.evaluate((id) => qzOpenDocById(id, "demographics"), patient.id);
   const rc = main.getByLabel("Rodné číslo", { exact: true });
   await rc.fill("855314/0200");
   await rc.blur();
   const corrected = join(root, "8553140200");
-  await expect.poll(() => existsSync(corrected) && readdirSync(corrected)).toEqual(scans);
+  await expect.poll(() => existsSync(corrected) && readdirSync(corrected)).toEqual(stored);
   expect(existsSync(folder)).toBe(false);
   folder = corrected;
 });
