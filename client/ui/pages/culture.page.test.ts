@@ -1,6 +1,6 @@
 /** A laboratory sets its tables with blanks: wherever a doctor reads one, each finding stands under its own germ. */
 import type { Locator } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { ProcessorDasta } from "../../../hx-plugins/lab-sync/import/dasta.ts";
 import { buildHr } from "../../../hx-plugins/lab-sync/import/record.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
@@ -17,10 +17,16 @@ const result = (kind: string, name: string, content: string) =>
 let practice: Practice;
 let doctor: PracticeWindow;
 let patientId: string;
+let tries = 0;
 beforeAll(async () => {
   practice = await openPractice();
-  const { id, code = "" } = practice.patients[3]!;
-  patientId = id;
+  doctor = await practice.openWindow();
+});
+/** A test that is tried again finds nothing of what it wrote before. */
+beforeEach(async () => {
+  const code = `750101${1000 + ++tries}`;
+  const patient = { code, firstName: "Eva", lastName: "Nová", billTo: "25" };
+  patientId = (await practice.call("POST", "/patients", patient)).id;
   const [results] = new ProcessorDasta().processXmlString(`<dasta>
     <pm sr_lekar="A90001020" sr_kod="P90001020101"/><is sr_kod="L1"><as><vnitrni>Údolie</vnitrni></as>
     <ip><rodcis>${code}</rodcis><v dat_vb="${today}">
@@ -29,7 +35,7 @@ beforeAll(async () => {
     </v></ip></is></dasta>`);
   const built = buildHr(results!, "a.xml", {}) || undefined;
   await practice.call("POST", "/hrs/byPatientCode", { patientCode: code, data: built?.hr });
-  doctor = await practice.openWindow();
+  await doctor.reload();
 });
 afterAll(() => practice.close());
 
