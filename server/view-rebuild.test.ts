@@ -1,12 +1,15 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import { openStorage } from "../lib/db/server.ts";
 import { startServer } from "../test/server.ts";
 
-const home = mkdtempSync(join(tmpdir(), "olva-restored-"));
-afterAll(() => rmSync(home, { recursive: true, force: true }));
+let home: string;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "olva-restored-"));
+});
+afterEach(() => rmSync(home, { recursive: true, force: true }));
 
 it("builds the views of restored databases once, before the first window comes", async () => {
   const root = join(home, "data");

@@ -3,7 +3,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { withFilesUpTo } from "../../test/small-files.ts";
 import { createStorage, type Database, type PouchConstructor } from "./pouch.ts";
 import { portOf, serveStorage } from "./server.ts";
@@ -11,15 +11,15 @@ import { portOf, serveStorage } from "./server.ts";
 let folder: string;
 let Storage: PouchConstructor;
 
-beforeAll(async () => {
+beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "olva-writes-"));
   Storage = createStorage(folder, "leveldb");
 });
-afterEach(() => {
+afterEach(async () => {
   vi.restoreAllMocks();
   syncBuiltinESMExports();
+  await rm(folder, { recursive: true, force: true });
 });
-afterAll(() => rm(folder, { recursive: true, force: true }));
 
 const idsOf = async (db: Database) => (await db.allDocs()).rows.map((row) => row.id);
 

@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, fork } from "node:child_process";
+import { type ChildProcess, execFileSync, fork, spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import {
@@ -16,7 +16,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import Sqlite from "better-sqlite3";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { createStorage, type StorageKind } from "../../lib/db/pouch.ts";
 import { freeSpace } from "../../lib/free-space.ts";
 import { serverFlags } from "../../test/server.ts";
@@ -25,6 +25,8 @@ import { settingsVariable } from "./settings.ts";
 
 vi.setConfig({ testTimeout: 180_000, hookTimeout: 60_000 });
 
+let all: string;
+/** Of one try. */
 let folder: string;
 let data: string;
 const visits = 3000;
@@ -32,8 +34,8 @@ const laboratory = "lab-results/lab.example";
 /** An import that is at work during the backups: what it has recorded, and what it is about to record. */
 let values: Sqlite.Database;
 beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), "olva-backup-"));
-  data = join(folder, "data");
+  all = mkdtempSync(join(tmpdir(), "olva-backup-"));
+  data = join(all, "data");
   const files: { [path: string]: string | Uint8Array } = {
     "binstore-files/nález č. 1.bin": new Uint8Array(randomBytes(30_000_000)),
     "uzavierka/90001020/_sequences.json": "{}",
@@ -59,9 +61,12 @@ beforeAll(async () => {
   await db.bulkDocs([...docs, { _id: "x/1", text: "a" }, { _id: "x1", text: "b" }]);
   await db.close();
 });
+beforeEach(() => {
+  folder = mkdtempSync(join(all, "try-"));
+});
 afterAll(() => {
   values.close();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(all, { recursive: true, force: true });
 });
 
 interface Settings {
@@ -260,6 +265,8 @@ it.runIf(process.platform === "linux" && process.getuid?.() === 0)(
     const root = mkdtempSync(join(folder, "pulled-"));
     const plugIn = () => execFileSync("mount", ["-t", "tmpfs", "tmpfs", root]);
     const pull = () => execFileSync("umount", ["-l", root]);
+    // Still there when it failed half way.
+    onTestFinished(() => void spawnSync("umount", ["-l", root]));
     const away = [{ type: "end", exitCode: 666, isDiskAway: true, err: expect.stringContaining(root) }];
     const stages: (() => boolean)[] = [
       () => readdirSync(root).some((name) => name.startsWith(".nedokoncene-")),

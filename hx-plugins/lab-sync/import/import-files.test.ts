@@ -14,7 +14,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import iconv from "iconv-lite";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
 import { lvTable } from "../../../client/ui/resources/patient/overview/overview-tables.ts";
 import { type Measured, messageOf, type Report } from "../../../demo/services/laboratorium/message.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
@@ -38,6 +38,14 @@ beforeAll(async () => {
   window = await server.openWindow("doktor");
   patients = await window.call("GET", "/patients");
 }, startLimit);
+/** So that it can be tried again. */
+afterEach(async ({ task }) => {
+  if (!task.result?.errors) return;
+  rmSync(join(root, "lab"), { recursive: true, force: true });
+  window.frames.splice(0);
+  for (const patient of patients)
+    for (const { id } of await recordsOf(patient)) await window.call("DELETE", `/hrs/${id}`);
+});
 afterAll(async () => {
   await server.remove();
   rmSync(root, { recursive: true });
@@ -153,17 +161,20 @@ const report = (
   })),
 });
 
-/** The laboratory records of a patient: each as what its results say. */
-async function resultsOf({ id }: { id: string }): Promise<string[][]> {
-  const records: Hr[] = await window.call("GET", `/patients/${id}/hrs`);
-  return records
-    .filter(({ type, time }) => type === "lab-results" && time?.startsWith("2026-03"))
-    .map(({ data }) =>
-      (data?.["lv"] ?? []).map(({ props, value }) => {
-        const shown = ["id", "value", "rank"].map((field) => htmlToText(value[field]?.value));
-        return [...shown, props["resubmit"]].filter(Boolean).join(" ");
-      }),
-    );
+/** The laboratory records that these tests make for a patient. */
+async function recordsOf({ id }: { id: string }): Promise<(Hr & { id: string })[]> {
+  const records: (Hr & { id: string })[] = await window.call("GET", `/patients/${id}/hrs`);
+  return records.filter(({ type, time }) => type === "lab-results" && time?.startsWith("2026-03"));
+}
+
+/** Each of them as what its results say. */
+async function resultsOf(patient: { id: string }): Promise<string[][]> {
+  return (await recordsOf(patient)).map(({ data }) =>
+    (data?.["lv"] ?? []).map(({ props, value }) => {
+      const shown = ["id", "value", "rank"].map((field) => htmlToText(value[field]?.value));
+      return [...shown, props["resubmit"]].filter(Boolean).join(" ");
+    }),
+  );
 }
 
 it("records a day's results of a patient together, and every window hears of them", async () => {
@@ -338,9 +349,7 @@ it("leaves the newest value last, whatever waits and whatever files are called",
   rmSync(join(lab.folder, ownFiles.values));
   await lab.import();
   expect(await resultsOf(patient)).toEqual([["[T0] Test 5", ...all]]);
-  const records: Hr[] = await window.call("GET", `/patients/${patient.id}/hrs`);
-  const ofDay = records.filter(({ time }) => time?.startsWith("2026-03-05"));
-  expect(lvTable(ofDay).body.map(([, cell]) => cell?.value)).toEqual(["4"]);
+  expect(lvTable(await recordsOf(patient)).body.map(([, cell]) => cell?.value)).toEqual(["4"]);
 });
 
 it("learns the known values anew from the archive, and tells how they changed", async () => {
