@@ -99,6 +99,7 @@ export class InsuredPractice {
     const from = window.frames.length;
     const path = `/patients/${record.patientId}/hrs/${record.id}`;
     const stored: Stored<Hr> = await window.call("PUT", path, { ...record, ...changes, state: 1 });
+    await window.settled();
     return { stored, messages: shown(window, from) };
   }
 
