@@ -1,40 +1,35 @@
-import fs, { existsSync, mkdirSync, rmdirSync } from "node:fs";
-import { mkdtemp, rm } from "node:fs/promises";
+import fs, { existsSync, mkdirSync, mkdtempSync, rmdirSync, rmSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { withFilesUpTo } from "../../test/small-files.ts";
 import { createStorage, type Database, type PouchConstructor } from "./pouch.ts";
-import { portOf, serveStorage } from "./server.ts";
 
+const all = mkdtempSync(join(tmpdir(), "olva-writes-"));
+/** Of one try. */
 let folder: string;
 let Storage: PouchConstructor;
 
-beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), "olva-writes-"));
+beforeEach(() => {
+  folder = mkdtempSync(join(all, "try-"));
   Storage = createStorage(folder, "leveldb");
 });
-afterEach(async () => {
+afterEach(() => {
   vi.restoreAllMocks();
   syncBuiltinESMExports();
-  await rm(folder, { recursive: true, force: true });
 });
+afterAll(() => rmSync(all, { recursive: true, force: true }));
 
 const idsOf = async (db: Database) => (await db.allDocs()).rows.map((row) => row.id);
-
-function leaveFree(megabytes: number): void {
-  const stats = fs.statfsSync(folder);
-  const bavail = Math.floor((megabytes * 2 ** 20) / stats.bsize);
-  vi.spyOn(fs, "statfsSync").mockReturnValue({ ...stats, bavail });
-  syncBuiltinESMExports();
-}
 
 it.each(["leveldb", "sqlite"] as const)("saves nothing on a nearly full disk, with %s", async (kind) => {
   const Storage = createStorage(folder, kind);
   const db = new Storage("nearly-full");
   await db.put({ _id: "before" });
-  leaveFree(49);
+  const stats = fs.statfsSync(folder);
+  vi.spyOn(fs, "statfsSync").mockReturnValue({ ...stats, bavail: Math.floor((49 * 2 ** 20) / stats.bsize) });
+  syncBuiltinESMExports();
   await expect(db.put({ _id: "refused" })).rejects.toMatchObject({
     status: 507,
     message: expect.stringContaining("voľných len 4"),
@@ -46,32 +41,6 @@ it.each(["leveldb", "sqlite"] as const)("saves nothing on a nearly full disk, wi
   await db.put({ _id: "after" });
   expect(await idsOf(db)).toEqual(["after", "before"]);
 });
-
-it.each(["leveldb", "sqlite"] as const)(
-  "answers other programs after a start on a full disk, and saves once there is room, with %s",
-  async (kind) => {
-    const served = join(folder, `served-${kind}`);
-    mkdirSync(served);
-    const Storage = createStorage(served, kind);
-    await new Storage("ambdata").put({ _id: "before" });
-    leaveFree(1);
-    const server = await serveStorage(Storage, { folder: served, port: 0 });
-    const ask = async (path: string, method = "GET") => {
-      const address = `http://127.0.0.1:${portOf(server)}/ambdata/${path}`;
-      const body = method === "PUT" ? { body: "{}", headers: { "content-type": "application/json" } } : {};
-      return (await fetch(address, { method, ...body })).status;
-    };
-    try {
-      expect([await ask("before"), await ask("later", "PUT")]).toEqual([200, 507]);
-      vi.restoreAllMocks();
-      syncBuiltinESMExports();
-      expect(await ask("later", "PUT")).toBe(201);
-    } finally {
-      server.closeAllConnections();
-      server.close();
-    }
-  },
-);
 
 describe.runIf(process.platform === "linux")("after a write that broke off", () => {
   const broken = { _id: "broken", text: "x".repeat(10_000) };

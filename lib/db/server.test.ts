@@ -1,11 +1,13 @@
 import { once } from "node:events";
+import fs from "node:fs";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { type IncomingHttpHeaders, request, type Server } from "node:http";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import PouchCore from "pouchdb-core";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { accessTokenSource } from "./access-tokens.ts";
 import { isOwnAddress } from "./callers.ts";
 import { createConnector } from "./connector.ts";
@@ -196,6 +198,35 @@ describe("this computer", () => {
     again.closeAllConnections();
     again.close();
   });
+
+  it.each(["leveldb", "sqlite"])(
+    "reads after a start on a full disk, and writes once there is room, with %s",
+    async (adapter) => {
+      const full = await mkdtemp(join(folder, "full-"));
+      const Full = await openStorage({ folder: full, adapter });
+      await new Full("ambdata").put({ _id: "before" });
+      const makeRoom = () => {
+        vi.restoreAllMocks();
+        syncBuiltinESMExports();
+      };
+      vi.spyOn(fs, "statfsSync").mockReturnValue({ ...fs.statfsSync(full), bavail: 1 });
+      syncBuiltinESMExports();
+      const started = await serveStorage(Full, { folder: full, port: 0 });
+      const statusOf = async (method: string, id: string) => {
+        const body = method === "PUT" && { body: "{}", headers: { "content-type": "application/json" } };
+        return (await fetch(`http://127.0.0.1:${portOf(started)}/ambdata/${id}`, { method, ...body })).status;
+      };
+      try {
+        expect([await statusOf("GET", "before"), await statusOf("PUT", "later")]).toEqual([200, 507]);
+        makeRoom();
+        expect(await statusOf("PUT", "later")).toBe(201);
+      } finally {
+        makeRoom();
+        started.closeAllConnections();
+        started.close();
+      }
+    },
+  );
 
   it("gets an error for a request that no library expected, and the server goes on", async () => {
     const uncaught: unknown[] = [];
