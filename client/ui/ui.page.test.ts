@@ -202,6 +202,9 @@ describe("two windows", () => {
   });
 
   it("keep what is typed while the server is away, say so, and save it once when it is back", async () => {
+    // Beside the waiting room the messages can be read.
+    await window.keyboard.press("F7");
+    await window.locator(".page-stack").waitFor();
     const patientId = await window.evaluate(async () => {
       const { Store, sessionDataModel, ...ui } = (globalThis as unknown as { ui: Ui }).ui;
       const { id } = await ui["hxPostPatient"]({

@@ -1,9 +1,11 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, describe, expect, it } from "vitest";
 import { base64Encode, PASTE_PREFIX } from "../../../../lib/qzeditors/clipboard-text.ts";
 import { formatDateTime } from "../../../../lib/qzeditors/date-time.ts";
 import type { DekurzJSON, SectionEntry } from "../../../../shared/types/record.ts";
+import { strike } from "../../../../test/keyboard.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
+import { shareForTries } from "../../../../test/tries.ts";
 
 let practice: Practice;
 let window: PracticeWindow;
@@ -32,15 +34,15 @@ const addRecord = (patientId: string, ...sections: Pick<SectionEntry, "props" | 
   return practice.call("POST", `/patients/${patientId}/hrs`, record);
 };
 
-beforeAll(async () => {
+shareForTries(async () => {
   practice = await openPractice();
+  // There are hardly more patients than tests.
+  lastPatient = 0;
   window = await practice.openWindow();
   page = window.page;
+  return () => practice.close();
 });
-afterAll(async () => {
-  await practice.close();
-  expect(window.faults).toEqual([]);
-});
+afterAll(() => expect(window.faults).toEqual([]));
 
 describe("what is typed", () => {
   it("takes the place of the invitation to write", async () => {
@@ -300,7 +302,8 @@ describe("what is typed", () => {
     await window.type("Bolest ");
     const push = { type: "REMOTE_OPEN_NEW_PATIENT", payload: { code: pushed.code } };
     await page.evaluate((action) => window.ui["Store"].instance.dispatch(action), push);
-    for (let place = 0; place < 20; place++) await window.type("hlavy ").pause(60);
+    // On a busy machine, keys that wait for the page would come like those of somebody who has paused.
+    await strike(page, [..."hlavy ".repeat(20)], () => 30);
     await page.locator(".patient-header h2", { hasText: pushed.lastName! }).waitFor();
     expect(text((await openRecord(patient))?.data)).toBe(`Bolest ${"hlavy ".repeat(20)}<br>`);
   });
