@@ -456,6 +456,17 @@ describe("a number of a sequence", () => {
       [],
       [],
     ]);
+    // A drawn one gives way to the number that stands on paper: the practice goes on behind those issued since.
+    await editor.page.locator("[data-name=id]").click();
+    await editor.press("End", "Shift+Home", "Backspace", "F2");
+    const text = () => editor.page.locator("[data-name=id]").textContent();
+    await expect.poll(text).toMatch(/^\d+$/);
+    const drawn = (await text())!;
+    expect([await write("A000004"), await write(`${drawn}x`), await write(drawn)]).toEqual([
+      [],
+      [`${drawn}x`],
+      [],
+    ]);
     expect(await write("A000009")).toEqual(["A000009"]);
     await editor.page.evaluate(() => {
       const { editor: shown } = window.shown;

@@ -8,7 +8,7 @@ import { Field, type FieldInput, type FormattedValue } from "./field.ts";
 import { typedText } from "./typed-text.ts";
 import { valueBefore } from "./value-before.ts";
 
-/** The number that the sequence has followed, on an element where another one was typed since. */
+/** The numbers that the sequence has given or followed, on an element where another one was typed since. */
 const FOLLOWED = "data-ignore-followed";
 
 export const SEQUENCE_HELP = "Stlačte <kbd>Ctrl</kbd> + <kbd>medzera</kbd> pre vygenerovanie čísla";
@@ -88,14 +88,18 @@ export class FieldSequence extends Field {
   }
 
   override setValue(value: FieldInput, defaultValue = false): this {
-    if (defaultValue || this._commingFromCustomEditor) this.node?.removeAttribute(FOLLOWED);
+    const followed = this.node?.getAttribute(FOLLOWED) ?? undefined;
+    if (defaultValue) this.node?.removeAttribute(FOLLOWED);
+    else if (followed !== undefined && this._commingFromCustomEditor) {
+      this.node?.setAttribute(FOLLOWED, `${followed}\n${typedText(String(value ?? ""))}`);
+    }
     return super.setValue(value, defaultValue);
   }
 
-  /** The old number, typed again after one that was refused, would take back those issued since. */
+  /** An old number, typed again after one that was refused or drawn by mistake, would take back those issued since. */
   #reportChange(value: FormattedValue): void {
     if (this._commingFromCustomEditor || !this.editor || !value.value) return;
-    if (typedText(value.value) === this.node?.getAttribute(FOLLOWED)) return;
+    if (this.node?.getAttribute(FOLLOWED)?.split("\n").includes(typedText(value.value))) return;
     fireEditorEvent(this.editor, "dispatch-sequence-change", { field: this, value });
   }
 }
