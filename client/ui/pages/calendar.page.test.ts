@@ -231,6 +231,8 @@ it("that can't be saved comes back with all that was typed", async () => {
 it("is booked for a new patient, who got his code a moment ago, by his own id", async () => {
   await doctor.dispatch("sagaCreatePatient", { query: "Nový Peter" });
   await expect.poll(() => doctor.page.locator("input[name=lastName]").inputValue()).toBe("Nový");
+  // Until then a hand could reach nothing there.
+  await doctor.settled();
   await doctor.page.locator("input[name=code]").fill("7602161237");
   await doctor.press("Tab");
   const find = async () =>
