@@ -16,11 +16,17 @@ export function shareForTries(start: () => Promise<End>): void {
   const begin = async () => {
     end = await start();
   };
+  const finish = async () => {
+    const last = end;
+    // Should the next start fail, the one after it has nothing to end.
+    end = undefined;
+    await last?.();
+  };
   beforeAll(begin);
   beforeEach(async ({ task }) => {
     if (!task.result?.retryCount) return;
-    await end?.();
+    await finish();
     await begin();
   });
-  afterAll(() => end?.());
+  afterAll(finish);
 }

@@ -56,6 +56,7 @@ it("shows each indicator between its bounds", async () => {
 });
 
 it("leads to its pages, which the address names", async () => {
+  await open();
   await page.getByRole("button", { name: "Ponuka" }).press("Enter");
   await page.getByRole("link", { name: "Informácie o OLVA" }).press("Enter");
   await page.getByText("Táto stránka sa pripravuje").waitFor();

@@ -65,6 +65,7 @@ it("answers a question, and leads from it to another one in another part", async
 });
 
 it("shows the support while the cloud says nothing, and keeps a question that was not taken", async () => {
+  status = undefined;
   await goTo("support");
   const { page } = window;
   await page.getByText("Olva HX:").waitFor();
