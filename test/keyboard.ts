@@ -53,6 +53,12 @@ const SIGNS: { [sign: string]: readonly [code: string, virtualKey: number] } = {
   "-": ["Slash", 189],
 };
 
+/** Signs that take two keys. The browser composes them by itself, and shows the accent until the letter comes. */
+const COMPOSED: { [sign: string]: readonly [accent: string, letter: string] } = {
+  ď: ["ˇ", "d"],
+  ó: ["´", "o"],
+};
+
 /** The key itself, without those that are held with it. Digits stand on the right, as the upper row writes accents. */
 function keyAt(name: string): { key: string; code: string; windowsVirtualKeyCode: number } {
   const named = VIRTUAL_KEYS.get(name);
@@ -76,7 +82,32 @@ export async function strike(page: Page, keys: readonly string[], gap: () => num
       session.send("Input.dispatchKeyEvent", { type, ...keyAt(name), modifiers, ...(text && { text }) }),
     );
   let due = performance.now();
+  const pause = async (): Promise<void> => {
+    due += gap();
+    await new Promise((resolve) => setTimeout(resolve, due - performance.now()));
+  };
+  const compose = async (sign: string, [accent, letter]: readonly [string, string]): Promise<void> => {
+    const composing = { type: "rawKeyDown", key: "Process", windowsVirtualKeyCode: 229 } as const;
+    const modifiers = accent === "ˇ" ? MODIFIERS["Shift"] : 0;
+    heard.push(
+      session.send("Input.dispatchKeyEvent", { ...composing, code: "Equal", modifiers }),
+      session.send("Input.imeSetComposition", { text: accent, selectionStart: 1, selectionEnd: 1 }),
+      session.send("Input.dispatchKeyEvent", { type: "keyUp", key: "Dead", code: "Equal", modifiers }),
+    );
+    await pause();
+    heard.push(
+      session.send("Input.dispatchKeyEvent", { ...composing, code: keyAt(letter).code }),
+      session.send("Input.insertText", { text: sign }),
+    );
+    send("keyUp", letter, 0);
+    await pause();
+  };
   for (const combination of keys) {
+    const composed = COMPOSED[combination];
+    if (composed) {
+      await compose(combination, composed);
+      continue;
+    }
     const { name, modifiers } = combination === "+" ? { name: "+", modifiers: 0 } : partsOf(combination);
     const held = combination
       .split("+")
@@ -94,8 +125,7 @@ export async function strike(page: Page, keys: readonly string[], gap: () => num
     send(text ? "keyDown" : "rawKeyDown", name, modifiers, text);
     send("keyUp", name, modifiers);
     for (const modifier of held) send("keyUp", modifier, 0);
-    due += gap();
-    await new Promise((resolve) => setTimeout(resolve, due - performance.now()));
+    await pause();
   }
   await Promise.all(heard);
   await session.detach();

@@ -1,6 +1,6 @@
 /** Keys by the clock: a quick hand doesn't wait for the program. */
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { PrintJob } from "../../../shared/types/print.ts";
 import { type Desktop, installDesktop } from "../../../test/desktop.ts";
 import { strike } from "../../../test/keyboard.ts";
@@ -72,6 +72,16 @@ describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
       await expect.poll(printed).toEqual(["Breza"]);
     }),
   );
+
+  it("letters with an accent stand with the next patient, too", async () =>
+    often(async () => {
+      await begin("Breza");
+      practice.line.slow(150);
+      await keys("Alt+h", ..."orech", "Enter", ..."ďalej kód");
+      practice.line.slow(0);
+      await expect.poll(() => doctor.lines()).toEqual(["t: ďalej kód"]);
+      expect(await name()).toContain("Orech");
+    }));
 
   it("the next patient is called while the program works", async () =>
     often(async () => {
@@ -185,6 +195,18 @@ it("takes one number for a key that is held down", async () => {
   await wait(1000);
   expect(asked.length).toBeLessThan(2);
   await doctor.press("Escape");
+});
+
+it("writes no lines into the record that was opened by an Enter that is still held down", async () => {
+  await begin("Breza");
+  await strike(page, ["Alt+h", ...called("Orech").code!], () => 25);
+  await page.keyboard.down("Enter");
+  await expect.poll(name).toContain("Orech");
+  await doctor.inEditor();
+  for (let turn = 0; turn < 5; turn++) await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  await doctor.type("Kasel");
+  expect(await page.locator(".session [data-name=t]").innerText()).toMatch(/^Kasel/);
 });
 
 it("opens nothing unasked under typing hands", async () => {

@@ -7,9 +7,11 @@
  * through. A workflow gets the same by `holding` of `sagas/saga-helpers.ts`.
  */
 import { nextTick, shallowRef, watch } from "vue";
+import { isModifierKey } from "../../../shared/keys.ts";
+import { accentOf, compose, endComposition, isComposing, isLone, join } from "./composed-sign.ts";
 import { openDialogs } from "./dialogs.ts";
 import { isFocusFree } from "./focus.ts";
-import { type HeldKey, isSilent, isWriting, pressKey, repeats } from "./press-key.ts";
+import { type HeldKey, isComposed, isSilent, isWriting, pressKey, repeats } from "./press-key.ts";
 
 /** Where the waiting keys go when the work has ended. */
 export interface Goal {
@@ -39,8 +41,10 @@ const rest = (milliseconds = 0): Promise<void> => new Promise((resolve) => setTi
 
 let keys: HeldKey[] = [];
 /** The key that writes the next sign, which comes with an event of its own. */
-let pressed: HeldKey["key"] | undefined;
+let pressed: { code: string; shiftKey: boolean; accent: string } | undefined;
 let isSignDue = false;
+/** It waits for its letter. */
+let accent = "";
 const works = new Set<object>();
 /** The work inside which the others run: it names the goal. */
 let outermost: object | undefined;
@@ -57,6 +61,8 @@ let isBlind = false;
 let lastPressed = Number.NEGATIVE_INFINITY;
 let isLastEnter = false;
 let lastHeard = Number.NEGATIVE_INFINITY;
+/** Where the last key went down. */
+let pressedIn: EventTarget | null = null;
 
 /** No key waits, nor would the next one. */
 export const isLineFree = (): boolean => works.size === 0 && !isGiving;
@@ -83,7 +89,7 @@ function watchTime(): void {
 
 /** With the rest of the sentence, if the hand is still in the middle of one. */
 function drop(): void {
-  isDropping = keys.length > 0 || isSignDue;
+  isDropping = keys.length > 0 || isSignDue || isComposing();
   droppedAt = now();
   keys = [];
   goal = undefined;
@@ -193,6 +199,11 @@ async function arrive(present: Goal): Promise<boolean> {
     isLeft = true;
   });
   while (works.size === 0 && !isLeft && goal === present && present.isOpen()) {
+    if (isComposing()) {
+      if (now() - lastHeard < longestSilence) await rest(10);
+      else endComposition();
+      continue;
+    }
     if (present.isUnseen) skipText();
     const place = present.place();
     if (place && holdsFocus(place) && canTake(keys[0])) return true;
@@ -240,7 +251,7 @@ async function give(): Promise<void> {
   isGiving = true;
   // What ended the work may go on to the next.
   await (keys.length > 0 ? followedBy() : rest());
-  while (works.size === 0 && (isArriving || keys.length > 0 || isSignDue)) {
+  while (works.size === 0 && (isArriving || keys.length > 0 || isSignDue || isComposing())) {
     if (await giveNext()) continue;
     drop();
     break;
@@ -297,19 +308,25 @@ const consume = (event: Event): void => {
 const isEnter = ({ key, ctrlKey, altKey }: KeyboardEvent): boolean => key === "Enter" && !ctrlKey && !altKey;
 
 function onKeydown(event: KeyboardEvent): void {
-  if (!event.isTrusted || event.isComposing) return;
+  if (!event.isTrusted || (event.isComposing && (isComposed(event) || !isComposing()))) return;
   const isRested = event.timeStamp - lastPressed >= restAfterTyping;
   // The clock has begun anew.
   if (event.timeStamp < lastPressed) droppedAt = Number.NEGATIVE_INFINITY;
   const wasEnter = isLastEnter;
+  const accentBefore = accent;
   pressed = undefined;
   isSignDue = false;
   if (!isSilent(event)) {
+    endComposition();
+    accent = "";
     lastPressed = event.timeStamp;
     isLastEnter = isEnter(event);
   }
   lastHeard = now();
-  if (event.repeat && !repeats(event)) {
+  if (!event.repeat) pressedIn = event.target;
+  // The Enter that has opened a record writes no lines into it.
+  const isElsewhere = event.key === "Enter" && event.target !== pressedIn;
+  if (event.repeat && (isElsewhere || !repeats(event))) {
     consume(event);
     return;
   }
@@ -317,10 +334,16 @@ function onKeydown(event: KeyboardEvent): void {
     isDropping = false;
     isBlind = false;
   }
-  if (isSilent(event)) return;
+  if (isModifierKey(event)) return;
   // Pressed before the end, and heard only now.
   if (event.timeStamp < droppedAt) isDropping = true;
-  isBlind &&= isOfText(event.key, isWriting(event) || isEnter(event));
+  isBlind &&= isOfText(event.key, isSilent(event) || isWriting(event) || isEnter(event));
+  if (isSilent(event)) {
+    if (!isDropping && !isBlind && (isLineFree() || answers(event, isRested))) return;
+    accent = accentOf(event);
+    if (isComposed(event)) compose(take);
+    return;
+  }
   if (isDropping || isBlind) {
     consume(event);
     return;
@@ -342,7 +365,7 @@ function onKeydown(event: KeyboardEvent): void {
   // Of a space that is only heard, a button still takes notice: it would answer the question.
   if (isWriting(event) && key !== " ") {
     event.stopImmediatePropagation();
-    pressed = { key, code, shiftKey };
+    pressed = { code, shiftKey, accent: accentBefore };
     isSignDue = true;
     return;
   }
@@ -351,16 +374,21 @@ function onKeydown(event: KeyboardEvent): void {
   keys.push({ key: held, ...(sign && { sign }) });
 }
 
-function onKeypress(event: KeyboardEvent): void {
-  if (!event.isTrusted || !pressed) return;
-  consume(event);
+function take(sign: string, { code = "", shiftKey = false }: KeyboardEventInit = {}): void {
   isSignDue = false;
-  if (isDropping) return;
-  keys.push({ key: { ...pressed, key: event.key }, sign: event.key });
+  accent = "";
+  if (isDropping || isBlind) return;
+  keys.push({ key: { key: sign, code, shiftKey }, sign });
   // The line may have come to its end between the two.
   if (!isLineFree()) return;
   goal = wherever;
   void give();
+}
+
+function onKeypress(event: KeyboardEvent): void {
+  if (!event.isTrusted || !pressed) return;
+  consume(event);
+  if (!isLone(event.key)) take(join(pressed.accent, event.key), pressed);
 }
 
 /** Some keys write nothing. */
