@@ -56,7 +56,6 @@ export function compose(onSign: (sign: string) => void): void {
   if (isComposing()) return;
   field ??= createField();
   const own = field;
-  own.value = "";
   const holder = document.activeElement as HTMLElement;
   const selection = getSelection();
   const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
@@ -65,6 +64,7 @@ export function compose(onSign: (sign: string) => void): void {
     moveFocus(() => {
       // The other may have gone.
       own.blur();
+      own.value = "";
       holder.focus({ preventScroll: true });
       if (range && isInText) {
         const { startContainer, startOffset, endContainer, endOffset } = range;
@@ -76,7 +76,7 @@ export function compose(onSign: (sign: string) => void): void {
   moveFocus(() => own.focus({ preventScroll: true }));
 }
 
-/** Gives the focus back. */
+/** Gives the focus back. An accent that still waits for its letter isn't lost. */
 export function endComposition(): void {
   if (isComposing()) leaveField();
 }

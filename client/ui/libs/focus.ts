@@ -1,3 +1,5 @@
+import { endComposition } from "./composed-sign.ts";
+
 const active = (): HTMLElement | null =>
   typeof document === "undefined" ? null : (document.activeElement as HTMLElement | null);
 
@@ -15,6 +17,7 @@ export const forgetFocus = (): void => {
 
 /** True when something had the focus; `returnFocus` gives it back. */
 export function blurActiveElement(): boolean {
+  endComposition();
   const element = active();
   if (!isFocused(element)) return false;
   interrupted = element;
@@ -25,6 +28,7 @@ export function blurActiveElement(): boolean {
 
 /** Where the user is, also when the program has just taken the focus from there. */
 export function focusedPlace(): HTMLElement | null {
+  endComposition();
   const element = active();
   return isFocused(element) ? element : interrupted;
 }

@@ -185,6 +185,22 @@ describe("work that hangs", () => {
   );
 });
 
+it("an accent finds its letter, though the program takes the focus away between the two", async () => {
+  await begin("Breza");
+  await page.evaluate(`import("/commands/busy.ts").then(({ Busy }) => Busy.instance.on(false))`);
+  let isLetterDue = true;
+  await strike(page, ["ó"], () => {
+    if (isLetterDue)
+      void page.evaluate(
+        `import("/libs/focus.ts").then((focus) => focus.blurActiveElement() && focus.returnFocus())`,
+      );
+    isLetterDue = false;
+    return 300;
+  });
+  await page.evaluate(`import("/commands/busy.ts").then(({ Busy }) => Busy.instance.off())`);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravyó"]);
+});
+
 it("takes one number for a key that is held down", async () => {
   await begin("Breza");
   await doctor.press("F1").type("pn.").pause(300);

@@ -13,6 +13,7 @@ import {
 } from "../../../commands/ui-helpers.ts";
 import { hotkeyMap } from "../../../configs/hotkey-map.ts";
 import { Store } from "../../../features/store-adaptor.ts";
+import { endComposition } from "../../../libs/composed-sign.ts";
 import {
   EDITOR_FIELD_ACTION,
   EVENT_SEARCH_BLUR,
@@ -287,6 +288,7 @@ export class SearchBar {
     if (this.early) this.leaveWaiting();
     this.walkedTo = undefined;
     actionDropdown.closeDropdown();
+    endComposition();
     if (this.view.hasFocus()) this.view.editor.blur();
     forgetFocus();
   }
