@@ -22,6 +22,7 @@ declare global {
 
 const modules = [
   "/commands/callbacks.ts",
+  "/commands/ui-helpers.ts",
   "/features/store-adaptor.ts",
   "/libs/ui-state.ts",
   "/models/index.ts",
@@ -187,7 +188,9 @@ export class PracticeWindow {
     await this.press().pause(900);
     await this.page.waitForFunction(
       () => {
-        const { Store, selReduxStoreChanges, sagaStoreForceProcessing, sessionDataModel } = window.ui;
+        const { Store, selReduxStoreChanges, sagaStoreForceProcessing, sessionDataModel, ...ui } = window.ui;
+        // The editor is read when nothing has moved in it for a while.
+        ui["pushEditorsToModel"]();
         const isSaved = () =>
           selReduxStoreChanges(Store.instance.getState()).size === 0 && !sessionDataModel.hasUnsavedEdits;
         if (!isSaved()) Store.instance.dispatch(sagaStoreForceProcessing());

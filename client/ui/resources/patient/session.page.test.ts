@@ -734,7 +734,7 @@ describe("the bar below", () => {
   });
 
   it("takes a summary from the clipboard, also from a record", async () => {
-    await window.open(practice.patients.at(-1)!.id);
+    await window.open(practice.patients[0]!.id);
     const summary = page.getByLabel("Zhrnutie");
     await summary.fill("A B");
     await summary.evaluate((input: HTMLInputElement) => input.setSelectionRange(1, 2));
