@@ -1,6 +1,6 @@
 import { ref } from "vue";
 import { Store } from "../features/store-adaptor.ts";
-import { type Goal, holdKeys } from "../libs/key-line.ts";
+import { holdUntilEnd } from "../libs/key-line.ts";
 import { redAppBusy, redAppReady, selBusy } from "../reducers/app.ts";
 import { samePlace } from "./goals.ts";
 import { blurActiveElement, regainFocus } from "./ui-helpers.ts";
@@ -20,10 +20,8 @@ export class Busy {
   on(blur = true): void {
     if (!isActive()) {
       const place = samePlace();
-      const ended = new Promise<Goal>((resolve) => {
-        this.end = () => resolve(place);
-      });
-      void holdKeys(() => ended);
+      const end = holdUntilEnd();
+      this.end = () => end(place);
     }
     if (blur) blurActiveElement();
     Store.instance.dispatch(redAppBusy());

@@ -134,6 +134,16 @@ export async function holdKeys(work: () => Promise<Goal | undefined>): Promise<v
   }
 }
 
+/** For work that ends elsewhere: gives the function that ends it, with its goal. */
+export function holdUntilEnd(): (goal?: Goal | Promise<Goal | undefined>) => void {
+  let end = (_goal?: Goal | Promise<Goal | undefined>): void => {};
+  const ended = new Promise<Goal | undefined>((resolve) => {
+    end = resolve;
+  });
+  void holdKeys(() => ended);
+  return end;
+}
+
 /** Where the focus is by now. */
 export const wherever: Goal = {
   isOpen: () => true,

@@ -15,7 +15,7 @@ import { blurEditors, pushEditorsToModel, uiOpenPatient, uiOpenSession } from ".
 import { normalizeError, readableMessage, type UiError } from "../features/errors.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { environment } from "../libs/environment.ts";
-import { type Goal, holdKeys } from "../libs/key-line.ts";
+import { type Goal, holdUntilEnd } from "../libs/key-line.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import type { AnyActionCreator, PayloadAction } from "../reducers/create-action.ts";
 import { redAddUiMessage } from "../reducers/messages.ts";
@@ -180,11 +180,7 @@ export function turns(): (worker: Worker) => Worker {
  */
 export const holding = (worker: Worker): Worker =>
   function* hold(...args: unknown[]) {
-    let end = (_goal?: Goal): void => {};
-    const ended = new Promise<Goal | undefined>((resolve) => {
-      end = resolve;
-    });
-    void holdKeys(() => ended);
+    const end = holdUntilEnd();
     let goal: Goal | undefined;
     try {
       goal = (yield* call(worker, ...args)) as Goal | undefined;

@@ -21,7 +21,7 @@ import {
   publish,
 } from "../../../libs/events.ts";
 import { forgetFocus } from "../../../libs/focus.ts";
-import { type Goal, givenUp, goalOf, holdKeys } from "../../../libs/key-line.ts";
+import { givenUp, goalOf, holdUntilEnd } from "../../../libs/key-line.ts";
 import { matchesKey } from "../../../libs/keys.ts";
 import { aSpeedDial, searchbarSpeedDialPath, statusBarMessage } from "../../../reducers/app.ts";
 import {
@@ -103,7 +103,7 @@ export class SearchBar {
   /** A key that was pressed before the line's rows were there. It counts when nothing else is found. */
   private early: { deed: () => void; isEnter: boolean } | undefined;
   /** The keys wait for what is found; `isFollowed` when the search itself says what follows. */
-  private awaited: { end(goal?: Goal | Promise<Goal | undefined>): void; isFollowed: boolean } | undefined;
+  private awaited: { end: ReturnType<typeof holdUntilEnd>; isFollowed: boolean } | undefined;
   /** The row that the user went to since the line was typed. */
   private walkedTo: string | undefined;
   private stop = (): void => {};
@@ -328,13 +328,8 @@ export class SearchBar {
    */
   hold(): void {
     this.leaveWaiting();
-    let end = (_goal?: Goal | Promise<Goal | undefined>): void => {};
-    const ended = new Promise<Goal | undefined>((resolve) => {
-      end = resolve;
-    });
-    const own = { end, isFollowed: false };
+    const own = { end: holdUntilEnd(), isFollowed: false };
     this.awaited = own;
-    void holdKeys(() => ended);
     void givenUp().then(() => {
       if (this.awaited !== own) return;
       this.saveUi({ follow: false });
