@@ -41,6 +41,13 @@ export function isListItem(entry: ListEntry): entry is ListItem {
   return !("getValues" in entry);
 }
 
+/** A remembered value may have lost its class; an id has it from a search in any case. */
+function wasFoundBy(search: FieldSearch | undefined, { ids }: FormattedValue): boolean {
+  const classId = asText(ids?.["classid"]);
+  if (!search || !asText(ids?.["id"])) return false;
+  return !classId || search.isResultTypeValid({ classId });
+}
+
 /** One value of a list, chosen from a dropdown or by cycling through the items. */
 export class FieldList extends Field {
   static override _our = "FieldList";
@@ -96,11 +103,16 @@ export class FieldList extends Field {
     return known ? value : { value: "" };
   }
 
-  /** Imports and older programs stored only what is shown: other fields depend on which item that is. */
+  /**
+   * Imports and older programs stored only what is shown, or what the search of an item has found: other fields depend
+   * on which item that is.
+   */
   #findItem(value: FormattedValue): FormattedValue {
     const text = typedText(value.value ?? "");
     if (!text || asText(value.props?.["value"])) return value;
-    const item = this.values.filter(isListItem).find(({ label }) => typedText(textToValue(label)) === text);
+    const item = this.values
+      .filter(isListItem)
+      .find(({ label, action }) => typedText(textToValue(label)) === text || wasFoundBy(action, value));
     return item ? { ...value, props: { ...value.props, value: item.id } } : value;
   }
 
