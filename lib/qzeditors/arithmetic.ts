@@ -1,11 +1,19 @@
 /** Thousands are written apart: "1 200". */
 const GROUP = /(?<=\d)\s(?=\d{3}(?!\d))/g;
+/** Behind the last digit or bracket: "2 bal.", "72/min", "5 %". Before a digit, a slash divides. */
+const UNIT = /^(.*[\d)][.,]?)\s*(\/?\s*[^\s\d()*/+.,-]\D*)$/s;
+
+/** The calculation that was typed, and the unit behind it: "1/2 tbl" are 1/2 and "tbl". */
+export function splitUnit(text: string): { expression: string; unit: string } {
+  const [, expression = text, unit = ""] = UNIT.exec(text.trim()) ?? [];
+  return { expression, unit: unit.trim() };
+}
 
 /**
  * Evaluates what a doctor types into a number field: decimal numbers with point or comma, the four basic
- * operations and parentheses. A text that is no such expression gives 0.
+ * operations and parentheses. Nothing for a text that is no such expression, as "10-15": that is a range.
  */
-export function evaluateArithmetic(text: string): number {
+export function evaluateArithmetic(text: string): number | undefined {
   const tokens =
     text
       .replace(GROUP, "")
@@ -39,5 +47,6 @@ export function evaluateArithmetic(text: string): number {
   };
 
   const result = sum();
-  return position === tokens.length && Number.isFinite(result) ? result : 0;
+  const isRange = result < 0 && tokens[0] !== "-";
+  return position === tokens.length && Number.isFinite(result) && !isRange ? result : undefined;
 }

@@ -11,6 +11,7 @@ import {
   FieldSequenceDynamic,
   type FormattedValue,
   type ListItem,
+  unitsOfTime,
 } from "../fields/index.ts";
 import { Section, SectionText } from "../sections/index.ts";
 import { identityInfo, sessionModel } from "./app-data.ts";
@@ -69,7 +70,9 @@ const sectionList = cachedList(() => [
       "dodanie",
       "dátum dodania / zdanitelného plnenia (dátum vytvorenia dokladu, ak prázdne)",
     ),
-    new FieldN("dni", "dní splatnosti", "počet dní splatnosti"),
+    new FieldN("dni", "dní splatnosti", "počet dní splatnosti").measuredIn(
+      unitsOfTime({ days: 1, weeks: 7, months: 30 }),
+    ),
     new FieldDate("splatnost", "splatnosť", "dátum splatnosti").setCalc(["dni"], dueDate),
   ]).once(),
   new Section("subjekt", "Subjekt", "", [

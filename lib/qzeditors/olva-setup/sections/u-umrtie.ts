@@ -8,6 +8,7 @@ import {
   FieldN,
   FieldSearch,
   FieldSwitchX,
+  GRAMS,
   OPEN_ON_HOTKEY,
 } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
@@ -42,7 +43,9 @@ export const uUmrtie = () =>
       { id: "2", label: "doma" },
       { id: "3", label: "inde" },
     ]).showIf(chosen("dieta_1rok", 1)),
-    new FieldN("dieta_hmotnost", "Pôrodna hmotnosť (v gramoch)").showIf(chosen("dieta_1rok", 1)),
+    new FieldN("dieta_hmotnost", "Pôrodna hmotnosť (v gramoch)")
+      .measuredIn(GRAMS)
+      .showIf(chosen("dieta_1rok", 1)),
     new FieldList("dieta_otec", "Bol otec dieťaťa manželom matky", "", [
       { id: "1", label: "áno" },
       { id: "2", label: "nie" },
