@@ -1,5 +1,6 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { FieldValue } from "../../../shared/types/record.ts";
 import { bundleForPage, openBrowser, openContext } from "../../../test/browser.ts";
 import { editorSite } from "../../../test/editor-driver.ts";
 
@@ -91,7 +92,7 @@ it("stores what is typed with a unit, or chosen, in each field, and shows it aga
               field.setValue(item as never);
             }
             field.node = nodeOf(field.name);
-            const value = field.getValue()?.props?.value ?? null;
+            const value = (field.getValue() as FieldValue | null)?.props?.["value"] ?? null;
             check(field.name, item.label, String(item.id), String(value));
           }
         }
