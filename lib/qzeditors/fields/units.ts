@@ -33,3 +33,6 @@ export function unitsOfTime(counts: Partial<Record<DurationUnit, number>>): Unit
     ),
   );
 }
+
+/** Between two events, as from an invoice to its payment. */
+export const DAYS: Units = unitsOfTime({ days: 1, weeks: 7, months: 30 });

@@ -3,6 +3,7 @@ import { toDate } from "../../../shared/time-helper.ts";
 import type { SectionData } from "../data/index.ts";
 import { addDuration } from "../date-time.ts";
 import {
+  DAYS,
   Field,
   FieldDate,
   FieldList,
@@ -11,7 +12,6 @@ import {
   FieldSequenceDynamic,
   type FormattedValue,
   type ListItem,
-  unitsOfTime,
 } from "../fields/index.ts";
 import { Section, SectionText } from "../sections/index.ts";
 import { identityInfo, sessionModel } from "./app-data.ts";
@@ -70,9 +70,7 @@ const sectionList = cachedList(() => [
       "dodanie",
       "dátum dodania / zdanitelného plnenia (dátum vytvorenia dokladu, ak prázdne)",
     ),
-    new FieldN("dni", "dní splatnosti", "počet dní splatnosti").measuredIn(
-      unitsOfTime({ days: 1, weeks: 7, months: 30 }),
-    ),
+    new FieldN("dni", "dní splatnosti", "počet dní splatnosti").measuredIn(DAYS),
     new FieldDate("splatnost", "splatnosť", "dátum splatnosti").setCalc(["dni"], dueDate),
   ]).once(),
   new Section("subjekt", "Subjekt", "", [

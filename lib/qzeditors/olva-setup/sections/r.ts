@@ -1,6 +1,7 @@
 import { asNumber, asText, isOn, sameText } from "../../../../shared/scalar.ts";
 import type { SectionData } from "../../data/index.ts";
 import {
+  DAYS,
   Field,
   FieldDate,
   type FieldInput,
@@ -8,7 +9,6 @@ import {
   FieldN,
   FieldR,
   FieldSwitchLogical,
-  unitsOfTime,
 } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
 import { FieldPrescribed } from "../prescribed-item.ts";
@@ -107,10 +107,7 @@ export class SectionRecept extends Section {
         "je potrebné do dekurzu pridať jednu alebo viac sekcií r-zl",
       ).showIf((data) => isDrug(data) && isGeneric(data)),
       new FieldN("repeatCount", "opakovaní").setDefault(1),
-      new FieldN("repeatAfter", "dní medzi výberom")
-        .measuredIn(unitsOfTime({ days: 1, weeks: 7, months: 30 }))
-        .setDefault(30)
-        .showIf(isRepeated),
+      new FieldN("repeatAfter", "dní medzi výberom").measuredIn(DAYS).setDefault(30).showIf(isRepeated),
       new FieldDate("repeatLast", "posledný výber")
         .showIf(isRepeated)
         .dontCopy()

@@ -10,6 +10,7 @@ import {
   FieldSwitchX,
   GRAMS,
   OPEN_ON_HOTKEY,
+  unitsOfTime,
 } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
 import { chosen } from "../rules.ts";
@@ -33,11 +34,9 @@ export const uUmrtie = () =>
     new FieldSearch("prevoz_kde", "V (mesto)", "", ["psc"], "@mesto "),
     new FieldDate("prevoz_date", "Dňa"),
     new FieldBool("dieta_1rok", "Ide o dieťa mladšie ako jeden rok? ").onNextLine(),
-    new FieldN(
-      "dieta_dlzka_zivota",
-      "Pri umrti do 24h zadajte dĺžku života",
-      'U starších detí vpíšte "99"',
-    ).showIf(chosen("dieta_1rok", 1)),
+    new FieldN("dieta_dlzka_zivota", "Pri umrti do 24h zadajte dĺžku života", 'U starších detí vpíšte "99"')
+      .measuredIn(unitsOfTime({ hours: 1 }))
+      .showIf(chosen("dieta_1rok", 1)),
     new FieldList("dieta_kde", "Kde nastalo umrtie", "", [
       { id: "1", label: "v ústave" },
       { id: "2", label: "doma" },
