@@ -117,6 +117,7 @@ export const installTestPrograms = () => {
     cupsd: "cups",
     lp: "cups-client",
     microsocks: "microsocks",
+    nginx: "nginx-light",
     openssl: "openssl",
     soffice: "libreoffice-calc",
     faketime: "faketime",
