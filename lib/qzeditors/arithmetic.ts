@@ -1,12 +1,14 @@
 /** Thousands are written apart: "1 200". */
 const GROUP = /(?<=\d)\s(?=\d{3}(?!\d))/g;
-/** Behind the last digit or bracket: "2 bal.", "72/min", "5 %". Before a digit, a slash divides. */
-const UNIT = /^(.*[\d)][.,]?)\s*(\/?\s*[^\s\d()*/+.,-]\D*)$/s;
+/** Begins with no sign of a calculation. Before a digit, a slash divides: "72/min". */
+const UNIT = /^([ )]*[.,]?) ?(\/? ?\(?[^ ()*/+.,-].*)$/;
 
-/** The calculation that was typed, and the unit behind it: "1/2 tbl" are 1/2 and "tbl". */
-export function splitUnit(text: string): { expression: string; unit: string } {
-  const [, expression = text, unit = ""] = UNIT.exec(text.trim()) ?? [];
-  return { expression, unit: unit.trim() };
+/** The calculation that was typed, and the unit behind it: "1/2 tbl." are "1/2" and "tbl.". */
+export function splitUnit(typed: string): { expression: string; unit: string } {
+  const text = typed.trim().replace(/\s+/g, " ");
+  const end = (Array.from(text.matchAll(/\d/g)).at(-1)?.index ?? -1) + 1;
+  const [, brackets = "", unit = ""] = (end && UNIT.exec(text.slice(end))) || [];
+  return unit ? { expression: (text.slice(0, end) + brackets).trim(), unit } : { expression: text, unit };
 }
 
 /**

@@ -58,12 +58,16 @@ it("claims the referring doctor, searched, remembered or stored without the reas
   );
   expect(await sender(patient)).toEqual(claim);
 
-  // As prescriptions remember who recommended them.
-  await doctor.page.evaluate(() => {
+  // Prescriptions share the memory: "O" is no doctor who recommends. They remember him without any properties.
+  const remembered = await doctor.page.evaluate(() => {
     const memory = JSON.parse(localStorage.getItem("expandHistory")!);
-    for (const { value } of Object.values<{ value: { props: unknown } }>(memory.od)) value.props = null;
+    const values = Object.values<{ value: { props: unknown } }>(memory.od).map(({ value }) => value);
+    const before = values.map(({ props }) => props);
+    for (const value of values) value.props = null;
     localStorage.setItem("expandHistory", JSON.stringify(memory));
+    return before;
   });
+  expect(remembered).toEqual([{}]);
   const next = await write(() => doctor.press("ArrowUp", "Enter").inEditor());
   expect(await sender(next)).toEqual(claim);
 

@@ -145,10 +145,18 @@ export class FieldList extends Field {
     return super.setValue(value, defaultValue);
   }
 
+  /** The item that searches; the histories hold what it has found. */
+  get #searching(): ListItem | undefined {
+    return this.values.filter(isListItem).find(({ action }) => action);
+  }
+
+  /** Search fields share the memory: the id of an item would stand there for the name that was found. */
   #remember(value: FormattedValue): void {
+    const { value: _item, ...props } = value.props ?? {};
+    const kept = this.#searching ? { ...value, props } : value;
     for (const source of this.values) {
       if (isListItem(source)) continue;
-      source.addValue(value).catch((error) => console.error("Value could not be remembered", error));
+      source.addValue(kept).catch((error) => console.error("Value could not be remembered", error));
     }
   }
 
@@ -220,7 +228,7 @@ export class FieldList extends Field {
   }
 
   async #entries(): Promise<DropdownItem<Choice>[]> {
-    const nested = this.values.find((entry) => isListItem(entry) && entry.action) as ListItem | undefined;
+    const nested = this.#searching;
     const search = nested?.action ?? new FieldSearch("");
     const entries = this.values.map(async (entry): Promise<DropdownItem<Choice>[]> => {
       if (isListItem(entry)) {
