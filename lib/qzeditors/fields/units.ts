@@ -11,7 +11,7 @@ export function inUnit(units: Units, typed: string): number | undefined {
   return Object.hasOwn(units, spelling) ? units[spelling] : undefined;
 }
 
-/** Of the table of durations, only whole numbers and what lies ahead are spoken. */
+/** What the table of durations lacks: "1,5 roka", "2 minúty". */
 const ALSO_SPOKEN: Partial<Record<DurationUnit, string>> = {
   minutes: "m minúty minuty",
   days: "dňa dna",
