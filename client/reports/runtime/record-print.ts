@@ -38,6 +38,8 @@ export function recordBody(content: DekurzHTML = "", hiddenSections: readonly st
     value.remove();
     label.remove();
   }
+  // A text that was only entered has no label.
+  for (const value of body.querySelectorAll("section > div._noval")) value.remove();
   // The line end with which an editable field closes would leave an empty line.
   for (const end of body.querySelectorAll("section > div > br:last-child"))
     if (!end.nextSibling) end.remove();
