@@ -211,7 +211,7 @@ function* chooseSession(patientId: string, request: SwitchPatient) {
   const key = currentSessionKey(patientId, sessionId);
   yield* put(redSwitchCurrentSession({ sessionId: key }));
   if (changeMode === patientModes.MODE_HISTORY) {
-    yield* call(workHistoryExpandSessions, { sessionId: key });
+    if (!request.keepsCursor) yield* call(workHistoryExpandSessions, { sessionId: key });
     return;
   }
   const record = selCurrentPatientSession(yield* state());
