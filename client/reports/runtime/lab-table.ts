@@ -54,12 +54,12 @@ function narrow(texts: readonly Text[]): void {
   changeSigns(texts, (sign, column) => (spare.has(column) ? "" : sign));
 }
 
-/** Its style is in `report.css`. Sentences stay as they are. */
+/** Its style is in `report.css`. Sentences stay as they are, and so do lines that older programs kept as blocks. */
 export function setLabTable(element: HTMLElement): void {
   const hasColumns = htmlToExactText(element.innerHTML)
     .split("\n")
     .map((line) => /\S(?:\t|\s{3,})\S/.test(line));
-  if (hasColumns.length < 2 || !hasColumns.includes(true)) return;
+  if (hasColumns.length < 2 || !hasColumns.includes(true) || element.querySelector("div, li, p, tr")) return;
 
   for (const end of element.querySelectorAll("br")) end.replaceWith("\n");
   const texts = textsOf(element);

@@ -163,7 +163,15 @@ it("gives the patient all papers of a visit that the insurer has answered", asyn
 it("prints the one of two requests whose name was typed", async () => {
   await doctor.open(patientCalled("Slivka"), "session", { forcePrepareNewSession: true });
   for (const section of ["vysetrenie ct", "rezonancie"]) {
-    await doctor.press("F1").pause(200).press("F2").pause(600).type(section).pause(600).press("Enter").pause(500);
+    await doctor
+      .press("F1")
+      .pause(200)
+      .press("F2")
+      .pause(600)
+      .type(section)
+      .pause(600)
+      .press("Enter")
+      .pause(500);
     await doctor.press("Escape").pause(300);
   }
   for (const [words, title, heading] of [

@@ -261,7 +261,10 @@ export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGener
     }
     // Until the new patient is the current one, the views would bind them to the old one again.
     freeze();
-    if (isLeft) yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: null }));
+    if (isLeft) {
+      yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: null }));
+      yield* put(redSetPageHistoryFocusSessionId(null));
+    }
     yield* put(redSwitchCurrentPatient({ ...request, patientId: target }));
     if (!target) {
       unfreeze();
