@@ -27,8 +27,12 @@ function mayLive(birthDate: Date | null): boolean {
  * A spreadsheet keeps a birth number as a number, without the zeros at its start. Nine digits may also be a whole one
  * from before 1954. With its slash, a number has lost nothing.
  */
-function readRc(value: Cell, written: string[]): string {
-  const text = asText(value).trim();
+function readRc(value: Cell, written: string[]): string | undefined {
+  const text = asText(value)
+    .trim()
+    .replace(/^(\d{6})\s*[-–]\s*(\d{3,4})$/, "$1/$2");
+  // "nemá", "-" and "0" are nobody's number.
+  if (!/[1-9]/.test(text)) return undefined;
   if (!/^\d{7,9}$/.test(text)) return text;
   const whole = text.padStart(10, "0");
   const asWritten = written.find((digits) => digits === text || digits === whole);
@@ -41,9 +45,12 @@ function readRc(value: Cell, written: string[]): string {
   return whole;
 }
 
-/** Birth numbers are stored as digits alone; the codes of others have letters, in capitals. */
-function readCode(value: Cell, written: string[]): string {
-  const text = readRc(value, written).toUpperCase();
+/** Birth numbers are stored as digits alone; the codes of others have letters, in capitals, or end in a country. */
+function readCode(value: Cell, written: string[]): string | undefined {
+  const text = (
+    readRc(value, written) ?? /^\s*[a-z]+-[a-z]{2}\s*$/i.exec(asText(value))?.[0].trim()
+  )?.toUpperCase();
+  if (!text) return undefined;
   return /^\d{6}[\s/]+\d{3,4}$/.test(text) ? rcDigits(text) : text;
 }
 
@@ -97,6 +104,7 @@ const columns: { readonly [name: string]: Column } = {
   priezvisko: { field: "lastName" },
   meno: { field: "firstName" },
   rc: { field: "rc", format: readRc },
+  "rodne cislo": { field: "rc", format: readRc },
   kod: { field: "code", format: readCode },
   psc: { field: "postcode" },
   adresa: { field: "address" },
@@ -161,7 +169,7 @@ export const cellsOf = (row: Cell[], defs: ColumnDef[]): { [name: string]: strin
 /** One row as a patient; nothing when it says nothing new. Fails when it can't be told whom it means. */
 export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefined {
   const written = row.flatMap((cell) =>
-    /^\s*\d{6}\s*\/\s*\d{3,4}\s*$/.test(asText(cell)) ? rcDigits(cell) : [],
+    /^\s*\d{6}\s*[/–-]\s*\d{3,4}\s*$/.test(asText(cell)) ? asText(cell).replace(/\D/g, "") : [],
   );
   const document: SheetPatient["document"] = {};
   let codeCell: Cell = null;

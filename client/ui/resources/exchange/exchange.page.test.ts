@@ -104,6 +104,36 @@ it("gives chosen records to the open patient, or to a temporary one", async () =
   await page.getByText("Nález").first().waitFor();
 });
 
+it("gives a child under its mother's number a card of his own, unless a hand says that it is hers", async () => {
+  const [mother] = practice.patients.splice(2, 1);
+  const { code, lastName } = mother!;
+  const data = { code, lastName, firstName: "Kristián", billTo: "25", __: { hrs: { data: [] } } };
+  const text = Buffer.from(JSON.stringify({ type: "pacient", msg: "", data })).toString("base64");
+  const cards = async () =>
+    (await practice.call("GET", "/patients"))
+      .filter((one: { lastName: string }) => one.lastName === lastName)
+      .map((one: { code: string; firstName: string }) => `${one.code} ${one.firstName}`);
+  const before = await cards();
+  await window.open(mother!.id, "history");
+  await openImport(text);
+  await dialog().getByText("počet HR záznamov").waitFor();
+  await window.press("Control+Enter");
+  await page.getByText(`Kristián ${lastName}`, { exact: true }).waitFor();
+  const both = [...before, `TMP${code}KRISTIAN`.replace("-", "") + " Kristián"].sort();
+  expect((await cards()).sort()).toEqual(both);
+
+  await window.open(mother!.id, "history");
+  await openImport(text);
+  await dialog().getByText("počet HR záznamov").waitFor();
+  await window.press("Control+Enter");
+  await dialog().getByText("už máte v evidencii").waitFor();
+  await window.press("Escape", "Alt+a", "Control+Enter");
+  await dialog().getByText("Import zmení pacienta").waitFor();
+  await window.press("Enter");
+  await expect.poll(cards).toContain(`${code} Kristián`);
+  expect(await cards()).toHaveLength(both.length);
+});
+
 it("exports templates whole, and lists them where they arrive", async () => {
   const template = {
     title: "Môj",
