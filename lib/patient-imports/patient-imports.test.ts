@@ -170,6 +170,11 @@ describe("one patient as a document", () => {
     ]);
   });
 
+  it("has states that compare, also from a program that writes them as texts", async () => {
+    await send(withRecords(record(first, { state: "2" as unknown as number }), record(second, { state: 1 })));
+    expect((await rest.models.hr.find()).map(({ state }) => state).sort()).toEqual([1, 2]);
+  });
+
   it("is stored once when two windows import the same at the same moment", async () => {
     for (const document of [withRecords(record(first)), withRecords(record(first), record(second))]) {
       const answers = await Promise.all([send(document), send(document)]);

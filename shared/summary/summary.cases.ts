@@ -499,6 +499,11 @@ const events: [
     ],
   ],
   [
+    "a planned item of another program, whose text is a number",
+    [on("2024-01-02", section("p", { text: [2027 as unknown as string, {}] }))],
+    [["2027", null, 0]],
+  ],
+  [
     "unread results",
     [
       on(
