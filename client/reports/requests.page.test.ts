@@ -46,7 +46,7 @@ it("asks with the record's diagnosis unless the doctor named another one", async
 
 it("prints what another program has stored as a number", async () => {
   const asked = section("z-mr-vysetrenie", { oblast: [2027 as unknown as string, {}] });
-  expect((await sheetsOf("z-mr-vysetrenie", [asked]))[0]).toContain("MR vyšetrený: 2027");
+  expect((await sheetsOf("z-mr-vysetrenie", [asked]))[0]).toContain("MR vyšetrený:2027");
 });
 
 it("ticks what is asked for, and prefers what the ultrasound is to show", async () => {
