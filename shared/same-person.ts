@@ -5,19 +5,18 @@ import type { Patient } from "./types/record.ts";
 
 export type Named = Pick<Patient, "firstName" | "lastName">;
 
+/** What stands beside names and is none. "P." in capitals may be Peter. */
+const SHORT_TITLES = /(?<!\p{L})(?:p\.|[Pp]h\.? ?[Dd]\.?(?!\p{L}))/gu;
 const TITLES =
-  "ing arch mgr mga bc mudr mddr mvdr judr rndr phdr pharmdr paeddr thdr dr doc prof csc drsc dis mba mph ml st jr sr";
+  "ing arch mgr mga bc mudr mddr mvdr judr rndr phdr pharmdr paeddr thdr dr doc prof phd csc drsc dis mba mph ml st jr sr";
 /** "Neznáme" is what we write ourselves; "Thi" and "Van" only tell the sex of a Vietnamese. */
-const nobodys = new Set([...TITLES.split(" "), "nezname", "thi", "van"]);
+const noNames = new Set([...TITLES.split(" "), "pan", "pani", "nezname", "thi", "van"]);
 
 /** The words of a name, without accents and in small letters; short forms keep their full stop. */
-const wordsOf = (name: string | null | undefined): string[] =>
-  (
-    removeAccents(asText(name))
-      .toLowerCase()
-      .replace(/\bph\.? ?d\b\.?/g, "")
-      .match(/[\p{L}'’]+\.?/gu) ?? []
-  ).filter((word) => !nobodys.has(word.replace(".", "")));
+function wordsOf(name: string | null | undefined): string[] {
+  const text = removeAccents(asText(name).replace(SHORT_TITLES, " ")).toLowerCase();
+  return (text.match(/[\p{L}'’]+\.?/gu) ?? []).filter((word) => !noNames.has(word.replace(".", "")));
+}
 
 /** "J." and "Joz." stand for Jozef; "Jan" doesn't stand for Jana. */
 const isShort = (word: string): boolean => word.length === 1 || word.endsWith(".");

@@ -1,6 +1,6 @@
 import { rcDigits } from "../../shared/clever-utils.ts";
 import { codeBeside } from "../../shared/same-person.ts";
-import { asText } from "../../shared/scalar.ts";
+import { asText, sameText } from "../../shared/scalar.ts";
 import type { Appointment } from "../../shared/types/appointments.ts";
 import type { Hr, HrReporting } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
@@ -63,10 +63,10 @@ async function importInTurn(
   if (existing && handleAppo === 0) await app.models.appointment.destroyAll({ patientId: id });
 
   const { billTo } = existing ?? patient;
-  const isGiven = !patient.lastName || code.startsWith("TMP");
+  const isGiven = !patient.lastName || asText(patient.code).startsWith("TMP");
   const records = listOf(related.hrs, "hrs").map((record) => {
     // His number may be somebody else's.
-    if (patient.code && record.code === patient.code) return { ...record, code };
+    if (patient.code && sameText(record.code, patient.code)) return { ...record, code };
     // What comes without its patient is moved to this one, whose insurer pays then. What names him comes back.
     const isOwn = record.patientId === id || record.code === code;
     return isGiven && !isOwn ? { ...record, code, billTo } : record;
