@@ -1,6 +1,7 @@
 import { billto2ZP, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
 import { billTo as insurers } from "../../shared/cs.ts";
 import { removeAccents } from "../../shared/remove-accents.ts";
+import type { Named } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import { makeHxError } from "../utils.ts";
 
@@ -151,6 +152,8 @@ export interface SheetPatient {
   document: { [field: string]: unknown };
   /** The code that the patient has had up to now. */
   knownCode?: string;
+  /** The names that he has had up to now, changed by the sheet or not. */
+  names: Named;
 }
 
 /** Some programs fill their cells up with blanks. */
@@ -172,6 +175,7 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
     /^\s*\d{6}\s*[/–-]\s*\d{3,4}\s*$/.test(asText(cell)) ? asText(cell).replace(/\D/g, "") : [],
   );
   const document: SheetPatient["document"] = {};
+  const names: Named = {};
   let codeCell: Cell = null;
   let isChanged = false;
   for (const { index, name, params = [], oldIndex } of defs) {
@@ -181,7 +185,9 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
     const given = row[index] ?? null;
     const value = isEmpty(given) ? (params[0] ?? null) : given;
     const old = oldIndex === undefined ? null : (row[oldIndex] ?? null);
-    if (field === "code") codeCell = isEmpty(old) ? value : old;
+    const known = isEmpty(old) ? value : old;
+    if (field === "code") codeCell = known;
+    if (field === "firstName" || field === "lastName") names[field] = asText(known);
     if (isEmpty(value) || (!isEmpty(old) && sameCell(value, old))) continue;
     const formatted = format ? format(value, written) : asText(value).trim();
     if (isRequired && isEmpty(formatted)) continue;
@@ -192,5 +198,5 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
   }
   if (!isChanged) return undefined;
   const knownCode = readCode(codeCell, written);
-  return { document, ...(knownCode && { knownCode }) };
+  return { document, names, ...(knownCode && { knownCode }) };
 }

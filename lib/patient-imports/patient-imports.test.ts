@@ -435,6 +435,18 @@ describe("files", () => {
     expect(await names()).toEqual(["7602161237 Ján Novák 2", "7652161234 EVA Nová 777"]);
   });
 
+  it("of spreadsheets know a patient by the name that he had, also where only his telephone is new", async () => {
+    await send({ ...person, firstName: "Jna" });
+    const said = await takeIn(
+      "opravy.csv",
+      "Kód;Meno;Teraz Meno;Telefón",
+      "7602161237;Jana;Jna;1",
+      "7602161237;Peter;Peter;666",
+    );
+    expect(said).toContain("už má Jana Novák: riadok 3</li>");
+    expect(await names()).toEqual(["7602161237 Jana Novák 1"]);
+  });
+
   it("of spreadsheets lose nobody without a number, and give nobody the number of nobody", async () => {
     const rows = ["nemá", "0", "-", "000000/0000", "260105/0000", "260105/0000", "260105-0000"].map(
       (rc, place) => `P${place};${"ABCDEFGH"[place]}dam;${rc};`,

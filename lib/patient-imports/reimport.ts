@@ -135,11 +135,11 @@ function findColumns(rows: Cell[][]): { defs: ColumnDef[]; headerRows: number } 
 /** The patient whom the row means, and for a new one what his birth number tells. */
 async function complete(
   app: ServerApp,
-  { document, knownCode }: SheetPatient,
+  { document, knownCode, names }: SheetPatient,
 ): Promise<SheetPatient["document"]> {
-  const { _id, rc, code: newCode, firstName, lastName } = document as Partial<PatientJson>;
+  const { _id, rc, code: newCode, lastName } = document as Partial<PatientJson>;
   const code = knownCode ?? newCode ?? fixCode(rc);
-  const { known, other } = await findPerson(app, { _id, code, rc: rc ?? code, firstName, lastName });
+  const { known, other } = await findPerson(app, { ...names, _id, code, rc: rc ?? code });
   if (known && known.id === _id) return withPostcode(document, newCode ?? known.code);
   if (!code) throw makeHxError('chýba "Kód" aj "Rodné číslo". nie je možné vytvoriť pacienta');
   if (other && !known) {

@@ -10,7 +10,7 @@ import { appoTypes } from "../../../shared/cs.ts";
 import { decodeText } from "../../../shared/decode-text.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
 import { isOn } from "../../../shared/scalar.ts";
-import { localIso } from "../../../shared/time-helper.ts";
+import { localIso, toDate } from "../../../shared/time-helper.ts";
 import type { CalendarImport, CutSeries } from "../../../shared/types/appointments.ts";
 import { domain } from "./ical-export.ts";
 import { knowCentralEurope } from "./ical-zone.ts";
@@ -53,7 +53,7 @@ export async function importIcal(
       const own = await findOwn(model, event);
       const patient = own ? undefined : await findOrCreatePatient(model.app, event, isOn(nameFirst));
       const appointment = toAppointment(event, extId, patient);
-      if (own) await takeOver(model, own, appointment);
+      if (own) await takeOver(model, own, event, appointment);
       else await model.upsertWithWhere({ extId }, appointment);
     } catch (error) {
       log.error({ err: error }, "Could not upsert appointment with extId = %s", extId);
@@ -77,19 +77,21 @@ const isCancelled = ({ component }: ICAL.Event): boolean =>
 const findOwn = async (model: Model<Appointment>, { uid }: ICAL.Event) =>
   uid?.endsWith(`@${domain}`) ? model.findById(uid.slice(0, -domain.length - 1)) : undefined;
 
-/** Only what was changed outside: the file has plain texts, and knows nothing of records. */
+/** Only what was changed outside: the file has plain texts and whole seconds, and knows nothing of records. */
 async function takeOver(
   model: Model<Appointment>,
   own: Instance<Appointment>,
+  { startDate, endDate }: ICAL.Event,
   { title, description, start, end }: Partial<Appointment>,
 ): Promise<void> {
-  const isOtherText = (one: unknown, other: unknown) => htmlToText(one) !== (other ?? "");
-  const isOtherTime = (one: string, other = "") => Date.parse(one) !== Date.parse(other);
+  const isOtherText = (one: unknown, other: unknown) => htmlToText(one) !== other;
+  const isOtherTime = (one: string, other: ICAL.Time) =>
+    Math.abs(toDate(one).getTime() - other.toJSDate().getTime()) >= 1000;
   const changes = {
     ...(isOtherText(own.title, title) && { title }),
     ...(isOtherText(own.description, description) && { description }),
-    ...(isOtherTime(own.start, start) && { start }),
-    ...(isOtherTime(own.end, end) && { end }),
+    ...(isOtherTime(own.start, startDate) && { start }),
+    ...(isOtherTime(own.end, endDate) && { end }),
   };
   if (Object.keys(changes).length > 0) await model.updateAttributes(own.id, changes);
 }

@@ -234,7 +234,7 @@ describe("export", () => {
   });
 
   it("brings back, into the calendar that it left, only what was changed outside", async () => {
-    const at = { start: "2026-03-29T08:00:00+02:00", end: "2026-03-29T08:10:00+02:00" };
+    const at = { start: "2026-03-29T08:00:00+02:00", end: "2026-03-29T08:00:00+02:00" };
     const texts = { title: "Kontrola&nbsp;&amp; odber", description: "a<br>b", type: "K", patient: "Novák" };
     const own = { ...texts, ...at, ref: { source: "session", objId: "o" } };
     const { id: _id, ...appointment } = await rest.models.appointment.create(own);
@@ -242,7 +242,7 @@ describe("export", () => {
     const file = await fileOf("tam.ics");
     await upload(file);
     expect(await stored()).toEqual([expect.objectContaining(appointment)]);
-    await upload(file.replace("T060000Z", "T050000Z"));
+    await upload(file.replace("DTSTART:20260329T060000Z", "DTSTART:20260329T050000Z"));
     expect(await stored()).toEqual([expect.objectContaining({ ...own, start: "2026-03-29T07:00:00+02:00" })]);
   });
 
