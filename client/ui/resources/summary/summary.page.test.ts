@@ -149,9 +149,6 @@ it("goes on warning of a positive stool test when an old colonoscopy is written 
   await window.type("pv.").press("Control+Space").listed();
   await page.locator(".editor-dropdown").getByText("Kolonoskopia").click();
   await window.type("5.4.2020").press("Tab");
-  await window.saved();
-  await window.open(patient("Javorina").id);
-  await window.open(id);
   await chip(/KOLONO\s*05\.04\.20/).waitFor();
   expect(await chips()).toContainEqual(expect.stringContaining("pozit."));
 });
