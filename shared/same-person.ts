@@ -59,8 +59,12 @@ export function hasSameSurname(one: string | undefined, other: string | undefine
   return words.length === 0 || others.length === 0 || agree(words, others);
 }
 
+/** Made of what is known of somebody who has no code of his own. */
+export const temporaryCode = (...parts: (string | undefined)[]): string =>
+  `TMP${removeAccents(parts.join(""))}`.toUpperCase().replace(/[^A-Z0-9]/g, "");
+
 /** The code of somebody whose number another patient has: the same each time that he comes. */
 export function codeBeside({ code }: Pick<Patient, "code">, { firstName, lastName }: Named): string {
   const [name = ""] = [...wordsOf(firstName), wordsOf(lastName).join("")];
-  return `TMP${code}${name}`.toUpperCase().replace(/[^A-Z0-9]/g, "");
+  return temporaryCode(code, name);
 }

@@ -4,6 +4,7 @@ import { removeAccents } from "../../shared/remove-accents.ts";
 import type { Named } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import { makeHxError } from "../utils.ts";
+import { isNobodys } from "./known-patient.ts";
 
 export type Cell = string | number | boolean | Date | null;
 
@@ -46,12 +47,10 @@ function readRc(value: Cell, written: string[]): string | undefined {
   return whole;
 }
 
-/** Birth numbers are stored as digits alone; the codes of others have letters, in capitals, or end in a country. */
+/** Birth numbers are stored as digits alone; the codes of others have letters, in capitals. */
 function readCode(value: Cell, written: string[]): string | undefined {
-  const text = (
-    readRc(value, written) ?? /^\s*[a-z]+-[a-z]{2}\s*$/i.exec(asText(value))?.[0].trim()
-  )?.toUpperCase();
-  if (!text) return undefined;
+  if (isNobodys(value)) return undefined;
+  const text = (readRc(value, written) ?? asText(value).trim()).toUpperCase();
   return /^\d{6}[\s/]+\d{3,4}$/.test(text) ? rcDigits(text) : text;
 }
 

@@ -1,5 +1,5 @@
 import { rcDigits } from "../../shared/clever-utils.ts";
-import { codeBeside } from "../../shared/same-person.ts";
+import { codeBeside, temporaryCode } from "../../shared/same-person.ts";
 import { asText, sameText } from "../../shared/scalar.ts";
 import type { Appointment } from "../../shared/types/appointments.ts";
 import type { Hr, HrReporting } from "../../shared/types/record.ts";
@@ -8,7 +8,7 @@ import { createLogger } from "../logger.ts";
 import { OneAfterAnother } from "../one-after-another.ts";
 import type { CallOptions } from "../rest/index.ts";
 import { checkRelated, codeOf, isReporting, listOf, readPatient, stripDocument } from "./document.ts";
-import { findPerson } from "./known-patient.ts";
+import { findPerson, isNobodys } from "./known-patient.ts";
 import type { ImportedRecord, PatientJson } from "./types.ts";
 
 export interface ImportModes {
@@ -99,17 +99,20 @@ async function inTurn<T>(list: T[], store: (item: T) => Promise<unknown>): Promi
  * The person in the document and his card, if he has one. Whose number is another's gets a temporary code: a refused file
  * would lose all his records.
  */
-async function identify(app: ServerApp, patient: PatientJson) {
-  const { _id, firstName, lastName } = patient;
-  const code = patient.code ? codeOf(patient) : undefined;
+async function identify(app: ServerApp, { rc, ...patient }: PatientJson) {
+  const { _id, firstName, lastName, birthDate } = patient;
+  const given = patient.code ? codeOf(patient) : undefined;
+  // People without a number are told apart by all that is known of them.
+  const code = given && isNobodys(given) ? temporaryCode(firstName, lastName, birthDate) : given;
   const { known, other } = await findPerson(app, { _id, code, firstName, lastName });
-  if (!other) return { existing: known, person: { ...patient, code: code ?? codeOf(known) } };
-  const { rc, ...person } = patient;
-  const isLent = rcDigits(rc) === code || rcDigits(rc) === rcDigits(other.rc);
-  return {
-    existing: known,
-    person: { ...person, ...(!isLent && { rc }), code: known?.code ?? codeBeside(other, patient) },
+  const others = other ? [code, rcDigits(other.rc)] : [];
+  const hasOwnRc = rc !== undefined && !isNobodys(rc) && !others.includes(rcDigits(rc));
+  const person = {
+    ...patient,
+    ...(hasOwnRc && { rc }),
+    code: other ? (known?.code ?? codeBeside(other, patient)) : (code ?? codeOf(known)),
   };
+  return { existing: known, person };
 }
 
 const modelOf = (app: ServerApp, record: ImportedRecord) =>

@@ -1,4 +1,5 @@
 import { rcDigits } from "../../shared/clever-utils.ts";
+import { removeAccents } from "../../shared/remove-accents.ts";
 import { codeBeside, isSamePerson, type Named } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import type { ServerApp } from "../application.ts";
@@ -11,6 +12,12 @@ export interface Asked extends Named {
   /** By which he is looked for when nobody has the code, as laboratory results are. */
   rc?: string;
 }
+
+const nothing = /^(bez|nema|nemam|neuvedene|nezname|neviem|ziadny|ziadne)$/i;
+
+/** What people write where somebody has no number: "0", "-", "nemá". */
+export const isNobodys = (code: unknown): boolean =>
+  !/[1-9\p{L}]/u.test(asText(code)) || nothing.test(removeAccents(asText(code)).trim());
 
 /** Whom data from outside means. `other` has the number too, or alone: somebody with another first name. */
 export async function findPerson({ models: { patient } }: ServerApp, { _id, code, rc, ...names }: Asked) {

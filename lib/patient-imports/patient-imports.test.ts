@@ -170,6 +170,26 @@ describe("one patient as a document", () => {
     ]);
   });
 
+  it("without a number is told apart by all that is known of him", async () => {
+    const people = ["Ján Malý", "Ján Veľký", "Eva Malá"].map((name) => {
+      const [firstName, lastName] = name.split(" ");
+      return {
+        code: "0",
+        rc: "0",
+        firstName,
+        lastName,
+        __: { hrs: { data: [record(first, { summary: name })] } },
+      };
+    });
+    for (const one of [...people, ...people]) await send(one);
+    const cards = await rest.models.patient.find();
+    const stored = (await rest.models.hr.find()).map(({ patientId, summary }) => {
+      const { code, rc } = cards.find(({ id }) => id === patientId)!;
+      return [code, rc, summary].join(" ");
+    });
+    expect(stored.sort()).toEqual(["TMPEVAMALA  Eva Malá", "TMPJANMALY  Ján Malý", "TMPJANVELKY  Ján Veľký"]);
+  });
+
   it("has states that compare, also from a program that writes them as texts", async () => {
     await send(withRecords(record(first, { state: "2" as unknown as number }), record(second, { state: 1 })));
     expect((await rest.models.hr.find()).map(({ state }) => state).sort()).toEqual([1, 2]);
@@ -457,9 +477,10 @@ describe("files", () => {
       ...rows,
       "Iný;Karl;nemá;MULLER-DE",
       "X;Y;;0",
+      "X;Z;;nemá",
     );
-    expect(said).toContain("Uložení pacienti: 2, odmietnuté riadky: 7");
-    expect(said).toContain("nie je možné vytvoriť pacienta: riadky 2, 3, 4, 5, 10</li>");
+    expect(said).toContain("Uložení pacienti: 2, odmietnuté riadky: 8");
+    expect(said).toContain("nie je možné vytvoriť pacienta: riadky 2, 3, 4, 5, 10, 11</li>");
     expect(said).toContain("už má Edam P4: riadky 7");
     expect(await names()).toEqual(["2601050000 Edam P4", "MULLER-DE Karl Iný"]);
   });

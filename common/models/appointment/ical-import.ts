@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import ICAL from "ical.js";
 import type { ServerApp } from "../../../lib/application.ts";
 import { createLogger } from "../../../lib/logger.ts";
-import { findPerson } from "../../../lib/patient-imports/known-patient.ts";
+import { findPerson, isNobodys } from "../../../lib/patient-imports/known-patient.ts";
 import type { Instance, Model } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
 import { fixCode, rcToFields } from "../../../shared/clever-utils.ts";
@@ -166,7 +166,7 @@ async function findOrCreatePatient(
     // Whatever order was chosen for the names: the surname may stand on either side.
     const { known, other } = await findPerson(app, { code, rc: number, lastName: commonName });
     if (known) return known;
-    if (other) return { lastName: commonName };
+    if (other || isNobodys(number)) return { lastName: commonName };
   } catch (error) {
     log.error({ err: error }, "Could not search for patient by RC");
   }

@@ -90,6 +90,7 @@ describe("import", () => {
       ";CN=kováč:mailto:BE123@code",
       ":mailto:BE124@code",
       ";CN=Nikto:mailto:x@code",
+      ";CN=Bez Čísla:mailto:0@code",
       ";CN=Niekto:mailto:niekto@example.com",
     ];
     const two = event(
@@ -107,6 +108,7 @@ describe("import", () => {
       ["Kováč NEZNÁME", "Kováč NEZNÁME", "O"],
       ["NEZNÁME NEZNÁME", "NEZNÁME NEZNÁME", "O"],
       ["", "O", "O"],
+      ["", "Bez Čísla", "O"],
       ["", "O", "O"],
       ["", "O", "O"],
     ]);
