@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { content, type FieldDraft, pl, section, vd, vv } from "../../../test/builders.ts";
+import { content, type FieldDraft, pl, type SectionDraft, section, vd, vv } from "../../../test/builders.ts";
 import { claimsRun, filesOf, findingsOf, javor, person, visit } from "../../../test/claims.ts";
 import { BulkBuilder751a } from "./751a.ts";
 
@@ -109,6 +109,26 @@ test("drugs, supplements and scores follow the performance in which they were us
     [6, "výkon", 4.8],
     [7, "výkon", 8.4],
   ]);
+});
+
+test("a score goes out with its performance, wherever it was written", async () => {
+  const score = section("h-score", { risk: "4" });
+  const risk = vv("H0006", {}, 1);
+  const orders: SectionDraft[][] = [
+    [score, vd("I10"), vv("160", {}, 1), risk],
+    [vd("I10"), vv("160", {}, 1), score, risk],
+    [vd("I10"), vv("160", {}, 1), vd("E78.0"), risk, vv("1", {}, 1), score],
+  ];
+  for (const sections of orders) {
+    const batch = new BulkBuilder751a(claimsRun());
+    await batch.addHr(visit("9. 8:00", novak, sections));
+    const [text = ""] = Object.values(await filesOf(batch));
+    const items = text.split("\n").flatMap((line) => {
+      const [, , , , , code, , , , , , , item] = line.split("|");
+      return item ? [`${code} ${item}`] : [];
+    });
+    expect(items).toEqual(["H0006 SKOR02"]);
+  }
 });
 
 test("what is billed are the points that the batch claims", async () => {
