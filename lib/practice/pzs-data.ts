@@ -65,6 +65,13 @@ export function pzsFiles(folder: string): Map<string, string> {
   return files;
 }
 
+/** People write it in groups. Batches and invoices name it as one number, and it is the name of a folder. */
+function withPlainIco(entry: ConfigEntry): ConfigEntry {
+  const { ico, formerIcos = [] } = entry;
+  if (typeof ico !== "string" || !/\s/.test(ico)) return entry;
+  return { ...entry, ico: ico.replace(/\s/g, ""), formerIcos: [...new Set([...formerIcos, ico])] };
+}
+
 /** Reads the practices and the identities that work in them. */
 export function readPzsFiles(
   folder: string,
@@ -82,7 +89,7 @@ export function readPzsFiles(
   // A higher unit's name is the beginning of its practices' names, so it stands before them.
   for (const [code, file] of files) {
     if (code.includes("-")) continue;
-    entries[code] = { ...practiceDefaults, ...entries[code.slice(0, 6)], ...file, code };
+    entries[code] = withPlainIco({ ...practiceDefaults, ...entries[code.slice(0, 6)], ...file, code });
   }
 
   for (const [name, file] of files) {

@@ -6,6 +6,7 @@ import { existsSync } from "node:fs";
 import { chmod, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { ServerApp } from "../../lib/application.ts";
+import { keepClosedMonths } from "../../lib/closing/former-ico.ts";
 import { replaceFile } from "../../lib/flush.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { loadPzsData } from "../../lib/practice/pzs-data.ts";
@@ -90,6 +91,9 @@ async function publishPractice(app: ServerApp): Promise<void> {
   });
   app.set("pzsConfig", config);
   app.set("pzsAccount", accountMap);
+  await keepClosedMonths(app).catch((error) => {
+    log.error({ err: error }, "months that were closed under a former IČO can't be found");
+  });
 }
 
 /** Their e-mails and first passwords are settings: the program brings none of its own. */

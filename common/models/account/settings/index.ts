@@ -1,4 +1,5 @@
 import type { ServerApp } from "../../../../lib/application.ts";
+import { keepClosedMonths } from "../../../../lib/closing/former-ico.ts";
 import { OneAfterAnother } from "../../../../lib/one-after-another.ts";
 import type { CallOptions } from "../../../../lib/rest/index.ts";
 import type { DekurzJSON } from "../../../../shared/types/record.ts";
@@ -38,4 +39,5 @@ export async function saveAllSettings(
       : Object.hasOwn(pzsConfig, key) && isAdminOf(pzsConfig[key], username);
     if (mayChange) await saveSettings(app, key, sections);
   }
+  if (groups.size > 0) await keepClosedMonths(app);
 }

@@ -50,10 +50,16 @@ const practiceTexts = [
   "odborny_zastupca_kod",
 ];
 
+/** People write it in groups; batches, invoices and the folders of closed months name it as one number. */
+function practiceValues(section: SettingsSection): Map {
+  const values = texts(section, practiceTexts);
+  return { ...values, ...(typeof values["ico"] === "string" && { ico: values["ico"].replace(/\s/g, "") }) };
+}
+
 const practiceReaders: { [kind: string]: Reader } = {
   "": (section) => ({
     entry: {
-      ...texts(section, practiceTexts),
+      ...practiceValues(section),
       ...address(section, "address"),
       ...address(section, "reg_address", "reg_"),
     },
