@@ -40,6 +40,13 @@ const preview = (window: UserWindow, refDate: string) =>
 const close = (window: UserWindow, refDate: string) =>
   window.call("POST", "/months/finishContext", { contextId: "auto", refDate, close: true, reset: true });
 
+interface Batch {
+  globalErrors?: { message: string }[];
+  reports?: { content: string[] }[];
+}
+const foundIn = (files: Batch[]): string[] =>
+  files.flatMap(({ globalErrors = [] }) => globalErrors.map(({ message }) => message));
+
 async function closedMonths(window: UserWindow): Promise<string[]> {
   const months: { [month: string]: { isFinalized: boolean } } = await window.call("GET", "/months/list");
   return Object.keys(months).filter((month) => months[month]?.isFinalized);
@@ -65,9 +72,7 @@ it("a closed month stays closed when the IČO is written with blanks, or correct
 
   await examine(doctor, second);
   const { files } = await preview(doctor, second);
-  const lines: string[] = files.flatMap(({ reports = [] }) =>
-    reports.flatMap((report: { content: string[] }) => report.content[0]),
-  );
+  const lines = files.flatMap(({ reports = [] }: Batch) => reports.map(({ content }) => content[0]));
   expect(lines).toContainEqual(expect.stringMatching(/^\|?N\|751a\|90001029\|/));
 
   // Her invoices are hers under either number: the other company builds the same month anew.
@@ -98,6 +103,21 @@ it("a closed month stays closed when the IČO is written with blanks, or correct
   expect(await closedMonths(pediatrician)).toEqual(both);
   expect(await closedMonths(doctor)).toEqual([...both, dateToMonthId(third)]);
   await save(doctor, lipa, lipa, { ico: "90001029" });
+});
+
+it("prices that were changed since the last closed month are told, and none when they are put back", async () => {
+  const doctor = await server.openWindow("doktor");
+  const { ci } = doctor.user;
+  const variables = async (params: string) => {
+    await save(doctor, ci, `${ci}ceny_25`, { params });
+    const { files } = await preview(doctor, monthsAgo(0));
+    return foundIn(files).filter((message) => message.includes("premenné"));
+  };
+  await examine(doctor, monthsAgo(0));
+  expect(await variables("kapitaciaDospely=3,10")).toEqual([
+    `Cenník pre ZP 25 má iné premenné ako pri uzavretí mesiaca ${dateToMonthId(monthsAgo(1))}: kapitaciaDospely 2,6 → 3,1. Ak majú platiť až po mesiaci ${dateToMonthId(monthsAgo(0))}, zadajte v Nastaveniach pôvodné, mesiac prepočítajte a uzavrite, a až potom zadajte nové.`,
+  ]);
+  expect(await variables("kapitaciaDospely=2,60")).toEqual([]);
 });
 
 it("a practice whose IČO was stored with blanks keeps its closed months", async () => {

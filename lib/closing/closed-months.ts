@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { performanceBatches } from "../../shared/cs.ts";
 import { createLogger } from "../logger.ts";
 import type { UzavierkyIndex } from "./month-index.ts";
+import type { PriceVariables } from "./price-variables.ts";
 import type { DavkaData } from "./types.ts";
 
 /** A line of a batch, and the visit that it claims. */
@@ -74,6 +75,14 @@ export class ClosedMonths {
       }
     }
     return visits;
+  }
+
+  /** With which the last closed month before was priced; older closings don't say. */
+  async variablesBefore(
+    monthId: string,
+  ): Promise<{ month: string; variables: PriceVariables | undefined } | undefined> {
+    const month = (await this.months()).findLast((closed) => closed < monthId);
+    return month ? { month, variables: (await this.#index.readBuildNote(month))?.variables } : undefined;
   }
 
   /** The rows of a batch as the claims viewer shows it. */

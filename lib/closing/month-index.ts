@@ -7,6 +7,7 @@ import { createLogger } from "../logger.ts";
 import { ClosedMonths } from "./closed-months.ts";
 import { type Fact, FactStore } from "./facts.ts";
 import { KnownPatients } from "./patients.ts";
+import type { PriceVariables } from "./price-variables.ts";
 import type { BuildOptions } from "./request.ts";
 import type { Company, FileIndexEntry, MasterState } from "./types.ts";
 
@@ -18,6 +19,8 @@ export interface BuildNote {
   dropped: string[];
   /** What the user had filled in; older builds don't say. */
   options?: BuildOptions;
+  /** With which it was priced; older builds don't say. */
+  variables?: PriceVariables;
   /** The totals of the invoices. The other facts are many, and only looked at when something is to be found out. */
   money: Fact[];
 }
