@@ -126,6 +126,24 @@ export function parsePriceParams(text: string): { [name: string]: number } {
   return params;
 }
 
+const NUMBER = /^[+-]?(\d+([.,]\d+)?|[.,]\d+)$/;
+
+/**
+ * Price variables as they are stored: the blanks that people write would belong to the names. What can't be read would be
+ * left out, or take all performances off the invoice.
+ */
+export function tidyPriceParams(text: string): { text: string; unreadable: string[] } {
+  const parts = text.split(";").map((part) => part.trim());
+  const isReadable = (part: string): boolean => {
+    const [name = "", ...value] = part.split("=").map((side) => side.trim());
+    return !part || (Boolean(name) && value.length === 1 && (!value[0] || NUMBER.test(value[0])));
+  };
+  return {
+    text: parts.map((part) => part.replace(/\s*=\s*/g, "=")).join(";"),
+    unreadable: parts.filter((part) => !isReadable(part)),
+  };
+}
+
 const without = <T extends object>(record: T | undefined, ...keys: string[]): Partial<T> =>
   Object.fromEntries(Object.entries(record ?? {}).filter(([key]) => !keys.includes(key))) as Partial<T>;
 

@@ -200,7 +200,8 @@ test.each([
     "a wrong formula in the price list",
     {},
     { data: content(vd("J00"), vv("3", {}, 1)) },
-    ["chybný vzorec v cenníku (konzultácia) | 1"],
+    // For the visit as a whole, and at its line.
+    ["chybný vzorec v cenníku (konzultácia)", "chybný vzorec v cenníku (konzultácia) | 1"],
   ],
   [
     "a performance before the first of several diagnoses, and a drug before any performance",

@@ -179,7 +179,12 @@ export abstract class ReportBuilderVV<Additional extends object>
 
   /** Nothing for what costs nothing. */
   async #priceOf(section: SectionEntry, cennik: PriceBuilder): Promise<Price | undefined> {
-    const asked = { cennik, month: this.ref.month, visit: this.visit, tell: this.addError };
+    const tell = (message: string) => {
+      this.addError(message);
+      // It is missing on the invoice, so the doctor is asked about it before he closes the month.
+      this.bulkBuilder.addError(message, this.visit.hr._id, this.autoComment());
+    };
+    const asked = { cennik, month: this.ref.month, visit: this.visit, tell };
     const price = await priceOf(section, asked);
     return price?.price ? price : undefined;
   }

@@ -6,6 +6,7 @@ import type { DekurzJSON } from "../../../../shared/types/record.ts";
 import { hasAnyRole } from "../identities.ts";
 import { saveSettings } from "./config-files.ts";
 import { readSettings } from "./content.ts";
+import { checkPriceLists } from "./practice.ts";
 import { accountChanges } from "./preferences.ts";
 import { isAdminOf, readPractices } from "./read.ts";
 
@@ -25,6 +26,7 @@ export async function saveAllSettings(
 ): Promise<void> {
   const { account } = app.models;
   const { own, groups } = readSettings(content);
+  for (const sections of groups.values()) checkPriceLists(sections);
   // The page and a quick switch save at the same time: each finds what the other stored.
   const { username } = await turns.run(id, async () => {
     const stored = await account.getById(id);
