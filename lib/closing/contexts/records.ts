@@ -5,7 +5,7 @@ import { formatDay } from "../../../shared/date-math.ts";
 import { HrHelper } from "../../../shared/hr-helper.ts";
 import { amountText } from "../../../shared/money.ts";
 import { sameText } from "../../../shared/scalar.ts";
-import type { HrReporting } from "../../../shared/types/record.ts";
+import type { Hr, HrReporting } from "../../../shared/types/record.ts";
 import { giveWay } from "../../give-way.ts";
 import type { Payer } from "../../practice/types.ts";
 import type { Instance } from "../../rest/index.ts";
@@ -41,14 +41,17 @@ interface Draft {
 
 const customerKeys = ["name", "address", "city", "psc", "ico", "dic", "icdph", "contractId", "contractDate"];
 
-/** The first copy of the mode. It must be a fresh one: the merge renumbers its sections. */
-const copyFor = (hrRep: Instance<HrReporting>[] = [], mode: string) =>
-  hrRep.find((copy) => copy.mode === mode);
+/** Whoever was claimed before is claimed once more when he was amended. */
+const modeOf = (hr: Hr) => (hr["timeReportProper"] ? hrModes.rAmend : hrModes.rProper);
+
+/** The first copy that is claimed in place of the record. It must be a fresh one: the merge renumbers its sections. */
+export const copyFor = (hr: Hr, hrRep: Instance<HrReporting>[] = []) =>
+  hrRep.find(({ mode }) => mode === modeOf(hr));
 
 /** What is claimed of a record; nothing when it was claimed before and has not been amended. */
 function toBeClaimed({ hr, hrRep, ...item }: RecordItem): RecordItem | undefined {
-  const mode = hr["timeReportProper"] ? hrModes.rAmend : hrModes.rProper;
-  const copy = copyFor(hrRep, mode);
+  const mode = modeOf(hr);
+  const copy = copyFor(hr, hrRep);
   if (!copy) return mode === hrModes.rAmend ? undefined : { ...item, hr: { ...hr, _reportingMode: mode } };
   const { data } = mergeHrReporting(mode, hr, copy, new HrHelper(hr).getMaxOrder());
   const reported: ReportedHr = {
