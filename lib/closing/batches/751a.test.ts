@@ -189,6 +189,14 @@ test.each([
   ["another month", {}, { time: "2026-03-31T22:10:00Z" }, ["zly timezone! [2026/04 !== 2026/03]"]],
   ["no birth number", { rc: "" }, {}, ["RČ pacienta je neznáme | 1"]],
   ["a homeless person without a number", { code: "BE" }, {}, ["BIČ cudzinca nie je neznáme | 1"]],
+  [
+    "a foreigner's number that was corrected on the card",
+    { code: "1234567890-AT" },
+    { code: "1234567809-AT" },
+    [
+      "tip: číslo poistenca na karte pacienta je iné (1234567890-AT), vykáže sa to z dekurzu (1234567809-AT). Ak je nesprávne, opravte ho aj v dekurze.",
+    ],
+  ],
   ["an insurer without a price list", {}, { billTo: "99" }, ["neznámy cenník pre ZP 99"]],
   [
     "an unknown performance, and a range of diagnoses",

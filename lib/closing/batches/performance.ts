@@ -31,6 +31,7 @@ import { jeBezdomovec, jeCudzinec, stripBIC } from "./insured.ts";
 import { type Polozka, polozkaOf } from "./items.ts";
 import { adviceOn, type Price, performance, priceOf } from "./pricing.ts";
 import { ReportBuilderBase, type ReportRef } from "./report-builder.ts";
+import { autoComment } from "./visit.ts";
 
 /** What both batches of performances have in common: a line for each performance and for each of its items. */
 
@@ -254,6 +255,11 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
           ? `nepodarilo sa určiť charakter dávky (kód pacienta: ${patient.code})`
           : `neznámy charakter dávky: kód pacienta(=${patient.code}) sa nezhoduje s kodom na dekurze`,
       );
+    }
+    // It may have been corrected on the card, or have changed since the visit.
+    if (jeCudzinec(hr.code) && stripBIC(patient.code) !== stripBIC(hr.code)) {
+      const tip = `číslo poistenca na karte pacienta je iné (${patient.code}), vykáže sa to z dekurzu (${hr.code}). Ak je nesprávne, opravte ho aj v dekurze.`;
+      this.addError(tip, hr._id, autoComment(hr, patient), 0);
     }
     if (hr.data?.["vv"]?.length && !hr.data["vd"]?.length) findings.push("dekurz s výkonmi bez diagnózy");
     findings.push(...this.#unpaidIn(hr));
