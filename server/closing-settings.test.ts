@@ -41,11 +41,13 @@ const close = (window: UserWindow, refDate: string) =>
   window.call("POST", "/months/finishContext", { contextId: "auto", refDate, close: true, reset: true });
 
 interface Batch {
-  globalErrors?: { message: string }[];
+  globalErrors?: { message: string; comment?: string }[];
   reports?: { content: string[] }[];
 }
 const foundIn = (files: Batch[]): string[] =>
-  files.flatMap(({ globalErrors = [] }) => globalErrors.map(({ message }) => message));
+  files.flatMap(({ globalErrors = [] }) =>
+    globalErrors.map(({ message, comment }) => `${message} | ${comment}`),
+  );
 
 async function closedMonths(window: UserWindow): Promise<string[]> {
   const months: { [month: string]: { isFinalized: boolean } } = await window.call("GET", "/months/list");
@@ -111,11 +113,11 @@ it("prices that were changed since the last closed month are told, and none when
   const variables = async (params: string) => {
     await save(doctor, ci, `${ci}ceny_25`, { params });
     const { files } = await preview(doctor, monthsAgo(0));
-    return foundIn(files).filter((message) => message.includes("premenné"));
+    return foundIn(files).filter((message) => message.includes("nové ceny"));
   };
   await examine(doctor, monthsAgo(0));
   expect(await variables("kapitaciaDospely=3,10")).toEqual([
-    `Cenník pre ZP 25 má iné premenné ako pri uzavretí mesiaca ${dateToMonthId(monthsAgo(1))}: kapitaciaDospely 2,6 → 3,1. Ak majú platiť až po mesiaci ${dateToMonthId(monthsAgo(0))}, zadajte v Nastaveniach pôvodné, mesiac prepočítajte a uzavrite, a až potom zadajte nové.`,
+    `nové ceny: kapitaciaDospely 2,6 → 3,1. Ak platia až neskôr, vráťte staré, uzavrite, zadajte nové. | ZP 25, oproti mesiacu ${dateToMonthId(monthsAgo(1))}`,
   ]);
   expect(await variables("kapitaciaDospely=2,60")).toEqual([]);
 });

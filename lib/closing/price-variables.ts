@@ -1,3 +1,5 @@
+import { isDeepStrictEqual } from "node:util";
+import { parsePriceParams, tidyPriceParams } from "../practice/pzs-data.ts";
 import type { Company, MasterState } from "./types.ts";
 
 /** The variables of the price lists have no date: the new ones of January also price a December that is closed later. */
@@ -22,8 +24,37 @@ export async function variablesOf({ pzsConfig, configHelper }: Company): Promise
 
 const shown = (value: unknown): string => String(value).replace(".", ",");
 
-/** A sentence for each payer whose variables differ from those with which the last month before was closed. */
-export async function changedVariables({ company, closed, monthId }: MasterState): Promise<string[]> {
+interface Finding {
+  message: string;
+  comment: string;
+}
+
+const payerName = (payer: string): string => (payer === "soc" ? "Sociálna poisťovňa" : `ZP ${payer}`);
+
+/** Whether the price list gets what was meant. Settings that were saved long ago are as they were typed then. */
+function isUsed(part: string): boolean {
+  const { text, unreadable } = tidyPriceParams(part);
+  return unreadable.length === 0 && isDeepStrictEqual(parsePriceParams(part), parsePriceParams(text));
+}
+
+/** Stored variables without which the list calculates, each once. */
+export function unusedVariables({ pzsConfig }: Company): Finding[] {
+  const unused = new Map<string, Finding>();
+  for (const [identity, { config }] of Object.entries(pzsConfig)) {
+    if (!identity.includes("@")) continue;
+    for (const [payer, { params, nosync }] of Object.entries(config?.cenniky ?? {})) {
+      if (nosync || typeof params !== "string") continue;
+      for (const part of params.split(";").filter((typed) => !isUsed(typed))) {
+        const message = `premenná cenníka "${part.trim()}" sa nepoužila. Zapíšte ju v Nastaveniach bez medzier, napr. cenaBodu=0,05.`;
+        unused.set(`${payer} ${part}`, { message, comment: payerName(payer) });
+      }
+    }
+  }
+  return [...unused.values()];
+}
+
+/** One finding for each payer whose variables differ from those with which the last month before was closed. */
+export async function changedVariables({ company, closed, monthId }: MasterState): Promise<Finding[]> {
   const { month, variables: before } = (await closed.variablesBefore(monthId)) ?? {};
   if (!month || !before) return [];
   const changes = new Map<string, Set<string>>();
@@ -37,8 +68,8 @@ export async function changedVariables({ company, closed, monthId }: MasterState
       }
     }
   }
-  return [...changes].map(([payer, changed]) => {
-    const list = payer === "soc" ? "Sociálnu poisťovňu" : `ZP ${payer}`;
-    return `Cenník pre ${list} má iné premenné ako pri uzavretí mesiaca ${month}: ${[...changed].join(", ")}. Ak majú platiť až po mesiaci ${monthId}, zadajte v Nastaveniach pôvodné, mesiac prepočítajte a uzavrite, a až potom zadajte nové.`;
-  });
+  return [...changes].map(([payer, changed]) => ({
+    message: `nové ceny: ${[...changed].join(", ")}. Ak platia až neskôr, vráťte staré, uzavrite, zadajte nové.`,
+    comment: `${payerName(payer)}, oproti mesiacu ${month}`,
+  }));
 }

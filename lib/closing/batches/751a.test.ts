@@ -194,7 +194,7 @@ test.each([
     { code: "1234567890-AT" },
     { code: "1234567809-AT" },
     [
-      "tip: číslo poistenca na karte pacienta je iné (1234567890-AT), vykáže sa to z dekurzu (1234567809-AT). Ak je nesprávne, opravte ho aj v dekurze.",
+      "tip: číslo poistenca na karte je iné (1234567890-AT), vykáže sa z dekurzu (1234567809-AT). Ak je nesprávne, opravte ho aj tam.",
     ],
   ],
   ["an insurer without a price list", {}, { billTo: "99" }, ["neznámy cenník pre ZP 99"]],

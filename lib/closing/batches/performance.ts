@@ -258,7 +258,7 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
     }
     // It may have been corrected on the card, or have changed since the visit.
     if (jeCudzinec(hr.code) && stripBIC(patient.code) !== stripBIC(hr.code)) {
-      const tip = `číslo poistenca na karte pacienta je iné (${patient.code}), vykáže sa to z dekurzu (${hr.code}). Ak je nesprávne, opravte ho aj v dekurze.`;
+      const tip = `číslo poistenca na karte je iné (${patient.code}), vykáže sa z dekurzu (${hr.code}). Ak je nesprávne, opravte ho aj tam.`;
       this.addError(tip, hr._id, autoComment(hr, patient), 0);
     }
     if (hr.data?.["vv"]?.length && !hr.data["vd"]?.length) findings.push("dekurz s výkonmi bez diagnózy");

@@ -5,7 +5,7 @@ import { createLogger } from "../../logger.ts";
 import type { Payer } from "../../practice/types.ts";
 import { monthToString, parsePzsKodFromIdentity } from "../../utils.ts";
 import { autoComment } from "../batches/visit.ts";
-import { changedVariables } from "../price-variables.ts";
+import { changedVariables, unusedVariables } from "../price-variables.ts";
 import type { DavkaSummaryEntry, RecordItem } from "../types.ts";
 import { DavkaKapStav } from "./capitation.ts";
 import { InvoiceRows } from "./invoice-rows.ts";
@@ -50,7 +50,8 @@ function openingOf({ contractId, contractDate }: Payer, charakter: string, month
 /** The batches of a practice's performances, and an invoice to each insurer for each kind of insured persons. */
 export class DavkaVV extends DavkaReportHrs {
   override async make(): Promise<void> {
-    for (const finding of await changedVariables(this.masterState)) this.bulkBuilder.addError(finding);
+    const findings = [...unusedVariables(this.company), ...(await changedVariables(this.masterState))];
+    for (const { message, comment } of findings) this.bulkBuilder.addError(message, undefined, comment);
     await super.make();
   }
 
