@@ -90,7 +90,7 @@ function findEmpty({ data = {} }: Hr): string[] {
     .flatMap((code) => data[code] ?? [])
     .filter((one) => !barcodeOf(one) && !isUnanswered(one))
     .flatMap((one) => {
-      const count = htmlToText(one.value["qty"]?.value).trim();
+      const count = htmlToText(one.value?.["qty"]?.value).trim();
       if (count === "" || asNumber(count) > 0) return [];
       return [`Predpis ${escapeHtml(nameOf(one))} má počet ${escapeHtml(count)}. Opravte ho.`];
     });
