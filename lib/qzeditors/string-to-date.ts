@@ -107,8 +107,9 @@ export function firstDayOf(text: string): Date | undefined {
   return year > now.getFullYear() - 100 && first <= now ? first : undefined;
 }
 
-/** "o 3 mes." is "3 mes". */
-const plainDuration = (text: string): string => text.replace(/^o\s+|(?<=\p{L})\.(?=\s|$)/giu, "");
+/** "o 3 mes." is "3 mes"; "o 14 hod." is a time of day, and no duration. */
+const plainDuration = (text: string): string =>
+  /\d\s*h(?:od)?\.?$/i.test(text) ? text : text.replace(/^o\s+|(?<=\p{L})\.(?=\s|$)/giu, "");
 
 export interface TypedDate {
   display: string;
