@@ -90,6 +90,7 @@ it.each([
     "a table of many columns",
     `<table><tr>${"<td>Nameranáhodnota</td>".repeat(11)}<td>125,4</td></tr></table>`,
   ],
+  ["a table of more numbers than fit", `<table><tr>${"<td>125,4</td>".repeat(30)}</tr></table>`],
   [
     "a table with widths of its own",
     `<table width="1400" style="margin-left: 36pt"><tr><td style="width: 900px">${words}</td><td width="500" nowrap>${words}</td><td>125,4</td></tr></table>`,
