@@ -220,17 +220,20 @@ it("prints the older visit on which the history's cursor was left", async () => 
     .press("Escape");
   await doctor.page.locator(".history-header.focused").waitFor();
   expect(await printed()).toBe("Návšteva 2");
-  for (const [away, back] of [["F8"], ["Alt+k", "Alt+u"]].map(
-    (keys) => [keys, ["Alt+k", "Alt+h"]] as const,
-  )) {
-    await doctor
-      .press(...away)
-      .pause(1000)
-      .press(...back);
+  const returnBy = async (...away: string[]) => {
+    for (const key of away) await doctor.press(key).pause(key === "Alt+k" ? 0 : 1000);
+    await doctor.press("Alt+k", "Alt+h");
     await doctor.page.locator(".history-header.focused").waitFor();
     await doctor.settled();
-    expect(await printed()).toBe("Návšteva 2");
+    return printed();
+  };
+  for (const away of [["F8"], ["Alt+k", "Alt+u"], ["F8", "Alt+k", "Alt+u"]]) {
+    expect(await returnBy(...away), away.join()).toBe("Návšteva 2");
   }
+  // Beside the record, the list may have the keys, too.
+  await doctor.press("Alt+k", "Alt+r").pause(1000);
+  await doctor.page.locator(".history-header").nth(3).click();
+  expect(await returnBy("F8")).toBe("Návšteva 3");
 });
 
 /** Goes on to the field as the doctor does, past the searches that open on the way, and presses the keys there. */
