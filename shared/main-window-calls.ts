@@ -17,6 +17,7 @@ const argumentNames: { [Name in Call]: readonly string[] } = {
   qzPrintAll: [],
   qzSaveToDisk: ["files", "finalMessage"],
   qzGetTemplates: ["tags"],
+  qzTakeKeysBack: [],
 };
 
 export const mainWindowCalls = Object.keys(argumentNames) as Call[];

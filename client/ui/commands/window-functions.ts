@@ -7,6 +7,7 @@ import { handleErrorFromApi } from "../features/errors.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { closeAllDialogs } from "../libs/dialogs.ts";
 import { desktop } from "../libs/environment.ts";
+import { takeKeysBack } from "../libs/key-line.ts";
 import { getSessionView } from "../libs/session-view.ts";
 import {
   redSetActivePrintProfile,
@@ -82,6 +83,7 @@ const reportFunctions: MainWindow = {
     const rows = await templates.findAll(false, true, tags);
     return rows.map(({ id, doc }) => ({ id, doc: { ...doc } }));
   },
+  qzTakeKeysBack: takeKeysBack,
 };
 
 const functions = {

@@ -31,6 +31,8 @@ const longestSilence = 2000;
 const longestDrawing = 8000;
 /** So long a sign waits for a text, where nothing of the page has the focus. */
 const longestSearch = 2000;
+/** Who has waited for a window to close needs so long for his next key. An earlier one was under way before. */
+const shortestGlance = 400;
 
 const hasPage = typeof window !== "undefined" && typeof document !== "undefined";
 /** As the browser stamps the keys: a busy page hears of them much later. */
@@ -272,27 +274,58 @@ async function give(): Promise<void> {
 
 // Questions of the work itself
 
-/** The dialog that such work has opened, and since when it can be read. */
-let question: { dialog: object; shownAt: number; isDeaf: boolean; isHeard: boolean } | undefined;
+interface Question {
+  dialog: object;
+  /** Since when it can be read. */
+  shownAt: number;
+  isUnasked: boolean;
+  isDeaf: boolean;
+  isHeard: boolean;
+}
+/** The dialog that such work has opened. */
+let question: Question | undefined;
+let isUnasked = false;
 /** Open before the work began: their keys are their own. */
 let dialogsBefore: object[] = [];
+
+/**
+ * Opens what nobody has asked for. Who writes on, before he has noticed it, gives no answer: his words go to `goal`, with
+ * all that follows them, when it is closed.
+ */
+export async function openUnasked<Result>(
+  goal: Goal | undefined,
+  open: () => Promise<Result>,
+): Promise<Result> {
+  const end = holdUntilEnd();
+  isUnasked = true;
+  try {
+    return await open();
+  } finally {
+    isUnasked = false;
+    end(goal);
+  }
+}
 
 function followDialogs(): void {
   const dialog = openDialogs.at(-1);
   if (question?.dialog === dialog) return;
   question = undefined;
   if (dialog && works.size > 0 && !dialogsBefore.includes(dialog)) {
-    const own = { dialog, shownAt: Number.POSITIVE_INFINITY, isDeaf: keys.length > 0, isHeard: false };
+    const shownAt = Number.POSITIVE_INFINITY;
+    const own = { dialog, shownAt, isUnasked, isDeaf: keys.length > 0, isHeard: false };
     question = own;
     void nextTick(() => {
-      own.shownAt = now();
+      own.shownAt = now() + (own.isUnasked ? shortestGlance : 0);
     });
   }
   watchTime();
 }
 
 /** What a question can be answered with. Letters are an answer only where the question asks for a text. */
-function isAnswer({ key, ctrlKey, altKey }: KeyboardEvent, isRested: boolean): boolean {
+function isAnswer(event: KeyboardEvent, isRested: boolean): boolean {
+  const { key, ctrlKey, altKey } = event;
+  // It may be read for long, scrolled and copied from. A space is the next one between two words, as a rule.
+  if (question?.isUnasked && (!isWriting(event) || key === " ")) return key !== " " || question.isHeard;
   if (altKey) return false;
   if (/^(Enter|Escape|Tab| |Arrow\w+)$/.test(key)) return true;
   const isText = document.activeElement?.matches("input, textarea, [contenteditable=true]") ?? false;
@@ -306,6 +339,38 @@ function answers(event: KeyboardEvent, isRested: boolean): boolean {
   if (event.timeStamp < question.shownAt || !isAnswer(event, isRested)) question.isDeaf = true;
   question.isHeard ||= !question.isDeaf;
   return !question.isDeaf;
+}
+
+// Other windows
+
+/** Of this page: `count` more of them are to give the keys back. */
+let lent: { count: number; isBack: boolean; isCall(event: KeyboardEvent): boolean } | undefined;
+
+/**
+ * A window opens that takes the keys, and gives them back when it closes by itself. That may be in the middle of a
+ * sentence, and the call of the patient for whom it is meant has gone with the window. The rest is dropped until the
+ * hand rests, or calls somebody again: `isCall` knows the keys for it.
+ */
+export function lendKeys(isCall: (event: KeyboardEvent) => boolean): void {
+  lent = { count: (lent?.count ?? 0) + 1, isBack: false, isCall };
+}
+
+/** The user has closed such a window himself: he sees this one again. */
+export const takeKeysBack = (): void => {
+  lent = undefined;
+};
+
+function onReturn(): void {
+  if (!lent?.count) return;
+  lent.count--;
+  lent.isBack = true;
+  isBlind = true;
+  lastPressed = now() + shortestGlance - restAfterTyping;
+}
+
+/** What he does now, he does here. */
+function endReturn(): void {
+  if (lent?.isBack) lent = undefined;
 }
 
 // The keyboard
@@ -347,7 +412,10 @@ function onKeydown(event: KeyboardEvent): void {
   if (isModifierKey(event)) return;
   // Pressed before the end, and heard only now.
   if (event.timeStamp < droppedAt) isDropping = true;
-  isBlind &&= isOfText(event.key, isSilent(event) || isWriting(event) || isEnter(event));
+  isBlind &&= lent?.isBack
+    ? !lent.isCall(event)
+    : isOfText(event.key, isSilent(event) || isWriting(event) || isEnter(event));
+  if (!isBlind) endReturn();
   if (isSilent(event)) {
     if (!isDropping && !isBlind && (isLineFree() || answers(event, isRested))) return;
     accent = accentOf(event);
@@ -419,6 +487,7 @@ function onPointerdown({ isTrusted, target }: Event): void {
   if (!isTrusted || (target as Element).closest?.(".dialog-frame")) return;
   isDropping = false;
   isBlind = false;
+  endReturn();
   if (isLineFree()) return;
   keys = [];
   outermost = undefined;
@@ -432,6 +501,7 @@ if (hasPage) {
   window.addEventListener("keypress", onKeypress, true);
   window.addEventListener("keyup", onKeyup, true);
   window.addEventListener("pointerdown", onPointerdown, true);
+  window.addEventListener("focus", onReturn);
   watch(() => openDialogs.at(-1), followDialogs, { flush: "sync" });
 }
 

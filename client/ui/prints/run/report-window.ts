@@ -3,7 +3,10 @@ import { escapeHtml } from "../../../../shared/html-text.ts";
 import { installation } from "../../../../shared/installation.ts";
 import { isOn } from "../../../../shared/scalar.ts";
 import type { FormOptions, PrintJob, WindowContent } from "../../../../shared/types/print.ts";
+import { hotkeyMap } from "../../configs/hotkey-map.ts";
 import { desktop, environment } from "../../libs/environment.ts";
+import { lendKeys } from "../../libs/key-line.ts";
+import { matchesKey } from "../../libs/keys.ts";
 import { prompt } from "../../libs/prompt.ts";
 
 /** While the page loads; it replaces the whole body. */
@@ -28,6 +31,10 @@ export function renderReportHTML(scriptAddress: string, job: Omit<PrintJob, "dat
 </html>`;
 }
 
+/** They say by themselves who is meant. All others mean the patient who is open. */
+const calls = [hotkeyMap.search, hotkeyMap.scanner, hotkeyMap.pageStack, hotkeyMap.pageCalendar, "alt+o"];
+const lendKeysToReport = (): void => lendKeys((event) => matchesKey(event, calls));
+
 type ReportWindow = Window & { qzprintData?: unknown; JSON: JSON };
 let opened: ReportWindow | null = null;
 
@@ -38,6 +45,7 @@ function openInBrowser(page: string, data: string, isMaximized: boolean): boolea
   const width = isMaximized ? availWidth : Math.min(1000, availWidth);
   opened = window.open("", "_blank", `popup,width=${width},height=${availHeight}`) as ReportWindow | null;
   if (!opened) return false;
+  lendKeysToReport();
   opened.qzprintData = opened.JSON.parse(data);
   opened.document.write(page);
   opened.document.close();
@@ -80,6 +88,7 @@ export async function openPrintWindow(job: PrintJob): Promise<void> {
       currentGlobalProfile,
       autoPrint,
     };
+    lendKeysToReport();
     host.send("ui-print-open", { page, data, opts });
     return;
   }
