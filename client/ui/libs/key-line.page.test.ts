@@ -83,6 +83,46 @@ describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
       expect(await name()).toContain("Orech");
     }));
 
+  it("what is pasted stands where it was meant to, between the words around it", async () =>
+    often(async () => {
+      await begin("Breza");
+      await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+      await page.evaluate(() => navigator.clipboard.writeText("z listu"));
+      practice.line.slow(200);
+      const next = ["Alt+h", ...called("Malinová").code!, "Enter", ..."Kasel"];
+      await keys("Alt+h", ...code(), ..."prve ", "Control+v", ..." potom", ...next);
+      await expect.poll(() => doctor.lines()).toEqual(["t: Kasel"]);
+      practice.line.slow(0);
+      expect(await name()).toContain("Malinová");
+      await doctor.open(called("Orech").id);
+      expect(await doctor.lines()).toEqual(["t: prve z listu potom"]);
+    }));
+
+  it("Enter takes the drug that was highlighted, though it was named further", async () =>
+    often(async () => {
+      await begin("Breza");
+      await keys("F1", ..."r.amlo");
+      const row = page.locator(".qz-focused .result-name b");
+      await expect.poll(() => row.textContent()).toMatch(/^AMLOVITA/);
+      await keys(..."vita 5", "Enter", ..."1-0-0");
+      await expect
+        .poll(() => doctor.lines())
+        .toEqual(["t: Zdravy", expect.stringMatching(/^r: \[19063\].*1-0-0/)]);
+    }));
+
+  it("without a look at the list, Enter takes no drug, and its line keeps what was named", async () =>
+    often(async () => {
+      await begin("Breza");
+      await keys("F1", ..."r.paramal 500", "Enter", ..."2-0-2");
+      const line = page.locator(".editor-single-line").first();
+      await wait(1500);
+      expect(await line.textContent()).toMatch(/paramal 500$/);
+      await keys("Enter", ..."2-0-2");
+      await expect
+        .poll(() => doctor.lines())
+        .toEqual(["t: Zdravy", expect.stringMatching(/^r: \[65545\].*2-0-2/)]);
+    }));
+
   it("the next patient is called while the program works", async () =>
     often(async () => {
       await begin("Breza");
@@ -240,6 +280,29 @@ it("opens nothing unasked under typing hands", async () => {
   await page.keyboard.press("Escape");
   await form.waitFor({ state: "detached" });
 });
+
+it.each([350, 1000])(
+  "a question that nobody asked for takes no word, with pauses of %i ms between them",
+  async (pause) => {
+    await begin("Breza");
+    const words = "boli ho hlava od rana";
+    const asked = page.getByRole("alertdialog");
+    const actions = [{ code: "UI_GET_DEBT", title: "Áno" }];
+    await doctor.press("F1");
+    await doctor.dispatch("redAddUiMessage", {
+      text: "Chce pacient riešiť úhradu dlhu?",
+      dialog: {},
+      actions,
+    });
+    let at = 0;
+    await strike(page, [...words], () => (words[at++] === " " ? pause : 80));
+    await asked.waitFor();
+    await wait(1000);
+    await page.keyboard.press("Enter");
+    await asked.waitFor({ state: "detached" });
+    await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", `t: ${words}`]);
+  },
+);
 
 it("deletes one letter for a key that is held down while the program works, and no more when it is let go", async () => {
   await begin("Breza");

@@ -11,7 +11,7 @@ import { isModifierKey } from "../../../shared/keys.ts";
 import { accentOf, compose, endComposition, isComposing, isLone, join } from "./composed-sign.ts";
 import { openDialogs } from "./dialogs.ts";
 import { isFocusFree } from "./focus.ts";
-import { type HeldKey, isComposed, isSilent, isWriting, pressKey, repeats } from "./press-key.ts";
+import { type HeldKey, isComposed, isPasting, isSilent, isWriting, pressKey, repeats } from "./press-key.ts";
 
 /** Where the waiting keys go when the work has ended. */
 export interface Goal {
@@ -45,6 +45,8 @@ let keys: HeldKey[] = [];
 /** The key that writes the next sign, which comes with an event of its own. */
 let pressed: { code: string; shiftKey: boolean; accent: string } | undefined;
 let isSignDue = false;
+/** The clipboard's content comes in the same way. */
+let pasting: HeldKey["key"] | undefined;
 /** It waits for its letter. */
 let accent = "";
 const works = new Set<object>();
@@ -57,6 +59,8 @@ let isGiving = false;
 /** The line was dropped while somebody typed: the rest of his sentence goes with it. */
 let isDropping = false;
 let droppedAt = Number.NEGATIVE_INFINITY;
+/** What he would write now was meant for something that has not come. Only his other keys are for what is there. */
+let isTextUnmeant = false;
 /** He types on into a page that he has not seen yet: only his next command is meant for it. */
 let isBlind = false;
 /** When the last key was pressed, and when the page heard of it. */
@@ -96,6 +100,11 @@ function drop(): void {
   keys = [];
   goal = undefined;
   isArriving = false;
+}
+
+/** He has to choose or to answer first. Until then, the sentence that he is about to write has no place. */
+export function dropSentence(): void {
+  isTextUnmeant = true;
 }
 
 /** What the present deed has started, for `goalOf`. */
@@ -189,14 +198,16 @@ export function forDialog<Result>(open: () => Promise<Result>): Promise<Result> 
 const holdsFocus = (place: HTMLElement): boolean =>
   place === document.body || place.contains(document.activeElement);
 
-/** Only a text takes signs, and a row or a button Enter: what is still being drawn may have one. */
-const canTake = (key: HeldKey | undefined): boolean => key?.sign === undefined || !isFocusFree();
+const isWritten = ({ sign, pasted }: HeldKey): boolean => sign !== undefined || pasted !== undefined;
 
-const isOfText = (key: string, isWritten: boolean): boolean =>
-  isWritten || /^(Tab|Backspace|Delete|Home|End|Arrow\w+|Page\w+)$/.test(key);
+/** Only a text takes signs, and a row or a button Enter: what is still being drawn may have one. */
+const canTake = (key: HeldKey | undefined): boolean => !key || !isWritten(key) || !isFocusFree();
+
+const isOfText = (key: string, writes: boolean): boolean =>
+  writes || /^(Tab|Backspace|Delete|Home|End|Arrow\w+|Page\w+)$/.test(key);
 
 function skipText(): void {
-  while (keys[0] && isOfText(keys[0].key.key, keys[0].sign !== undefined)) {
+  while (keys[0] && isOfText(keys[0].key.key, isWritten(keys[0]))) {
     keys.shift();
     isBlind = true;
   }
@@ -390,6 +401,7 @@ function onKeydown(event: KeyboardEvent): void {
   const wasEnter = isLastEnter;
   const accentBefore = accent;
   pressed = undefined;
+  pasting = undefined;
   isSignDue = false;
   if (!isSilent(event)) {
     endComposition();
@@ -408,13 +420,16 @@ function onKeydown(event: KeyboardEvent): void {
   if (isRested) {
     isDropping = false;
     isBlind = false;
+    isTextUnmeant = false;
   }
   if (isModifierKey(event)) return;
+  isDropping ||= isTextUnmeant && (isSilent(event) || isWriting(event) || isPasting(event));
+  isTextUnmeant = false;
   // Pressed before the end, and heard only now.
   if (event.timeStamp < droppedAt) isDropping = true;
   isBlind &&= lent?.isBack
     ? !lent.isCall(event)
-    : isOfText(event.key, isSilent(event) || isWriting(event) || isEnter(event));
+    : isOfText(event.key, isSilent(event) || isWriting(event) || isEnter(event) || isPasting(event));
   if (!isBlind) endReturn();
   if (isSilent(event)) {
     if (!isDropping && !isBlind && (isLineFree() || answers(event, isRested))) return;
@@ -440,6 +455,11 @@ function onKeydown(event: KeyboardEvent): void {
   }
   const { key, code, shiftKey, ctrlKey, altKey, metaKey } = event;
   const held = { key, code, shiftKey, ctrlKey, altKey, metaKey };
+  if (isPasting(event)) {
+    event.stopImmediatePropagation();
+    pasting = held;
+    return;
+  }
   // Of a space that is only heard, a button still takes notice: it would answer the question.
   if (isWriting(event) && key !== " ") {
     event.stopImmediatePropagation();
@@ -452,21 +472,37 @@ function onKeydown(event: KeyboardEvent): void {
   keys.push({ key: held, ...(sign && { sign }) });
 }
 
-function take(sign: string, { code = "", shiftKey = false }: KeyboardEventInit = {}): void {
-  isSignDue = false;
-  accent = "";
-  if (isDropping || isBlind) return;
-  keys.push({ key: { key: sign, code, shiftKey }, sign });
-  // The line may have come to its end between the two.
+/** For what comes behind its key. The line may have come to its end between the two. */
+function hold(key: HeldKey): void {
+  keys.push(key);
   if (!isLineFree()) return;
   goal = wherever;
   void give();
+}
+
+function take(sign: string, { code = "", shiftKey = false }: KeyboardEventInit = {}): void {
+  isSignDue = false;
+  accent = "";
+  if (!isDropping && !isBlind) hold({ key: { key: sign, code, shiftKey }, sign });
 }
 
 function onKeypress(event: KeyboardEvent): void {
   if (!event.isTrusted || !pressed) return;
   consume(event);
   if (!isLone(event.key)) take(join(pressed.accent, event.key), pressed);
+}
+
+function onPaste(event: ClipboardEvent): void {
+  if (!event.isTrusted || !pasting) return;
+  consume(event);
+  const { clipboardData } = event;
+  const pasted: HeldKey["pasted"] = {};
+  for (const type of ["text/plain", "text/html"]) {
+    const text = clipboardData?.getData(type);
+    if (text) pasted[type] = text;
+  }
+  hold({ key: pasting, pasted });
+  pasting = undefined;
 }
 
 /** Some keys write nothing. */
@@ -487,6 +523,7 @@ function onPointerdown({ isTrusted, target }: Event): void {
   if (!isTrusted || (target as Element).closest?.(".dialog-frame")) return;
   isDropping = false;
   isBlind = false;
+  isTextUnmeant = false;
   endReturn();
   if (isLineFree()) return;
   keys = [];
@@ -500,6 +537,7 @@ if (hasPage) {
   window.addEventListener("keydown", onKeydown, true);
   window.addEventListener("keypress", onKeypress, true);
   window.addEventListener("keyup", onKeyup, true);
+  window.addEventListener("paste", onPaste, true);
   window.addEventListener("pointerdown", onPointerdown, true);
   window.addEventListener("focus", onReturn);
   watch(() => openDialogs.at(-1), followDialogs, { flush: "sync" });
