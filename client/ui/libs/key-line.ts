@@ -367,9 +367,11 @@ export function lendKeys(isCall: (event: KeyboardEvent) => boolean): void {
 }
 
 /** The user has closed such a window himself: he sees this one again. */
-export const takeKeysBack = (): void => {
+export function takeKeysBack(): void {
+  // In the desktop, that may be told a moment after the window has gone.
+  if (lent?.isBack) isBlind = false;
   lent = undefined;
-};
+}
 
 function onReturn(): void {
   if (!lent?.count) return;

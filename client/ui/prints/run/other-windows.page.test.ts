@@ -87,6 +87,8 @@ describe.each<WorkstationKind>(["browser", "desktop"])("in the %s", (kind) => {
     await wait(1500);
     await strike(0, "Escape");
     await inMain(true);
+    // No hand is quicker.
+    await wait(100);
     await strike(60, ..."potom");
     await expect.poll(() => written("Breza")).toMatch(/hned.*potom|potom.*hned/);
   });

@@ -3,7 +3,10 @@ import { escapeHtml } from "../../../../shared/html-text.ts";
 import { installation } from "../../../../shared/installation.ts";
 import { isOn } from "../../../../shared/scalar.ts";
 import type { FormOptions, PrintJob, WindowContent } from "../../../../shared/types/print.ts";
+import { openBesideText } from "../../commands/goals.ts";
+import { handsRest } from "../../commands/ui-helpers.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
+import type { DialogController } from "../../libs/dialogs.ts";
 import { desktop, environment } from "../../libs/environment.ts";
 import { lendKeys } from "../../libs/key-line.ts";
 import { matchesKey } from "../../libs/keys.ts";
@@ -100,15 +103,17 @@ export async function openPrintWindow(job: PrintJob): Promise<void> {
   // The browser wants a window to follow a key or click at once; the data may have taken their time.
   let body = "Prehliadač nedovolil otvoriť okno tlače.";
   while (!isOpen) {
-    const { wasCancelled } = await prompt({
+    await handsRest();
+    const question = {
       header: "Tlač je pripravená",
       body,
       okText: "Otvoriť",
-      callbackOk: (_event, controller) => {
+      callbackOk: (_event: Event, controller: DialogController) => {
         isOpen = openInBrowser(page, text, maximize);
         controller.ok(null);
       },
-    });
+    };
+    const { wasCancelled } = await openBesideText(() => prompt(question));
     if (wasCancelled) return;
     // Refused right behind a key, it refuses all of them.
     body = "Prehliadač blokuje okná tejto stránky. Povoľte ich v jeho nastaveniach a skúste to znova.";
