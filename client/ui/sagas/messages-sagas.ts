@@ -58,10 +58,12 @@ function* workMessage({ payload: message }: { payload: UiMessage }) {
       download: message.download ?? null,
       grid: message.grid,
     };
-    const { output } = yield* call(openBesideText, () => openDialog<MessageAction>(component, model));
+    const ask = () => openBesideText(() => openDialog<MessageAction>(component, model));
+    const { output } = yield* call(ask);
     if (output) void executeMessageAction(output, message);
   }
-  if (message.modal) yield* call(openBesideText, () => uiPrompt(cleanHtml(message.text ?? "")));
+  const text = cleanHtml(message.text ?? "");
+  if (message.modal) yield* call(openBesideText, () => uiPrompt(text));
 }
 
 export default function* messagesSagas() {
