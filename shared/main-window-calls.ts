@@ -17,6 +17,7 @@ const argumentNames: { [Name in Call]: readonly string[] } = {
   qzPrintAll: [],
   qzSaveToDisk: ["files", "finalMessage"],
   qzGetTemplates: ["tags"],
+  qzLendKeys: [],
   qzTakeKeysBack: [],
 };
 

@@ -218,6 +218,7 @@ const calls: { [Name in keyof MainWindow]: { isShown: boolean } } = {
   qzPrintAll: { isShown: true },
   qzSaveToDisk: { isShown: true },
   qzGetTemplates: { isShown: false },
+  qzLendKeys: { isShown: false },
   qzTakeKeysBack: { isShown: false },
 };
 

@@ -24,6 +24,7 @@ import { valuesToApi } from "../sagas/apis/api-helpers.ts";
 import templates from "../sagas/apis/templates.ts";
 import { newSection } from "./append-sections.ts";
 import { bundlePathKey, processBundle } from "./closing-bundle.ts";
+import { lendKeysToReport } from "./lend-keys.ts";
 import { isStillOpen } from "./open-record.ts";
 import { askForPatient, qzDispatchUiMessage } from "./ui-helpers.ts";
 
@@ -83,6 +84,7 @@ const reportFunctions: MainWindow = {
     const rows = await templates.findAll(false, true, tags);
     return rows.map(({ id, doc }) => ({ id, doc: { ...doc } }));
   },
+  qzLendKeys: lendKeysToReport,
   qzTakeKeysBack: takeKeysBack,
 };
 

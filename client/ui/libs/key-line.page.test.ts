@@ -304,6 +304,22 @@ it.each([350, 1000])(
   },
 );
 
+it("who closes a report himself loses no letter; behind one that has closed by itself, a sentence has no place", async () => {
+  await begin("Breza");
+  // No driver gives the focus away: `prints/run/windows.page.test.ts` has real windows.
+  const comeBack = () => page.evaluate(() => dispatchEvent(new Event("focus")));
+  await desktop.say("qzLendKeys", {});
+  await comeBack();
+  await strike(page, [..."nikam", "F6", ..."nikam"], () => 80);
+  await wait(700);
+  await strike(page, [..." a"], () => 80);
+  await desktop.say("qzLendKeys", {});
+  await comeBack();
+  await desktop.say("qzTakeKeysBack", {});
+  await strike(page, [..."no"], () => 80);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy ano"]);
+});
+
 it("deletes one letter for a key that is held down while the program works, and no more when it is let go", async () => {
   await begin("Breza");
   await page.evaluate(`import("/commands/busy.ts").then(({ Busy }) => Busy.instance.on())`);

@@ -347,6 +347,8 @@ function isAnswer(event: KeyboardEvent, isRested: boolean): boolean {
 function answers(event: KeyboardEvent, isRested: boolean): boolean {
   if (!question) return dialogsBefore.includes(openDialogs.at(-1) ?? dialogsBefore);
   if (isRested) question.isDeaf = false;
+  // No part of a sentence: he has just noticed it.
+  if (question.isUnasked && event.key === "Escape" && event.timeStamp >= question.shownAt) return true;
   if (event.timeStamp < question.shownAt || !isAnswer(event, isRested)) question.isDeaf = true;
   question.isHeard ||= !question.isDeaf;
   return !question.isDeaf;

@@ -4,12 +4,10 @@ import { installation } from "../../../../shared/installation.ts";
 import { isOn } from "../../../../shared/scalar.ts";
 import type { FormOptions, PrintJob, WindowContent } from "../../../../shared/types/print.ts";
 import { openBesideText } from "../../commands/goals.ts";
+import { lendKeysToReport } from "../../commands/lend-keys.ts";
 import { handsRest } from "../../commands/ui-helpers.ts";
-import { hotkeyMap } from "../../configs/hotkey-map.ts";
 import type { DialogController } from "../../libs/dialogs.ts";
 import { desktop, environment } from "../../libs/environment.ts";
-import { lendKeys } from "../../libs/key-line.ts";
-import { matchesKey } from "../../libs/keys.ts";
 import { prompt } from "../../libs/prompt.ts";
 
 /** While the page loads; it replaces the whole body. */
@@ -34,9 +32,15 @@ export function renderReportHTML(scriptAddress: string, job: Omit<PrintJob, "dat
 </html>`;
 }
 
-/** They say by themselves who is meant. All others mean the patient who is open. */
-const calls = [hotkeyMap.search, hotkeyMap.scanner, hotkeyMap.pageStack, hotkeyMap.pageCalendar, "alt+o"];
-const lendKeysToReport = (): void => lendKeys((event) => matchesKey(event, calls));
+/** These print without being told. */
+const alwaysPrinted = ["doklad-fa", "zaznam-vysetrenia"];
+
+/** Some forms have a switch of their own for it. */
+const printsItself = ({ autoPrint, data }: PrintJob): boolean =>
+  Boolean(autoPrint) || isOn((data as FormOptions | undefined)?.autoprint);
+
+const closesItself = (job: PrintJob): boolean =>
+  printsItself(job) || job.data?.export === true || alwaysPrinted.includes(job.src);
 
 type ReportWindow = Window & { qzprintData?: unknown; JSON: JSON };
 let opened: ReportWindow | null = null;
@@ -48,7 +52,6 @@ function openInBrowser(page: string, data: string, isMaximized: boolean): boolea
   const width = isMaximized ? availWidth : Math.min(1000, availWidth);
   opened = window.open("", "_blank", `popup,width=${width},height=${availHeight}`) as ReportWindow | null;
   if (!opened) return false;
-  lendKeysToReport();
   opened.qzprintData = opened.JSON.parse(data);
   opened.document.write(page);
   opened.document.close();
@@ -80,8 +83,6 @@ export async function openPrintWindow(job: PrintJob): Promise<void> {
   const host = desktop();
   if (host) {
     const page = renderReportHTML(new URL(script, document.baseURI).href, head);
-    // Some forms have a switch of their own for it.
-    const autoPrint = Boolean(job.autoPrint) || isOn((data as FormOptions).autoprint);
     const opts = {
       name: "print",
       title: "Tlač",
@@ -89,9 +90,9 @@ export async function openPrintWindow(job: PrintJob): Promise<void> {
       role,
       printerProfile,
       currentGlobalProfile,
-      autoPrint,
+      autoPrint: printsItself(job),
     };
-    lendKeysToReport();
+    if (closesItself(job)) lendKeysToReport();
     host.send("ui-print-open", { page, data, opts });
     return;
   }
@@ -99,7 +100,12 @@ export async function openPrintWindow(job: PrintJob): Promise<void> {
   if (environment.debug) keepForDebugging(job);
   const page = renderReportHTML(script, head);
   const text = JSON.stringify(data);
-  let isOpen = openInBrowser(page, text, maximize);
+  const open = (): boolean => {
+    const isThere = openInBrowser(page, text, maximize);
+    if (isThere && closesItself(job)) lendKeysToReport();
+    return isThere;
+  };
+  let isOpen = open();
   // The browser wants a window to follow a key or click at once; the data may have taken their time.
   let body = "Prehliadač nedovolil otvoriť okno tlače.";
   while (!isOpen) {
@@ -109,7 +115,7 @@ export async function openPrintWindow(job: PrintJob): Promise<void> {
       body,
       okText: "Otvoriť",
       callbackOk: (_event: Event, controller: DialogController) => {
-        isOpen = openInBrowser(page, text, maximize);
+        isOpen = open();
         controller.ok(null);
       },
     };
