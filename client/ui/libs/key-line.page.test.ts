@@ -281,6 +281,22 @@ it("opens nothing unasked under typing hands", async () => {
   await form.waitFor({ state: "detached" });
 });
 
+it("the patient of the next ticket opens when the hand rests, though he was found later than it began", async () => {
+  await begin("Breza");
+  practice.line.slow(600);
+  await page.evaluate(
+    (payload) => window.ui["Store"].instance.dispatch({ type: "REMOTE_OPEN_NEW_PATIENT", payload }),
+    { code: called("Orech").code },
+  );
+  await wait(800);
+  await strike(page, [..." a bez teploty, plucka ciste"], () => 80);
+  practice.line.slow(0);
+  expect(await name()).toContain("Breza");
+  await expect.poll(name).toContain("Orech");
+  await doctor.open(called("Breza").id);
+  expect(await doctor.lines()).toEqual(["t: Zdravy a bez teploty, plucka ciste"]);
+});
+
 it.each([350, 1000])(
   "a question that nobody asked for takes no word, with pauses of %i ms between them",
   async (pause) => {
