@@ -66,8 +66,6 @@ describe.each<WorkstationKind>(["browser", "desktop"])("in the %s", (kind) => {
         "Return",
         ..."kasel trva tri dni a plucka su ciste",
       );
-      // That was meant for his visit, too.
-      await strike(rhythm, "F6");
       await inMain(true);
       const number = `${rhythm}${keys.length}`;
       await strike(60, "alt+h", ...called("Malinová").code!, "Return", ...number);
