@@ -125,22 +125,26 @@ function openReports(): void {
   const host = (window as unknown as { olvaDesktop: { send(channel: string, payload?: unknown): void } })
     .olvaDesktop;
   const { send } = host;
-  let open = 0;
+  // The document is still empty here.
+  const marks = () => document.documentElement.dataset;
   const takeKey = (event: Event): void => {
-    if (open === 0) return;
+    if (!marks()["report"]) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
   for (const name of ["keydown", "keypress", "keyup"]) addEventListener(name, takeKey, true);
   host.send = (channel, payload) => {
     send(channel, payload);
-    if (channel !== "ui-print-open" || !document.documentElement.dataset["reports"]) return;
+    if (channel !== "ui-print-open" || !marks()["reports"]) return;
     setTimeout(() => {
-      open++;
-      setTimeout(() => {
-        open--;
-        dispatchEvent(new Event("focus"));
-      }, 2000 * Math.random());
+      marks()["report"] = "open";
+      setTimeout(
+        () => {
+          delete marks()["report"];
+          dispatchEvent(new Event("focus"));
+        },
+        1200 + 1000 * Math.random(),
+      );
     }, 200);
   };
 }
@@ -262,7 +266,8 @@ export async function openHands(): Promise<Hands> {
       const keys = steps.map((step) => `${step.name}: ${step.keys.join(" ")}`).join("\n");
       let answers = 0;
       const listening = setInterval(() => practice.line.slow(random() < 0.4 ? 0 : random() * 750), 500);
-      if (pause === undefined) {
+      const isFlowing = pause === undefined && !hasReports;
+      if (isFlowing) {
         await strike(
           page,
           steps.flatMap((step) => step.keys),
@@ -270,8 +275,14 @@ export async function openHands(): Promise<Hands> {
         );
         await wait(1000);
       }
-      for (const step of pause === undefined ? [] : steps) {
+      for (const step of isFlowing ? [] : steps) {
         await strike(page, step.keys, () => 60 + random() * slowest);
+        // Keys that come before the report are heard.
+        if (hasReports && /^(tlač|export)/.test(step.name))
+          await page
+            .locator("html[data-report]")
+            .waitFor({ timeout: 3000 })
+            .catch(() => {});
         await wait(pause ?? 0);
         if (/Pokračovať/.test((await look(page)).question)) answers += await settle();
       }
@@ -290,9 +301,9 @@ export async function openHands(): Promise<Hands> {
         for (const { value } of texts) {
           const text = String(value["t"]?.value ?? value["z"]?.value ?? "");
           const plain = text.replace(/<[^>]*>|&nbsp;|q[wx]{10}q/g, "").trim();
-          // A report may have taken the end of a mark.
-          const isBegun = hasReports && marks.some((one) => one.patient === at && one.text.startsWith(plain));
-          const rest = isBegun ? "" : plain;
+          // A report may have taken a part of a mark.
+          const isPart = hasReports && marks.some((one) => one.patient === at && one.text.includes(plain));
+          const rest = isPart ? "" : plain;
           if (rest) faults.push(`"${rest}" stands with ${names[at]}`);
         }
       }
