@@ -1,0 +1,113 @@
+/**
+ * Who writes keeps the keyboard, whatever the mouse does. A click on something that takes no text doesn't end the
+ * writing: the caret comes back at once, or with the next letter where a button or a row has the focus by then. Whoever
+ * goes on from there by Tab or arrows is where these lead him.
+ */
+import { isModifierKey } from "../../../shared/keys.ts";
+import { focusedPlace, isFocusFree } from "./focus.ts";
+import { isSilent, isText, isWriting, pressKey } from "./press-key.ts";
+
+interface Place {
+  text: HTMLElement;
+  /** It follows what is written anew when a field is left. */
+  selection: Range | undefined;
+}
+
+/** Where somebody wrote when he took the mouse. */
+let place: Place | undefined;
+/** What the click gave the focus to. */
+let clicked: EventTarget | null = null;
+let isPressed = false;
+
+export const forgetWriting = (): void => {
+  place = undefined;
+};
+
+/** The search line is closed by a click, and has no place for more letters then. */
+const isWritten = (element: Element | null): element is HTMLElement =>
+  element !== null && isText(element) && !element.closest(".search-bar");
+
+/** A dialog, a list or a menu over the text has the keys for itself. */
+function isCovered(text: HTMLElement): boolean {
+  const layers = document.querySelectorAll(".dialog-frame, .editor-dropdown, .search-bar.open, .side-bar");
+  return [...layers].some((layer) => layer.checkVisibility() && !layer.contains(text));
+}
+
+const isShown = ({ text }: Place): boolean => isText(text) && text.checkVisibility() && !isCovered(text);
+
+async function goOn({ text, selection }: Place): Promise<void> {
+  forgetWriting();
+  text.focus({ preventScroll: true });
+  // A record puts its caret behind that.
+  await undefined;
+  const isOfText = selection && text.isContentEditable && text.contains(selection.commonAncestorContainer);
+  if (!isOfText || selection.collapsed) return;
+  getSelection()?.removeAllRanges();
+  getSelection()?.addRange(selection);
+}
+
+/** Where the user goes on when what he opens now is closed again. */
+export const placeToGoOn = (): HTMLElement | null => (place && isShown(place) ? place.text : focusedPlace());
+
+// The mouse
+
+function onMousedown(): void {
+  isPressed = true;
+  const { activeElement } = document;
+  if (!isWritten(activeElement)) return;
+  const selection = getSelection();
+  place = {
+    text: activeElement,
+    selection: selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined,
+  };
+  clicked = null;
+}
+
+/** Neither Tab nor arrows lead to these, and nobody goes on from there. */
+const isForMouse = (element: Element | null): boolean =>
+  isFocusFree() || element?.matches('button[tabindex="-1"], .dialog-frame > *') === true;
+
+/** Somebody may want to copy a name. */
+function isSelecting({ text }: Place): boolean {
+  const selection = getSelection();
+  return selection?.isCollapsed === false && !text.contains(selection.anchorNode);
+}
+
+function onMouseup(): void {
+  // The click is still to come, and may open something.
+  setTimeout(() => {
+    isPressed = false;
+    if (isWritten(document.activeElement)) forgetWriting();
+    if (place && isForMouse(document.activeElement) && isShown(place) && !isSelecting(place))
+      void goOn(place);
+  });
+}
+
+function onFocusin({ target }: FocusEvent): void {
+  if (!place || isCovered(place.text)) return;
+  if (isPressed) clicked = target;
+  else if (target !== clicked) forgetWriting();
+}
+
+// The keyboard
+
+function onKeydown(event: KeyboardEvent): void {
+  const { activeElement } = document;
+  if (!place || isModifierKey(event) || activeElement?.matches("select") || isWritten(activeElement)) return;
+  if (!(isWriting(event) || isSilent(event)) || !isShown(place)) return;
+  const going = goOn(place);
+  // The browser joins an accent and its letter by itself.
+  if (isSilent(event)) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  const { key, code, shiftKey } = event;
+  void going.then(() => pressKey({ key: { key, code, shiftKey }, sign: key }));
+}
+
+/** Before the page opens its first menu, which hears the keys first from then on. */
+export function keepWriting(): void {
+  window.addEventListener("mousedown", onMousedown, true);
+  window.addEventListener("mouseup", onMouseup, true);
+  window.addEventListener("focusin", onFocusin, true);
+  window.addEventListener("keydown", onKeydown, true);
+}
