@@ -33,6 +33,9 @@ function isCovered(text: HTMLElement): boolean {
   return [...layers].some((layer) => layer.checkVisibility() && !layer.contains(text));
 }
 
+/** He has only clicked somewhere. */
+export const isWritingElsewhere = (): boolean => place !== undefined;
+
 const isShown = ({ text }: Place): boolean => isText(text) && text.checkVisibility() && !isCovered(text);
 
 async function goOn({ text, selection }: Place): Promise<void> {
@@ -93,7 +96,14 @@ function onFocusin({ target }: FocusEvent): void {
 
 function onKeydown(event: KeyboardEvent): void {
   const { activeElement } = document;
-  if (!place || isModifierKey(event) || activeElement?.matches("select") || isWritten(activeElement)) return;
+  if (
+    !place ||
+    event.defaultPrevented ||
+    isModifierKey(event) ||
+    activeElement?.matches("select") ||
+    isWritten(activeElement)
+  )
+    return;
   if (!(isWriting(event) || isSilent(event)) || !isShown(place)) return;
   const going = goOn(place);
   // The browser joins an accent and its letter by itself.
@@ -110,4 +120,6 @@ export function keepWriting(): void {
   window.addEventListener("mouseup", onMouseup, true);
   window.addEventListener("focusin", onFocusin, true);
   window.addEventListener("keydown", onKeydown, true);
+  // Once more, when a menu has had the key and given way.
+  window.addEventListener("keydown", onKeydown);
 }
