@@ -155,7 +155,20 @@ it("a line of a form keeps its caret, too", async () => {
   expect(await doctor.lines()).toEqual(["t: Bolesti hlavy"]);
 });
 
-it("the form of an appointment is not confirmed by a space of its note", async () => {
+it("a key that is shown can be clicked: the caret stays, and F6 closes the visit once", async () => {
+  await begin();
+  await page.locator(".key-legend", { hasText: "F1" }).click();
+  await doctor.press().add("vd", "I10").press("F1").add("vv", "62");
+  await page.locator(".key-legend", { hasText: "F6" }).dblclick();
+  await page.getByRole("button", { name: "Potvrdiť" }).click();
+  const { id } = called("Breza");
+  const states = async () =>
+    (await practice.records(id)).filter(({ u }) => u === "doktor").map(({ state }) => state);
+  await expect.poll(states).toEqual([1]);
+});
+
+it("the form of an appointment is not confirmed by a space of its note, and books by a click on its key", async () => {
+  await doctor.settled();
   await doctor.press("F8");
   const slot = page.locator('.cal-slot[data-time="10:00:00"]');
   await slot.scrollIntoViewIfNeeded();
@@ -168,4 +181,10 @@ it("the form of an appointment is not confirmed by a space of its note", async (
   await expect
     .poll(() => page.locator('.appointment-edit [data-name="text"]').textContent())
     .toBe("prvá kontrola po úraze");
+  await page.locator(".key-legend", { hasText: /Objednať$/ }).click();
+  await page.locator(".page-calendar").waitFor();
+  const booked = () => practice.call("GET", "/appointments");
+  await expect
+    .poll(booked)
+    .toContainEqual(expect.objectContaining({ description: "prvá kontrola po úraze" }));
 });
