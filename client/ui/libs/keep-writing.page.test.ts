@@ -79,6 +79,14 @@ describe("what is written goes on behind it", () => {
         await page.keyboard.press("Escape");
       },
     ],
+    [
+      "a search that is clicked away",
+      async () => {
+        await page.keyboard.press("Alt+h");
+        await page.locator(".search-results").waitFor();
+        await page.mouse.click(300, 700);
+      },
+    ],
     ["a menu from which nothing is chosen", () => page.getByLabel("Typ záznamu").click()],
     [
       "another kind of record",

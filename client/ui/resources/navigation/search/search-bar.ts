@@ -314,7 +314,8 @@ export class SearchBar {
   onLineFocus(from: EventTarget | null): void {
     if (this.state.isOpen || this.isFocusing) return;
     this.opener = from as HTMLElement | null;
-    this.saveUi({ isOpen: true });
+    // Nobody adds to what he has looked for before.
+    this.saveUi({ isOpen: true, focusEditor: FOCUS_SELECT });
   }
 
   search(rerun = false): void {
@@ -441,14 +442,14 @@ export class SearchBar {
   }
 
   /** A waiting field learns that it gets nothing; else, with `leave`, the page takes the focus back. */
-  uiDeactivate(leave: boolean): void {
+  uiDeactivate(leave: boolean, isReturning = leave): void {
     const { opener } = this;
     if (this.token || leave) this.answer(null);
     this.close();
     // Pages that know where the focus belongs take it at the next turn.
     setTimeout(() => {
       const isFree = !document.activeElement || document.activeElement === document.body;
-      if (leave && isFree && opener?.isConnected) opener.focus();
+      if (isReturning && isFree && opener?.isConnected) opener.focus();
     }, 20);
   }
 
