@@ -83,7 +83,7 @@ describe("what is written goes on behind it", () => {
       "a search that is clicked away",
       async () => {
         await page.keyboard.press("Alt+h");
-        await page.locator(".search-results").waitFor();
+        await page.locator(".search-bar.open").waitFor();
         await page.mouse.click(300, 700);
       },
     ],
