@@ -383,6 +383,27 @@ it("completes scopes and their parameters", async () => {
   await isClosed();
 });
 
+it("shows each drug with its name and strength also in half a window", async () => {
+  const whole = page.viewportSize()!;
+  await page.setViewportSize({ width: 683, height: 768 });
+  await type("@liek ramipril");
+  await eventually(async () => (await names()).length).toBeGreaterThan(1);
+  const unread = await page.locator(".result-name").evaluateAll((all) =>
+    all
+      .filter((name) => {
+        const { right } = name.getBoundingClientRect();
+        return (
+          name.scrollWidth > name.clientWidth || right > innerWidth || !/\d mg/.test(name.textContent ?? "")
+        );
+      })
+      .map(({ textContent }) => textContent),
+  );
+  expect(unread).toEqual([]);
+  await press("Escape");
+  await isClosed();
+  await page.setViewportSize(whole);
+});
+
 describe("by mouse", () => {
   it("the closed line is written anew", async () => {
     await type("@tlac vysetren");
