@@ -79,14 +79,14 @@ describe("what is written goes on behind it", () => {
         await page.keyboard.press("Escape");
       },
     ],
-    [
-      "a search that is clicked away",
+    ...["Alt+h", "Control+p"].map((key): [string, () => Promise<unknown>] => [
+      `a search by ${key} that is clicked away`,
       async () => {
-        await page.keyboard.press("Alt+h");
+        await page.keyboard.press(key);
         await page.locator(".search-bar.open").waitFor();
         await page.mouse.click(300, 700);
       },
-    ],
+    ]),
     ["a menu from which nothing is chosen", () => page.getByLabel("Typ záznamu").click()],
     [
       "another kind of record",
@@ -130,8 +130,11 @@ it("a selected word is replaced, and one that is selected elsewhere can be copie
   await page.locator(".patient-header h2").dblclick({ position: { x: 20, y: 10 } });
   expect(await page.evaluate(() => String(getSelection()).trim())).toBe("Milan");
   await page.keyboard.press("Control+c");
-  await doctor.type(" 1");
-  expect(await doctor.lines()).toEqual(["t: Bolesti brucha 1"]);
+  await doctor.type(" ");
+  await page.locator(".patient-header h2").dblclick({ position: { x: 20, y: 10 } });
+  await page.keyboard.press("Control+v");
+  await doctor.type("1");
+  expect((await doctor.lines()).join().replace(/\s+/g, " ")).toBe("t: Bolesti brucha Milan1");
 });
 
 it("an accent finds its letter behind a message", async () => {
@@ -148,6 +151,23 @@ it("who goes on by keys from what he has clicked writes nowhere else", async () 
   await page.getByLabel("Typ záznamu").click();
   await doctor.press("Escape", "Tab").type("1");
   expect(await doctor.lines()).toEqual(["t: Bolesti hlavy"]);
+});
+
+it("nothing is written to the patient whose line was left for another one's", async () => {
+  await doctor.press("F7");
+  const lines = page.locator(".patient-line");
+  for (const lastName of ["Breza", "Orech"]) {
+    await doctor.press("Alt+h").found().press("Control+a").type(lastName).found().press("Alt+c");
+    await lines.filter({ hasText: lastName }).waitFor();
+  }
+  const reason = lines.filter({ hasText: "Breza" }).locator("input");
+  await reason.click();
+  await doctor.type("kontrola");
+  await page.locator(".messages .panel-heading").click();
+  await doctor.type(" 1");
+  await lines.filter({ hasText: "Orech" }).locator(".name").click();
+  await doctor.type("2");
+  expect(await reason.inputValue()).toBe("kontrola 1");
 });
 
 it("a line of a form keeps its caret, too", async () => {

@@ -442,14 +442,14 @@ export class SearchBar {
   }
 
   /** A waiting field learns that it gets nothing; else, with `leave`, the page takes the focus back. */
-  uiDeactivate(leave: boolean, isReturning = leave): void {
+  uiDeactivate(leave: boolean): void {
     const { opener } = this;
     if (this.token || leave) this.answer(null);
     this.close();
     // Pages that know where the focus belongs take it at the next turn.
     setTimeout(() => {
       const isFree = !document.activeElement || document.activeElement === document.body;
-      if (isReturning && isFree && opener?.isConnected) opener.focus();
+      if (leave && isFree && opener?.isConnected) opener.focus();
     }, 20);
   }
 
