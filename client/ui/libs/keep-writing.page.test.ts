@@ -70,6 +70,7 @@ describe("what is written goes on behind it", () => {
     ["a click on the insurer", () => clickAt(".patient-header .chip:last-of-type")],
     ["a click on a value of the summary", () => page.locator(".summary .chip").first().click()],
     ["a click on a message", () => page.getByRole("option").first().click()],
+    ["a message's menu", () => page.getByRole("option").first().click({ button: "right" })],
     ["a message's ×", () => page.locator(".messages .remove").first().click()],
     [
       "the main menu",

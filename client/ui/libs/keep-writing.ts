@@ -30,20 +30,24 @@ const isOfSearch = (element: Element): boolean => element.closest(".search-bar")
 const isWritten = (element: Element | null): element is HTMLElement =>
   element !== null && isText(element) && !isOfSearch(element);
 
-/** A dialog, a list or a menu over the text has the keys for itself. */
-function isCovered(text: HTMLElement): boolean {
-  const dialog = [...document.querySelectorAll(".dialog-frame")].at(-1);
-  if (dialog && !dialog.contains(text)) return true;
-  const layers = `.editor-dropdown${dialog ? "" : ", .search-bar.open, .side-bar, .toolbox"}`;
-  return [...document.querySelectorAll(layers)].some(
-    (layer) => layer.checkVisibility() && !layer.contains(text),
-  );
-}
+const isUnder = (text: HTMLElement, layers: string): boolean =>
+  [...document.querySelectorAll(layers)].some((layer) => layer.checkVisibility() && !layer.contains(text));
 
-/** He has only clicked somewhere. */
-export const isWritingElsewhere = (): boolean => place !== undefined;
+/** What lies over the text has the keys for itself. */
+function isBehindPanel(text: HTMLElement): boolean {
+  const dialog = [...document.querySelectorAll(".dialog-frame")].at(-1);
+  return dialog ? !dialog.contains(text) : isUnder(text, ".search-bar.open, .side-bar, .toolbox");
+}
+const isCovered = (text: HTMLElement): boolean => isBehindPanel(text) || isUnder(text, ".editor-dropdown");
 
 const isShown = ({ text }: Place): boolean => isText(text) && text.checkVisibility() && !isCovered(text);
+
+/** For menus: who doesn't choose but writes on has the key in his text as soon as the menu has gone. */
+export function givesWay(event: KeyboardEvent, menu: { close(): void }): boolean {
+  if (!place || !isWriting(event) || isBehindPanel(place.text)) return false;
+  menu.close();
+  return true;
+}
 
 async function goOn({ text, selection }: Place): Promise<void> {
   forgetWriting();

@@ -1,9 +1,8 @@
 import { Dropdown, type DropdownItem } from "../../../../lib/qzeditors/dropdown.ts";
 import { removeAccents } from "../../../../shared/remove-accents.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
-import { isWritingElsewhere } from "../../libs/keep-writing.ts";
+import { givesWay } from "../../libs/keep-writing.ts";
 import { matchesKey } from "../../libs/keys.ts";
-import { isWriting } from "../../libs/press-key.ts";
 import { provideActionDropdownState } from "../../libs/ui-state.ts";
 import { iconHtml } from "../elements/icon-html.ts";
 import { combinationHtml } from "../hotkeys/combination-html.ts";
@@ -202,11 +201,7 @@ export class ActionDropdownClass {
         return true;
       }
     }
-    // He has not chosen, and writes on. The key reaches his text when the menu has gone.
-    if (isWriting(event) && isWritingElsewhere()) {
-      dropdown.close();
-      return true;
-    }
+    if (givesWay(event, dropdown)) return true;
     this.options.keyHandler?.(event, dropdown);
     return false;
   }
