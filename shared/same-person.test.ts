@@ -27,6 +27,8 @@ it.each<[known: string, coming: string, isSame: boolean]>([
   ["Ján Novák", "Novák Peter|", false],
   ["|Kováč Eva", "|Kováč Peter", false],
   ["Eva Malá", "|Malá Kováčová", true],
+  ["Eva Nová", "|Nová Malá", true],
+  ["Eva Nová", "|Nová Jana", false],
 ])("%s under the number of %s: %s", (known, coming, isSame) => {
   const read = (text: string) => {
     // The last word is the surname where nothing parts the two.

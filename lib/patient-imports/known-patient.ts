@@ -1,6 +1,5 @@
 import { rcDigits } from "../../shared/clever-utils.ts";
-import { removeAccents } from "../../shared/remove-accents.ts";
-import { codeBeside, isSamePerson, type Named } from "../../shared/same-person.ts";
+import { codeBeside, isNamesake, isSamePerson, type Named } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import type { ServerApp } from "../application.ts";
 import { pQueryView } from "../model-helper.ts";
@@ -11,16 +10,15 @@ export interface Asked extends Named {
   code?: string;
   /** By which he is looked for when nobody has the code, as laboratory results are. */
   rc?: string;
+  /** Tells him when his number is another's and his temporary code was mended by hand. */
+  birthDate?: string;
 }
 
-const nothing = /^(bez|nema|nemam|neuvedene|nezname|neviem|ziadny|ziadne)$/i;
-
-/** What people write where somebody has no number: "0", "-", "nemá". */
-export const isNobodys = (code: unknown): boolean =>
-  !/[1-9\p{L}]/u.test(asText(code)) || nothing.test(removeAccents(asText(code)).trim());
-
 /** Whom data from outside means. `other` has the number too, or alone: somebody with another first name. */
-export async function findPerson({ models: { patient } }: ServerApp, { _id, code, rc, ...names }: Asked) {
+export async function findPerson(
+  { models: { patient } }: ServerApp,
+  { _id, code, rc, birthDate, ...names }: Asked,
+) {
   const named = _id && (await patient.findOne({ where: { id: _id } }));
   if (named) return { known: named };
   const holders = async (view: "byCode" | "byRc", key: string) => {
@@ -33,5 +31,7 @@ export async function findPerson({ models: { patient } }: ServerApp, { _id, code
   const [other] = found;
   if (known || !other) return { known };
   const [beside] = await holders("byCode", codeBeside(other, names).toLowerCase());
-  return { known: beside, other };
+  if (beside || !birthDate) return { known: beside, other };
+  const family = await patient.find({ where: { lastName: names.lastName } });
+  return { known: family.find((one) => isNamesake(one, { ...names, birthDate })), other };
 }

@@ -171,10 +171,10 @@ describe("one patient as a document", () => {
   });
 
   it("without a number is told apart by all that is known of him", async () => {
-    const people = ["Ján Malý", "Ján Veľký", "Eva Malá"].map((name) => {
+    const people = ["Ján Malý", "Ján Veľký", "Eva Malá", "Яна Мала", "Іван Мала"].map((name, place) => {
       const [firstName, lastName] = name.split(" ");
       return {
-        code: "0",
+        code: place === 0 ? 0 : "0",
         rc: "0",
         firstName,
         lastName,
@@ -187,7 +187,12 @@ describe("one patient as a document", () => {
       const { code, rc } = cards.find(({ id }) => id === patientId)!;
       return [code, rc, summary].join(" ");
     });
-    expect(stored.sort()).toEqual(["TMPEVAMALA  Eva Malá", "TMPJANMALY  Ján Malý", "TMPJANVELKY  Ján Veľký"]);
+    expect(cards).toHaveLength(people.length);
+    expect(stored.sort().slice(-3)).toEqual([
+      "TMPEVAMALA  Eva Malá",
+      "TMPJANMALY  Ján Malý",
+      "TMPJANVELKY  Ján Veľký",
+    ]);
   });
 
   it("has states that compare, also from a program that writes them as texts", async () => {
@@ -452,7 +457,20 @@ describe("files", () => {
     );
     expect(said).toContain("Uložení pacienti: 2, odmietnuté riadky: 2");
     expect(said).toContain("číslo 760216/1237 už má Ján Novák: riadky 2, 4</li>");
-    expect(await names()).toEqual(["7602161237 Ján Novák 2", "7652161234 EVA Nová 777"]);
+    expect(await names()).toEqual(["7602161237 Ján Novák 2", "7652161234 Eva Nová 777"]);
+  });
+
+  it("of spreadsheets change no name into a poorer one, and no spelling of a number", async () => {
+    await send(person);
+    const rows = ["NOVAK;JAN", "Novák, PhD.;MUDr. Ján", "Ján;Novák", "Novák Ján;", "Novak;Ján"];
+    const list = (...lines: string[]) =>
+      takeIn("n.csv", "Priezvisko;Meno;RČ", ...lines.map((line) => `${line};7602161237`));
+    expect(await list(...rows)).toContain("Uložení pacienti: 1, odmietnuté riadky: 0");
+    expect(await rest.models.patient.find()).toMatchObject([person]);
+    await rest.models.patient.destroyAll();
+    await send({ ...person, firstName: "JAN", lastName: "NOVAK" });
+    await list("Novák;Ján");
+    expect(await rest.models.patient.find()).toMatchObject([person]);
   });
 
   it("of spreadsheets know a patient by the name that he had, also where only his telephone is new", async () => {

@@ -1,6 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { basename } from "node:path";
-import { analyzePatientCode, fixCode, fixRc, verifyRC } from "../../shared/clever-utils.ts";
+import { analyzePatientCode, fixCode, fixRc, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
 import { newNames } from "../../shared/same-person.ts";
 import type { Patient } from "../../shared/types/record.ts";
@@ -180,7 +180,7 @@ function changesOf(
       ...(isValid && birthDate && { birthDate: isoDay(birthDate) }),
       ...document,
       ...newNames(known, { firstName, lastName }),
-      ...(rc && !isNumberLent && { rc }),
+      ...(rc && !isNumberLent && rcDigits(rc) !== rcDigits(known.rc) && { rc }),
       code: newCode,
       _id: known.id,
     },
