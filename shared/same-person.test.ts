@@ -12,7 +12,7 @@ it.each<[known: string, coming: string, isSame: boolean]>([
   ["Anna Mária Malá", "Mária Malá", true],
   ["Anna-Mária Malá", "Mária Anna Veľká", true],
   ["Ing. Ján Novák", "Ján Novák, Ph.D.", true],
-  ["Ing. Ján Novák", "Ing. Peter Novák", false],
+  ["Mgr. art. Ján Novák", "Mgr. art. Peter Novák", false],
   ["Eva Malá", "|p. Malá", true],
   ["Thi Lan Nguyen", "Thi Hoa Nguyen", false],
   ["Peter Kováč", " Kováč", true],

@@ -9,7 +9,7 @@ export type Named = Pick<Patient, "firstName" | "lastName">;
 /** What stands beside names and is none. "P." in capitals may be Peter. */
 const SHORT_TITLES = /(?<!\p{L})(?:p\.|[Pp]h\.? ?[Dd]\.?(?!\p{L}))/gu;
 const TITLES =
-  "ing arch mgr mga bc mudr mddr mvdr judr rndr phdr pharmdr paeddr thdr dr doc prof phd csc drsc dis mba mph ml st jr sr";
+  "ing arch art artd mgr mga msc bc mudr mddr mvdr judr rndr phdr pharmdr paeddr thdr dr doc prof phd csc drsc dis mba mph ml st jr sr";
 /** "Neznáme" is what we write ourselves; "Thi" and "Van" only tell the sex of a Vietnamese. */
 const noNames = new Set([...TITLES.split(" "), "pan", "pani", "nezname", "thi", "van"]);
 
