@@ -21,17 +21,24 @@ export async function findPerson(
 ) {
   const named = _id && (await patient.findOne({ where: { id: _id } }));
   if (named) return { known: named };
-  const holders = async (view: "byCode" | "byRc", key: string) => {
-    const { rows } = key ? await pQueryView(patient, view, { key }) : { rows: [] };
+  const holders = async (view: "byCode" | "byRc", startkey: string, endkey = startkey) => {
+    const { rows } = startkey ? await pQueryView(patient, view, { startkey, endkey }) : { rows: [] };
     return rows.length > 0 ? patient.find({ where: { id: rows.map(({ id }) => id) } }) : [];
   };
+  const byNumber = async (digits: string) => {
+    const own = await holders("byRc", digits);
+    // That of a foreigner may only stand in his code, before his country.
+    return own.length > 0 || !digits ? own : holders("byCode", `${digits}-`, `${digits}-zz`);
+  };
+  const isMeant = (one: Named) => isSamePerson(one, names);
   const byCode = await holders("byCode", asText(code).toLowerCase());
-  const found = byCode.length > 0 ? byCode : await holders("byRc", rcDigits(rc));
-  const known = found.find((one) => isSamePerson(one, names));
+  // Other programs have codes of their own, which may be anybody's here.
+  const found = byCode.some(isMeant) ? byCode : [...byCode, ...(await byNumber(rcDigits(rc)))];
+  const known = found.find(isMeant);
   const [other] = found;
   if (known || !other) return { known };
   const [beside] = await holders("byCode", codeBeside(other, names).toLowerCase());
   if (beside || !birthDate) return { known: beside, other };
-  const family = await patient.find({ where: { lastName: names.lastName } });
+  const family = await patient.find({ where: { lastName: names.lastName ?? "" } });
   return { known: family.find((one) => isNamesake(one, { ...names, birthDate })), other };
 }

@@ -506,19 +506,39 @@ describe("files", () => {
   it("of spreadsheets find a foreigner and a child under its mother's number by what the list has", async () => {
     await send({ ...person, code: "7602161237-CZ" });
     await send({ ...person, firstName: "Peter", code: "7602161237-CZ" });
+    await send({ code: "8855123456-CZ", firstName: "Jiřina", lastName: "Nováková" });
     const said = await takeIn(
       "rc.csv",
       "Priezvisko;Meno;RČ;PSČ;Telefón",
       "Novák;Ján;760216/1237;1001;1",
       "Novák;Peter;760216/1237;;2",
+      "Nováková;Jiřina;885512/3456;;3",
     );
-    expect(said).toBe("Uložení pacienti: 2, odmietnuté riadky: 0");
-    expect(await names()).toEqual(["7602161237-CZ Ján Novák 1", "TMP7602161237CZPETER Peter Novák 2"]);
+    expect(said).toBe("Uložení pacienti: 3, odmietnuté riadky: 0");
+    expect(await names()).toEqual([
+      "7602161237-CZ Ján Novák 1",
+      "8855123456-CZ Jiřina Nováková 3",
+      "TMP7602161237CZPETER Peter Novák 2",
+    ]);
     const stored = await rest.models.patient.find();
     expect(stored.map(({ firstName, rc, postcode }) => [firstName, rc, postcode]).sort()).toEqual([
+      ["Jiřina", "885512/3456", undefined],
       ["Ján", "760216/1237", "1001"],
       ["Peter", undefined, undefined],
     ]);
+  });
+
+  it("of spreadsheets know a patient by his birth number where his code of another program is somebody's here", async () => {
+    await send(person);
+    await send({ code: "12", firstName: "Eva", lastName: "Malá" });
+    const said = await takeIn(
+      "cisla.csv",
+      "Kód;Priezvisko;Meno;RČ;Telefón",
+      "12;Novák;Ján;760216/1237;1",
+      "12;Nový;Peter;800101/0007;2",
+    );
+    expect(said).toContain("číslo 12 už má Eva Malá: riadok 3</li>");
+    expect(await names()).toEqual(["12 Eva Malá", "7602161237 Ján Novák 1"]);
   });
 
   it("of spreadsheets can give a patient a new code", async () => {

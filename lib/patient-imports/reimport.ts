@@ -144,7 +144,8 @@ async function complete(
   if (!code) throw makeHxError('chýba "Kód" aj "Rodné číslo". nie je možné vytvoriť pacienta');
   if (other && !known) {
     const name = [other.firstName, other.lastName].filter(Boolean).join(" ");
-    throw makeHxError(`číslo ${rc ?? code} už má ${name}`);
+    const isByCode = other.code?.toUpperCase() === code.toUpperCase();
+    throw makeHxError(`číslo ${(isByCode && (knownCode ?? newCode)) || (rc ?? code)} už má ${name}`);
   }
   if (!known && !lastName) throw makeHxError('chýba "Priezvisko". nie je možné vytvoriť pacienta');
   if (known) return changesOf(known, code, document, other !== undefined);
