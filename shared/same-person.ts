@@ -5,6 +5,7 @@ import { toDate } from "./time-helper.ts";
 import type { Patient } from "./types/record.ts";
 
 export type Named = Pick<Patient, "firstName" | "lastName">;
+export type Person = Partial<Pick<Patient, "code" | "firstName" | "lastName" | "birthDate">>;
 
 /** What stands beside names and is none. "P." in capitals may be Peter. */
 const SHORT_TITLES = /(?<!\p{L})(?:p\.|[Pp]h\.? ?[Dd]\.?(?!\p{L}))/gu;
@@ -49,7 +50,7 @@ export function isSamePerson(one: Named, other: Named): boolean {
 }
 
 /** Whether they have the same names and day of birth, whatever their numbers. */
-export function isNamesake(one: Partial<Patient>, other: Partial<Patient>): boolean {
+export function isNamesake(one: Person, other: Person): boolean {
   const [born, others] = [toDate(one.birthDate), toDate(other.birthDate)];
   const [first, last] = [wordsOf(one.firstName), wordsOf(one.lastName)];
   return (
@@ -103,7 +104,7 @@ export const isNobodys = (code: unknown): boolean =>
   !/[1-9\p{L}]/u.test(asText(code)) || nothing.test(removeAccents(asText(code)).trim());
 
 /** The code that came, or one made of all that is known of him: people without a number are told apart by that. */
-export const ownCode = ({ code, firstName, lastName, birthDate }: Partial<Patient>): string =>
+export const ownCode = ({ code, firstName, lastName, birthDate }: Person): string =>
   isNobodys(code) ? temporaryCode(firstName, lastName, birthDate) : asText(code);
 
 /** The code of somebody whose number another patient has: the same each time that he comes. */

@@ -1,6 +1,12 @@
 import { isTempSessionId, prepareDummyPatient } from "../../../../shared/clever-data.ts";
 import { hrStates } from "../../../../shared/cs.ts";
-import { codeBeside, isNamesake, isSamePerson, ownCode } from "../../../../shared/same-person.ts";
+import {
+  codeBeside,
+  isNamesake,
+  isSamePerson,
+  ownCode,
+  type Person,
+} from "../../../../shared/same-person.ts";
 import type { AlterTask } from "../../../../shared/types/alter-task.ts";
 import type { Hr, HrReporting, Patient } from "../../../../shared/types/record.ts";
 import { orReport } from "../../features/errors.ts";
@@ -127,7 +133,7 @@ export const hxExportPatient = (
   );
 
 /** Whether an import finds his card: codes are kept in capitals, and his may be another's. */
-export const hxHasPatient = (person: Partial<Patient>): Failable<boolean> =>
+export const hxHasPatient = (person: Person): Failable<boolean> =>
   orErr(async () => {
     const find = (where: object) => apiS.get<Patient[]>("patients", { filter: { where } });
     const code = ownCode(person).toUpperCase();
