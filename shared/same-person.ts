@@ -38,11 +38,18 @@ function firstNamesOf({ firstName, lastName }: Named, other: Named): string[] {
   return words.filter((word) => !surnames.includes(word) && !word.endsWith("ova"));
 }
 
+/** A father and his son. Fewer years are a mistake in one of the dates, and so is a century. */
+function areParentAndChild(one: Person, other: Person): boolean {
+  const years = toDate(one.birthDate).getFullYear() - toDate(other.birthDate).getFullYear();
+  return Math.abs(years) >= 15 && Math.abs(years) < 70;
+}
+
 /**
- * Whether two names that came with one number are those of one person: a first name of his is the same. Surnames change.
- * Where one side has no first name, the number is all that is known.
+ * Whether two people who came with one number are one person: a first name of his is the same. Surnames change. Where one
+ * side has no first name, the number is all that is known.
  */
-export function isSamePerson(one: Named, other: Named): boolean {
+export function isSamePerson(one: Person, other: Person): boolean {
+  if (areParentAndChild(one, other)) return false;
   const [first, others] = [firstNamesOf(one, other), firstNamesOf(other, one)];
   if (first.length === 0 || others.length === 0 || agree(first, others)) return true;
   // In some lists, the two columns are exchanged.

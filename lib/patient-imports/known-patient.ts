@@ -1,5 +1,5 @@
 import { rcDigits } from "../../shared/clever-utils.ts";
-import { codeBeside, isNamesake, isSamePerson, type Named } from "../../shared/same-person.ts";
+import { codeBeside, isNamesake, isSamePerson, type Named, type Person } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import type { ServerApp } from "../application.ts";
 import { pQueryView } from "../model-helper.ts";
@@ -10,7 +10,7 @@ export interface Asked extends Named {
   code?: string;
   /** By which he is looked for when nobody has the code, as laboratory results are. */
   rc?: string;
-  /** Tells him when his number is another's and his temporary code was mended by hand. */
+  /** Tells a father from his son, and who it is when a temporary code was mended by hand. */
   birthDate?: string;
 }
 
@@ -30,7 +30,7 @@ export async function findPerson(
     // That of a foreigner may only stand in his code, before his country.
     return own.length > 0 || !digits ? own : holders("byCode", `${digits}-`, `${digits}-zz`);
   };
-  const isMeant = (one: Named) => isSamePerson(one, names);
+  const isMeant = (one: Person) => isSamePerson(one, { ...names, birthDate });
   const byCode = await holders("byCode", asText(code).toLowerCase());
   // Other programs have codes of their own, which may be anybody's here.
   const found = byCode.some(isMeant) ? byCode : [...byCode, ...(await byNumber(rcDigits(rc)))];

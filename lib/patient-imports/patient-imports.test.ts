@@ -170,6 +170,16 @@ describe("one patient as a document", () => {
     ]);
   });
 
+  it("is not his father of the same name; a mistake in the day of birth makes nobody else of him", async () => {
+    for (const birthDate of ["1976-02-16", "1979-02-16", "2010-05-06", "1976-02-16", "2010-05-06"])
+      await send({ ...person, birthDate });
+    const cards = await rest.models.patient.find();
+    expect(cards.map(({ code, birthDate }) => `${code} ${birthDate}`).sort()).toEqual([
+      "7602161237 1976-02-16",
+      "TMP7602161237JAN 2010-05-06",
+    ]);
+  });
+
   it("without a number is told apart by all that is known of him", async () => {
     const people = ["Ján Malý", "Ján Veľký", "Eva Malá", "Яна Мала", "Іван Мала"].map((name, place) => {
       const [firstName, lastName] = name.split(" ");
