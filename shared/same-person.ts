@@ -1,11 +1,11 @@
 /** Birth numbers are mistyped, shared and lent: a child may stand under its mother's. The first name tells who is meant. */
 import { removeAccents } from "./remove-accents.ts";
 import { asText, sameText } from "./scalar.ts";
-import { toDate } from "./time-helper.ts";
+import { type DateValue, toDate } from "./time-helper.ts";
 import type { Patient } from "./types/record.ts";
 
 export type Named = Pick<Patient, "firstName" | "lastName">;
-export type Person = Partial<Pick<Patient, "code" | "firstName" | "lastName" | "birthDate">>;
+export type Person = Named & { birthDate?: DateValue | null };
 
 /** What stands beside names and is none. "P." in capitals may be Peter. */
 const SHORT_TITLES = /(?<!\p{L})(?:p\.|[Pp]h\.? ?[Dd]\.?(?!\p{L}))/gu;
@@ -38,10 +38,15 @@ function firstNamesOf({ firstName, lastName }: Named, other: Named): string[] {
   return words.filter((word) => !surnames.includes(word) && !word.endsWith("ova"));
 }
 
-/** A father and his son. Fewer years are a mistake in one of the dates, and so is a century. */
-function areParentAndChild(one: Person, other: Person): boolean {
-  const years = toDate(one.birthDate).getFullYear() - toDate(other.birthDate).getFullYear();
-  return Math.abs(years) >= 15 && Math.abs(years) < 70;
+/**
+ * Whether the days of birth speak for two people: a father and his son, or a number that is given to everybody without one.
+ * A mistake in one of the days, or in its century, makes nobody else of him.
+ */
+export function areBornApart(one: Person, other: Person): boolean {
+  const [born, others] = [toDate(one.birthDate), toDate(other.birthDate)];
+  const years = Math.abs(born.getFullYear() - others.getFullYear());
+  if (Number.isNaN(years) || born.toDateString() === others.toDateString()) return false;
+  return (years >= 15 && years < 70) || !hasSameSurname(one.lastName, other.lastName);
 }
 
 /**
@@ -49,7 +54,7 @@ function areParentAndChild(one: Person, other: Person): boolean {
  * side has no first name, the number is all that is known.
  */
 export function isSamePerson(one: Person, other: Person): boolean {
-  if (areParentAndChild(one, other)) return false;
+  if (areBornApart(one, other)) return false;
   const [first, others] = [firstNamesOf(one, other), firstNamesOf(other, one)];
   if (first.length === 0 || others.length === 0 || agree(first, others)) return true;
   // In some lists, the two columns are exchanged.
@@ -98,7 +103,7 @@ export function hasSameSurname(one: string | undefined, other: string | undefine
 }
 
 /** Made of what is known of somebody who has no code of his own. Letters of other scripts tell people apart, too. */
-const temporaryCode = (...parts: (string | undefined)[]): string =>
+const temporaryCode = (...parts: unknown[]): string =>
   `TMP${removeAccents(parts.join(""))}`
     .toUpperCase()
     .replace(/[^A-Z0-9]/gu, (sign) => (/\p{L}/u.test(sign) ? sign.codePointAt(0)!.toString(16) : ""))
@@ -111,7 +116,7 @@ export const isNobodys = (code: unknown): boolean =>
   !/[1-9\p{L}]/u.test(asText(code)) || nothing.test(removeAccents(asText(code)).trim());
 
 /** The code that came, or one made of all that is known of him: people without a number are told apart by that. */
-export const ownCode = ({ code, firstName, lastName, birthDate }: Person): string =>
+export const ownCode = ({ code, firstName, lastName, birthDate }: Person & { code?: string }): string =>
   isNobodys(code) ? temporaryCode(firstName, lastName, birthDate) : asText(code);
 
 /** The code of somebody whose number another patient has: the same each time that he comes. */

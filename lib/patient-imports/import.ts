@@ -1,5 +1,5 @@
 import { rcDigits } from "../../shared/clever-utils.ts";
-import { codeBeside, isNobodys, ownCode } from "../../shared/same-person.ts";
+import { isNobodys, ownCode } from "../../shared/same-person.ts";
 import { asText, sameText } from "../../shared/scalar.ts";
 import type { Appointment } from "../../shared/types/appointments.ts";
 import type { Hr, HrReporting } from "../../shared/types/record.ts";
@@ -103,13 +103,14 @@ async function identify(app: ServerApp, { rc, ...patient }: PatientJson) {
   const { _id, firstName, lastName, birthDate } = patient;
   // A code may be the number 0; without any, the document needs the id of its patient.
   const code = asText(patient.code) === "" ? undefined : ownCode(patient);
-  const { known, other } = await findPerson(app, { _id, code, firstName, lastName, birthDate });
+  const found = await findPerson(app, { _id, code, firstName, lastName, birthDate });
+  const { known, other } = found;
   const others = other ? [code, rcDigits(other.rc)] : [];
   const hasOwnRc = rc !== undefined && !isNobodys(rc) && !others.includes(rcDigits(rc));
   const person = {
     ...patient,
     ...(hasOwnRc && { rc }),
-    code: other ? (known?.code ?? codeBeside(other, patient)) : (code ?? codeOf(known)),
+    code: (other ? (known?.code ?? found.codeBeside) : code) ?? codeOf(known),
   };
   return { existing: known, person };
 }

@@ -1,6 +1,14 @@
 import { rcDigits } from "../../shared/clever-utils.ts";
-import { codeBeside, isNamesake, isSamePerson, type Named, type Person } from "../../shared/same-person.ts";
+import {
+  areBornApart,
+  codeBeside,
+  isNamesake,
+  isSamePerson,
+  type Named,
+  type Person,
+} from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
+import type { Patient } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import { pQueryView } from "../model-helper.ts";
 
@@ -14,31 +22,53 @@ export interface Asked extends Named {
   birthDate?: string;
 }
 
-/** Whom data from outside means. `other` has the number too, or alone: somebody with another first name. */
+type Patients = ServerApp["models"]["patient"];
+type Card = Awaited<ReturnType<Patients["findById"]>>;
+
+export interface Found {
+  known: Card;
+  /** Somebody else who has the number, too or alone. */
+  other?: Card;
+  /** The code that he gets beside the other one. */
+  codeBeside?: string;
+}
+
+async function holders(patients: Patients, view: "byCode" | "byRc", startkey: string, endkey = startkey) {
+  const { rows } = startkey ? await pQueryView(patients, view, { startkey, endkey }) : { rows: [] };
+  return rows.length > 0 ? patients.find({ where: { id: rows.map(({ id }) => id) } }) : [];
+}
+
+const byCode = (patients: Patients, code: unknown) => holders(patients, "byCode", asText(code).toLowerCase());
+
+async function byNumber(patients: Patients, digits: string) {
+  const own = await holders(patients, "byRc", digits);
+  // That of a foreigner may only stand in his code, before his country.
+  return own.length > 0 || !digits ? own : holders(patients, "byCode", `${digits}-`, `${digits}-zz`);
+}
+
+/** Whom data from outside means. */
 export async function findPerson(
   { models: { patient } }: ServerApp,
-  { _id, code, rc, birthDate, ...names }: Asked,
-) {
+  { _id, code, rc, ...person }: Asked,
+): Promise<Found> {
   const named = _id && (await patient.findOne({ where: { id: _id } }));
   if (named) return { known: named };
-  const holders = async (view: "byCode" | "byRc", startkey: string, endkey = startkey) => {
-    const { rows } = startkey ? await pQueryView(patient, view, { startkey, endkey }) : { rows: [] };
-    return rows.length > 0 ? patient.find({ where: { id: rows.map(({ id }) => id) } }) : [];
-  };
-  const byNumber = async (digits: string) => {
-    const own = await holders("byRc", digits);
-    // That of a foreigner may only stand in his code, before his country.
-    return own.length > 0 || !digits ? own : holders("byCode", `${digits}-`, `${digits}-zz`);
-  };
-  const isMeant = (one: Person) => isSamePerson(one, { ...names, birthDate });
-  const byCode = await holders("byCode", asText(code).toLowerCase());
+  const isMeant = (one: Person) => isSamePerson(one, person);
+  const own = await byCode(patient, code);
   // Other programs have codes of their own, which may be anybody's here.
-  const found = byCode.some(isMeant) ? byCode : [...byCode, ...(await byNumber(rcDigits(rc)))];
+  const found = own.some(isMeant) ? own : [...own, ...(await byNumber(patient, rcDigits(rc)))];
   const known = found.find(isMeant);
   const [other] = found;
-  if (known || !other) return { known };
-  const [beside] = await holders("byCode", codeBeside(other, names).toLowerCase());
-  if (beside || !birthDate) return { known: beside, other };
-  const family = await patient.find({ where: { lastName: names.lastName ?? "" } });
-  return { known: family.find((one) => isNamesake(one, { ...names, birthDate })), other };
+  return known || !other ? { known } : { other, ...(await findBeside(patient, other, person)) };
+}
+
+/** The card of somebody whose number another patient has, and the code that he gets without one. */
+async function findBeside(patients: Patients, other: Patient, person: Person): Promise<Found> {
+  const code = codeBeside(other, person);
+  const [beside] = await byCode(patients, code);
+  // A number for all who have none may have several people of one name.
+  if (beside && areBornApart(beside, person)) return findBeside(patients, beside, person);
+  if (beside || !person.birthDate) return { known: beside, codeBeside: code };
+  const family = await patients.find({ where: { lastName: person.lastName ?? "" } });
+  return { known: family.find((one) => isNamesake(one, person)), codeBeside: code };
 }

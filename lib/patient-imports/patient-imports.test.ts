@@ -180,6 +180,22 @@ describe("one patient as a document", () => {
     ]);
   });
 
+  it("is nobody else who has the number of all without one, also with his first name", async () => {
+    const people = ["Malý 1980", "Veľký 1985", "Starý 1975", "Nový 1983"].map((one) => {
+      const [lastName, year] = one.split(" ");
+      return { code: "9999999999", firstName: "Ján", lastName, birthDate: `${year}-03-04` };
+    });
+    for (const one of [...people, ...people]) await send(one, { handlePatient: 2 });
+    // Who changes his surname keeps his card.
+    await send({ ...people[1], lastName: "Iný" }, { handlePatient: 2 });
+    expect((await rest.models.patient.find()).map(({ lastName }) => lastName).sort()).toEqual([
+      "Iný",
+      "Malý",
+      "Nový",
+      "Starý",
+    ]);
+  });
+
   it("without a number is told apart by all that is known of him", async () => {
     const people = ["Ján Malý", "Ján Veľký", "Eva Malá", "Яна Мала", "Іван Мала"].map((name, place) => {
       const [firstName, lastName] = name.split(" ");

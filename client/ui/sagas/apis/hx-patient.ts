@@ -1,6 +1,7 @@
 import { isTempSessionId, prepareDummyPatient } from "../../../../shared/clever-data.ts";
 import { hrStates } from "../../../../shared/cs.ts";
 import {
+  areBornApart,
   codeBeside,
   isNamesake,
   isSamePerson,
@@ -133,14 +134,15 @@ export const hxExportPatient = (
   );
 
 /** Whether an import finds his card: codes are kept in capitals, and his may be another's. */
-export const hxHasPatient = (person: Person): Failable<boolean> =>
+export const hxHasPatient = (person: Person & { code?: string }): Failable<boolean> =>
   orErr(async () => {
     const find = (where: object) => apiS.get<Patient[]>("patients", { filter: { where } });
     const code = ownCode(person).toUpperCase();
     const own = codeBeside({ code }, person);
     const found = await find({ code: [code, own] });
     if (found.length === 0) return false;
-    if (found.some((one) => one.code === own || isSamePerson(one, person))) return true;
+    const isHis = (one: Patient) => one.code === own && !areBornApart(one, person);
+    if (found.some((one) => isHis(one) || isSamePerson(one, person))) return true;
     return (await find({ lastName: person.lastName ?? "" })).some((one) => isNamesake(one, person));
   });
 
