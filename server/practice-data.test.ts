@@ -143,6 +143,26 @@ it("keeps a mother and the child under her number apart, also at the next starts
   expect(await patient.findById(child!.id)).toMatchObject({ code: "2001050007" });
 });
 
+it("leaves a mother her number, also when the child that has it comes first", async () => {
+  const code = "7652161234";
+  for (const [file, firstName, birthDate] of [
+    ["4-a", "Ján", "2020-01-05"],
+    ["4-b", "Jana", "1976-02-16"],
+  ] as const) {
+    write(code, [firstName], [], { firstName, birthDate, rc: "765216/1234" });
+    renameSync(join(folder, `${code}.json`), join(folder, `${file}.json`));
+  }
+  for (const when of [1, 2]) {
+    importWhen(when);
+    await importPatients(rest.app);
+    const cards = (await rest.models.patient.find()).filter(({ firstName }) => firstName);
+    expect(cards.map(({ firstName, rc }) => [firstName, rc]).sort()).toEqual([
+      ["Jana", "765216/1234"],
+      ["Ján", undefined],
+    ]);
+  }
+});
+
 it("passes over a file that can't be read, and begins only where there is nobody", async () => {
   writeFileSync(join(folder, "0.json"), "{");
   expect(await importPatients(rest.app)).toBe(true);
