@@ -90,7 +90,7 @@ describe("a server over an empty data folder", () => {
   it("starts whatever its list of accounts says, names what it could not take, and takes it once it is mended", async () => {
     const file = join(server.root, "config-pzs/_init-accounts.json");
     const taken = { email: "doktor@example.com", password: "tretie" };
-    const restart = async (items: object[]) => {
+    const restart = async (items: object) => {
       await server.stop();
       writeFileSync(file, JSON.stringify(items));
       server = await startServer({ root: server.root });
@@ -109,7 +109,8 @@ describe("a server over an empty data folder", () => {
       { username: "nova", email: "nova@example.com", password: "prvé" },
       { username: "eva", ...taken },
       { username: "iva", password: "štvrté" },
-      { username: "ema", email: "ema@example.com", password: 24681012 },
+      { username: 77, email: "ema@example.com", password: 24681012 },
+      { username: "nova", password: "podruhé" },
       { username: "recepcia", ...taken, __update: true },
       { username: "doktor", password: "bez značky" },
     ]);
@@ -117,7 +118,8 @@ describe("a server over an empty data folder", () => {
       { username: "nova", email: "nova@example.com" },
       { username: "eva", ...taken },
       { username: "iva", password: "štvrté" },
-      { username: "ema", email: "ema@example.com" },
+      { username: "77", email: "ema@example.com" },
+      { username: "nova", password: "podruhé" },
       { username: "recepcia", ...taken, __update: true },
       { username: "doktor", password: "bez značky" },
     ]);
@@ -125,19 +127,29 @@ describe("a server over an empty data folder", () => {
     expect(told).toContain(
       "eva: e-mail doktor@example.com už má iné konto; iva: chýba e-mail; recepcia: e-mail doktor@example.com už má iné konto",
     );
-    expect(told).toMatch(/doktor: .*"__update": true/);
-    expect([await mayLogIn("nova", "prvé"), await mayLogIn("ema", "24681012")]).toEqual([true, true]);
+    expect(told).toMatch(/nova: .*"__update": true.*; doktor: .*"__update": true/);
+    expect([await mayLogIn("nova", "prvé"), await mayLogIn("77", "24681012")]).toEqual([true, true]);
 
     const mended = kept.map((item: { username: string }) => ({
       ...item,
       email: `${item.username}@example.com`,
-      ...(item.username === "doktor" && { __update: true }),
+      ...(["doktor", "nova"].includes(item.username) && { __update: true }),
     }));
     expect(JSON.stringify(await restart(mended))).not.toContain("password");
     expect(server.output()).not.toContain("_init-accounts");
-    const logins = { eva: "tretie", iva: "štvrté", recepcia: "tretie", doktor: "bez značky" };
+    const logins = {
+      eva: "tretie",
+      iva: "štvrté",
+      recepcia: "tretie",
+      doktor: "bez značky",
+      nova: "podruhé",
+    };
     for (const [name, password] of Object.entries(logins))
       expect([name, await mayLogIn(name, password)]).toEqual([name, true]);
+
+    const alone = { username: "sama", email: "sama@example.com", password: "x" };
+    expect(await restart(alone)).toEqual(alone);
+    expect(server.output()).toMatch(/_init-accounts.json sa nepoužil.*\[UI\]/);
   });
 });
 
