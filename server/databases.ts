@@ -82,8 +82,9 @@ export function forwardTemplates(remote: string): RequestListener {
         headers: headersOf(req),
       },
       (answer) => {
+        // How that connection works is no matter of the caller's, which may be one in HTTP/1.0.
         const kept = Object.entries(answer.headers).filter(
-          ([name]) => !/^(access-control-|set-cookie)/.test(name),
+          ([name]) => !/^(access-control-|set-cookie|connection|keep-alive|transfer-encoding)/.test(name),
         );
         res.writeHead(answer.statusCode ?? 502, Object.fromEntries(kept));
         // What is cut off there ends here, too: windows wait for news and then ask again.
