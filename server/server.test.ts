@@ -28,9 +28,16 @@ describe("a server over an empty data folder", () => {
     expect(refused.status).toBe(401);
   });
 
-  it("asks for a login before it shows accounts, and keeps tokens out of its logs", async () => {
-    expect((await fetch(`${server.url}/api/accounts`)).status).toBe(401);
+  it("asks for a login before it shows accounts and templates, and keeps tokens out of its logs", async () => {
+    const statusOf = async (path: string, authorization = "") =>
+      (await fetch(server.url + path, { headers: { authorization } })).status;
+    expect(await statusOf("/api/accounts")).toBe(401);
+    // Also from this computer: a proxy may stand on it.
+    expect(await statusOf("/db/amb-templates")).toBe(401);
     const { id } = await server.login("admin");
+    expect([await statusOf("/db/amb-templates", id), await statusOf("/db/amb-users", id)]).toEqual([
+      200, 403,
+    ]);
     const listed = await fetch(`${server.url}/api/accounts?access_token=${id}`);
     expect(listed.status).toBe(200);
     const accounts = (await listed.json()) as { username: string }[];
