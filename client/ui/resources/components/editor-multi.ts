@@ -205,11 +205,10 @@ export class EditorMulti {
 
   /** Other ids for sections that stay where they are. */
   renumberSections(ids: ReadonlyMap<string, number>): void {
-    const idFor = (id = ""): string => String(ids.get(id) ?? id);
-    for (const section of this.attached.elEdit.querySelectorAll<HTMLElement>("section[data-x-id]")) {
-      section.dataset["xId"] = idFor(section.dataset["xId"]);
-    }
-    if (this.caret) this.caret = { ...this.caret, section: idFor(this.caret.section) };
+    this.attached.renumberSections(ids);
+    if (!this.caret) return;
+    const { section } = this.caret;
+    this.caret = { ...this.caret, section: String(ids.get(section) ?? section) };
   }
 
   /** Fails when the editor shows another record than the one that is asked for. */
