@@ -494,3 +494,35 @@ it("books the time that is pointed at, however few lines the day has", async () 
     await window.page.context().close();
   }
 });
+
+it("follows the present week, and stays with one that somebody has chosen", async () => {
+  const other = await practice.openWindow("doktor", (page) =>
+    page.clock.install({ time: new Date("2027-01-08T17:00") }),
+  );
+  const { page } = other;
+  const firstDay = () => page.locator(".cal-lane[data-date]").first().getAttribute("data-date");
+  const wakeAt = async (time: string) => {
+    await page.clock.setSystemTime(new Date(time));
+    await comeBack(other);
+  };
+  await showCalendar(other);
+  // Weekends are hidden.
+  await wakeAt("2027-01-09T10:00");
+  await other.press().pause(200);
+  expect(await firstDay()).toBe("2027-01-04");
+  await wakeAt("2027-01-11T07:00");
+  await expect.poll(firstDay).toBe("2027-01-11");
+  await other.press("F7");
+  await page.locator(".page-calendar").waitFor({ state: "detached" });
+  await page.clock.setSystemTime(new Date("2027-01-18T07:00"));
+  await showCalendar(other);
+  expect(await firstDay()).toBe("2027-01-18");
+  await page.locator(".page-calendar .calendar-bar").getByLabel("Predchádzajúci").click();
+  await expect.poll(firstDay).toBe("2027-01-11");
+  await wakeAt("2027-01-25T07:00");
+  await other.press("F7");
+  await page.locator(".page-calendar").waitFor({ state: "detached" });
+  await showCalendar(other);
+  expect(await firstDay()).toBe("2027-01-11");
+  await page.context().close();
+});
