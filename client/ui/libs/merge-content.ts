@@ -80,29 +80,42 @@ function mergeMembers<T extends object>(written: T, saved: T, server: T): T {
   return Object.fromEntries(members.filter(([, value]) => value !== undefined)) as T;
 }
 
-/** Free text, as its editor leaves it. Numbers, codes and dosages can't be put together. */
-const isText = (field: FieldValue | undefined): field is FieldValue & { value: string } =>
-  typeof field?.value === "string" && field.value.endsWith("<br>");
+/** Whether a field holds free text. Numbers, codes and dosages can't be put together. */
+type IsText = (field: FieldValue | undefined, name: string, code: string) => boolean;
+/** As the editor of a record leaves it. */
+const endsWithBreak: IsText = (field) => typeof field?.value === "string" && field.value.endsWith("<br>");
 
-function mergeFields(written: Fields, saved: Fields, server: Fields): Fields {
+function mergeFields(
+  written: Fields,
+  saved: Fields,
+  server: Fields,
+  isText: (name: string) => boolean,
+): Fields {
   const merged = mergeMembers(written, saved, server);
   for (const [name, own] of Object.entries(written)) {
     const [old, other] = [saved[name], server[name]];
-    if (!isText(own) || !isText(other) || isSame(own, old) || isSame(other, old)) continue;
-    merged[name] = {
-      ...merged[name],
-      value: mergeText(String(old?.value ?? "<br>"), own.value, other.value),
-    };
+    if (!other || !isText(name) || isSame(own, old) || isSame(other, old)) continue;
+    const value = mergeText(String(old?.value ?? "<br>"), String(own.value), String(other.value));
+    merged[name] = { ...merged[name], value };
   }
   return merged;
 }
 
 /** A comment from elsewhere must not take away the words that are being written into the section. */
-const mergeSection = (written: SectionEntry, saved: SectionEntry, server: SectionEntry): SectionEntry => ({
-  ...mergeMembers(written, saved, server),
-  props: mergeMembers(written.props, saved.props, server.props),
-  value: mergeFields(written.value, saved.value, server.value),
-});
+function mergeSection(
+  written: SectionEntry,
+  saved: SectionEntry,
+  server: SectionEntry,
+  isText: IsText,
+): SectionEntry {
+  const isTextHere = (name: string): boolean =>
+    [written, server].every(({ props, value }) => isText(value[name], name, props.type));
+  return {
+    ...mergeMembers(written, saved, server),
+    props: mergeMembers(written.props, saved.props, server.props),
+    value: mergeFields(written.value, saved.value, server.value, isTextHere),
+  };
+}
 
 /** The keys of the sections as they are shown. */
 const rowOf = (places: ReadonlyMap<string, Place>): string[] =>
@@ -181,7 +194,12 @@ const isSameButMoved = (section: SectionEntry, old: SectionEntry): boolean =>
  * What is written here, with only that replaced in its sections which the server changed since it was saved. Called the
  * other way round, it lays what was written here over what the server has.
  */
-export function mergeSections(written: DekurzJSON, saved: DekurzJSON, server: DekurzJSON): DekurzJSON {
+export function mergeSections(
+  written: DekurzJSON,
+  saved: DekurzJSON,
+  server: DekurzJSON,
+  isText: IsText = endsWithBreak,
+): DekurzJSON {
   const [here, before, after] = [placesOf(written), placesOf(saved), placesOf(server)];
   const merged = new Map(here);
   const changed = [...new Set([...before.keys(), ...after.keys()])].filter(
@@ -193,7 +211,7 @@ export function mergeSections(written: DekurzJSON, saved: DekurzJSON, server: De
       // Words are kept rather than the wish to be rid of their section.
       if (old && own && isSameButMoved(own.section, old.section)) merged.delete(key);
     } else if (old && own) {
-      merged.set(key, { ...place, section: mergeSection(own.section, old.section, place.section) });
+      merged.set(key, { ...place, section: mergeSection(own.section, old.section, place.section, isText) });
     } else if (!old || !isSameButMoved(place.section, old.section)) merged.set(key, place);
   }
   return contentWith(inOneRow(merged, before, [here, after]), written);
