@@ -49,6 +49,12 @@ export interface CaretPlace {
   text?: string;
 }
 
+/** The same place, when sections have got other ids. */
+export const renumbered = (place: CaretPlace, ids: ReadonlyMap<string, number>): CaretPlace => ({
+  ...place,
+  section: String(ids.get(place.section) ?? place.section),
+});
+
 /** Neighbouring texts as one, as a place counts them. */
 function textAround(node: Node): string | undefined {
   if (!(node instanceof Text)) return undefined;
@@ -206,9 +212,7 @@ export class EditorMulti {
   /** Other ids for sections that stay where they are. */
   renumberSections(ids: ReadonlyMap<string, number>): void {
     this.attached.renumberSections(ids);
-    if (!this.caret) return;
-    const { section } = this.caret;
-    this.caret = { ...this.caret, section: String(ids.get(section) ?? section) };
+    this.caret &&= renumbered(this.caret, ids);
   }
 
   /** Fails when the editor shows another record than the one that is asked for. */

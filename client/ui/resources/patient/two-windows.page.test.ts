@@ -76,3 +76,20 @@ it.each(["first", "last"])("keeps each procedure under its diagnosis, when it is
   expect(await stored()).toEqual(["I10", "60", "J06.9", "157"]);
   await expect.poll(() => shown(window, other)).toEqual([await stored(), await stored()]);
 });
+
+it("leads back from the history to the section that was being written", async () => {
+  const release = await holdSaves(window.page);
+  await window.press().add("vv", "60").press("F1").type("Bez teploty");
+  await window.press("Alt+k", "Alt+h");
+  await window.page.locator(".session").waitFor({ state: "detached" });
+  await other.press().add("vd", "J06.9").press("F1").type("Kasle");
+  await other.saved();
+  release();
+  await window.saved();
+  await window.press("Alt+k", "Alt+v").inEditor();
+  await window.type("!");
+  await window.saved();
+  const record = (await practice.records(patient)).find(({ state, u }) => state === 0 && u === "doktor");
+  const texts = record?.data?.["t"]?.map(({ value }) => value["t"]?.value.replace("<br>", ""));
+  expect(texts?.filter(Boolean).sort()).toEqual(["Bez teploty!", "Kasle"]);
+});
