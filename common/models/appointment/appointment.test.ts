@@ -96,7 +96,7 @@ describe("an appointment section of a record", () => {
     // One that was made before the section's times were kept beside it.
     const { sectionTimes: _times, ...stored } = await save(at("08:30"));
     const { id } = stored;
-    await rest.models.appointment.replaceById(id, stored);
+    await rest.models.appointment.replaceById(id, { ...stored, start: "2026-05-05T08:30:00+00:00" });
     const moved = { start: "2026-05-05T14:00:00+02:00", end: "2026-05-05T15:30:00+02:00" };
     await rest.put(`/appointments/calendar/${id}`, { ...stored, ...moved });
     expect(await times({ ...at("08:30"), text: "nalačno" })).toBe("14:00-15:30");

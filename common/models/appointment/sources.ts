@@ -104,7 +104,9 @@ const lengthOf = ({ start, end }: Partial<Appointment>): number =>
 function whereMoved(draft: Draft, stored: Draft): Draft {
   const { sectionTimes: said } = stored;
   if (!said) return draft;
-  const start = toDate(draft.start === said.start ? stored.start : draft.start);
+  // As moments: a window writes the time of its own zone.
+  const isSaidAgain = toDate(draft.start).getTime() === toDate(said.start).getTime();
+  const start = toDate((isSaidAgain ? stored : draft).start);
   const length = lengthOf(lengthOf(draft) === lengthOf(said) ? stored : draft);
   return { ...draft, start: localIso(start), end: localIso(new Date(start.getTime() + length)) };
 }
