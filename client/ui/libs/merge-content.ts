@@ -172,9 +172,9 @@ function inOneRow(
   saved: ReadonlyMap<string, Place>,
   windows: readonly ReadonlyMap<string, Place>[],
 ): ReadonlyMap<string, Place> {
-  const inBoth = (key: string): boolean => merged.has(key);
+  const isKept = (key: string): boolean => merged.has(key);
   const row = joinRows(
-    windows.map((places) => rowOf(places).filter(inBoth)),
+    windows.map((places) => rowOf(places).filter(isKept)),
     rowOf(saved),
   );
   const taken = new Set([...merged.values()].map(({ section }) => section.order));

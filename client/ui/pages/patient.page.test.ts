@@ -230,6 +230,8 @@ describe("the patient's card", () => {
       const { code, birthDate, gender } = await stored(patient.id);
       return { code, birthDate, gender };
     };
+    // What was typed there before is saved first.
+    await open(patients[1] as Patient);
     await change(patient.id, { ...former, gender: "male" });
     // First he forgets a digit.
     const corrected = { code: "8551101009", birthDate: "1985-01-10", gender: "female" };
@@ -312,11 +314,14 @@ it("holds a patient without a code back from the visit", async () => {
 });
 
 it("finds a new patient without a birth number again, hours and patients later", async () => {
-  await press("Alt+h");
-  await page.keyboard.type("Hraško Janko");
-  await press("Control+Insert");
+  await page.evaluate(() => {
+    const { Store, sagaCreatePatient } = (globalThis as unknown as { ui: Ui }).ui;
+    Store.instance.dispatch(sagaCreatePatient({ query: "Hraško Janko" }));
+  });
+  await expect.poll(() => field("Priezvisko").inputValue()).toBe("Hraško");
   await page.waitForFunction(() => (document.activeElement as HTMLInputElement)?.name === "address");
   await page.keyboard.type("Nova 7");
+  await expect.poll(() => field("Ulica a číslo").inputValue()).toBe("Nova 7");
   for (const patient of patients) await open(patient);
   const message = page.locator(".messages [role=option]", { hasText: "Hraško Janko" });
   await message.dblclick();
