@@ -5,6 +5,7 @@
 import { chmod, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { ServerApp } from "../../lib/application.ts";
+import { keepClosedMonths } from "../../lib/closing/former-ico.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { loadPzsData } from "../../lib/practice/pzs-data.ts";
 import { createInstance } from "../../lib/practice/remote-configs.ts";
@@ -13,6 +14,7 @@ import { importPatients, syncTemplates } from "../practice-data.ts";
 import {
   addUserToRole,
   importEntries,
+  type Refusal,
   randomPassword,
   refreshAccount,
   type SeedItem,
@@ -38,7 +40,7 @@ export default async function (app: ServerApp): Promise<void> {
   await publishPractice(app);
 
   const accountFile = app.olvaPath("config-pzs", "_init-accounts.json");
-  const listed = readAccounts(accountFile);
+  const listed = readAccounts(app, accountFile);
   app.set("systemAccounts", { [systemAccount]: password });
   await refreshAccount(app);
   const seeds: { [model: string]: SeedList } = {
@@ -51,13 +53,14 @@ export default async function (app: ServerApp): Promise<void> {
     },
     Role: { findByView: "byName", findBy: "name", data: builtinUsers.map((name) => ({ name })) },
   };
-  const refused = await findUnmarked(app, listed ?? []);
+  const refused: Refusal[] = [];
   for (const [model, list] of Object.entries(seeds)) {
     log.info(`loading initial data for: ${model}`);
     refused.push(...(await importEntries(app, model, list)));
   }
   if (listed) {
     const ofList = refused.filter(({ item }) => listed.includes(item));
+    ofList.push(...(await findUnmarked(app, listed)));
     await writeWithoutPasswords(accountFile, listed, ofList);
     tellRefused(app, accountFile, ofList);
   }
@@ -91,6 +94,9 @@ async function publishPractice(app: ServerApp): Promise<void> {
   });
   app.set("pzsConfig", config);
   app.set("pzsAccount", accountMap);
+  await keepClosedMonths(app).catch((error) => {
+    log.error({ err: error }, "months that were closed under a former IČO can't be found");
+  });
 }
 
 /** Their e-mails and first passwords are settings: the program brings none of its own. */

@@ -10,7 +10,7 @@ export interface HeldKey {
   pasted?: { [type: string]: string };
 }
 
-const isText = (element: Element): boolean =>
+export const isText = (element: Element): boolean =>
   element.matches(
     "[contenteditable=true], textarea, input:not([type=checkbox], [type=radio], [type=button])",
   );

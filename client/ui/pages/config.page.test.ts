@@ -121,6 +121,58 @@ it("stay open as typed when the server can't be reached, and are saved later", a
   expect(kept).not.toContain("tajne");
 });
 
+it("ask before what was typed is lost with their page, and only then", async () => {
+  const question = doctor.page.getByText("Nastavenia nie sú uložené.");
+  await openSettings(doctor);
+  for (let count = 0; count < 40; count++) await doctor.page.keyboard.press("Tab");
+  await doctor.press("F7");
+  await isLeft(doctor);
+  const telephone = () => field(doctor, "a_details", "telephone").textContent();
+  await openSettings(doctor);
+  const before = await telephone();
+  await write(doctor, "a_details", "telephone", "+421900555666");
+  await doctor.press("F7");
+  await question.waitFor();
+  await doctor.press("Enter");
+  await question.waitFor({ state: "detached" });
+  expect(await telephone()).toBe("+421900555666");
+  await doctor.press("F8");
+  await question.waitFor();
+  await doctor.page.getByRole("button", { name: "Zahodiť" }).click();
+  await isLeft(doctor);
+  await openSettings(doctor);
+  expect(await telephone()).toBe(before);
+  await write(doctor, "a_details", "telephone", "+421900555666");
+  await doctor.press("Escape");
+  await isLeft(doctor);
+  expect(await question.count()).toBe(0);
+});
+
+it("stay open when a price can't be read, say which, and store nothing until it can", async () => {
+  await openSettings(doctor);
+  await write(doctor, "a_details", "telephone", "+421900333444");
+  const before = fileOf(lipova);
+  for (const [typed, unreadable] of [
+    ["cenaBodu = 0,05 €", "cenaBodu = 0,05 €"],
+    ["koef=1;cenaBodu=0,05, kapitaciaDospely=3,1", "cenaBodu=0,05, kapitaciaDospely=3,1"],
+    ["cenaBodu 0,05", "cenaBodu 0,05"],
+  ] as const) {
+    await write(doctor, `${lipova}ceny_25`, "params", typed);
+    await doctor.press("Control+Enter");
+    await doctor.page.getByText(`Cenník pre ZP 25 má premennú "${unreadable}", ktorá`).waitFor();
+    await doctor.settled();
+  }
+  expect(fileOf(lipova)).toBe(before);
+  expect((await practice.call("GET", "/hello")).user.telephone).toBe("+421900111222");
+  await write(doctor, `${lipova}ceny_25`, "params", "cenaBodu = 0,05 ; kapitaciaDospely = 3,1;");
+  await doctor.press("Control+Enter");
+  await isLeft(doctor);
+  const { cennikyVlastne } = JSON.parse(fileOf(lipova)).config;
+  expect(doctor.faults.splice(0)).toEqual(Array(3).fill(expect.stringMatching(/^422 .*settings$/)));
+  expect(cennikyVlastne[25]).toEqual({ params: "cenaBodu=0,05;kapitaciaDospely=3,1;" });
+  expect((await practice.call("GET", "/hello")).user.telephone).toBe("+421900333444");
+});
+
 it("lead back to the page before them, also when the key is held down", async () => {
   await doctor.open(practice.patients[0]!.id, "history");
   await openSettings(doctor);

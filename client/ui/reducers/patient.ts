@@ -1,8 +1,14 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
-import { getTempSessionId, isTempPatientId, prepareNewHr } from "../../../shared/clever-data.ts";
+import {
+  followsPayer,
+  getTempSessionId,
+  isTempPatientId,
+  prepareNewHr,
+} from "../../../shared/clever-data.ts";
 import { hrStates, hrTypes, hrTypesDontCheckAge } from "../../../shared/cs.ts";
 import { getFieldValue } from "../../../shared/hr-helper.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
+import { sameText } from "../../../shared/scalar.ts";
 import type { RemotePayloads } from "../../../shared/types/frames.ts";
 import type { Hr, HrReporting, SectionEntry } from "../../../shared/types/record.ts";
 import { derived } from "../libs/derived.ts";
@@ -165,6 +171,18 @@ export const asPrepared = (copy: HrReporting): HrReporting => ({ ...copy, [prepa
 export const isOnlyPrepared = (copy: HrReporting): boolean =>
   !copy.id && copy.data !== undefined && copy.data === copy[prepared];
 
+const preparedTime = `${reservedPrefix}preparedTime`;
+/**
+ * A visit that was prepared on another day, and whose time nobody has touched, is of the moment when its first word is
+ * written. Any other keeps its time.
+ */
+export function timeOfFirstWord(record: Hr, time = record.time): string | undefined {
+  const isUntouched = !record.id && time !== undefined && time === record[preparedTime];
+  if (!isUntouched) return time;
+  const now = new Date();
+  return new Date(time).toDateString() === now.toDateString() ? time : now.toISOString();
+}
+
 const selectSession = (state: PatientState, sessionKey: string | null): PatientState => {
   const next = state.set("currentPatientSession", sessionKey);
   return next.set("currentPatientSessionReporting", findReportingKey(next, next.get("currentPatientMode")));
@@ -186,7 +204,8 @@ function prepareSession(state: PatientState, root: RootState, title?: string): [
     user.userName,
   );
   const { items, expandedItems } = sessionsOf(state, patientKey);
-  const sessions = state.get("sessions").set(patientKey, collect({ ...items, [key]: record }, expandedItems));
+  const added = { ...items, [key]: { ...record, [preparedTime]: record.time } };
+  const sessions = state.get("sessions").set(patientKey, collect(added, expandedItems));
   return [state.set("sessions", sessions), key];
 }
 
@@ -345,6 +364,20 @@ function showSummary(state: PatientState): PatientState {
     : state;
 }
 
+/** Today's open visits go to the new payer with the card, also one that is only prepared. */
+function setPatient(state: PatientState, id: string, patient: StorePatient): PatientState {
+  const next = state.set("patients", state.get("patients").set(id, patient));
+  const old = state.get("patients").get(id);
+  const { items, expandedItems } = sessionsOf(state, id);
+  if (!old || sameText(old.billTo, patient.billTo)) return next;
+  const followed = Object.entries(items).map(([key, record]) => [
+    key,
+    followsPayer(record, old.billTo) ? { ...record, billTo: patient.billTo } : record,
+  ]);
+  const sessions = collect<Hr>(Object.fromEntries(followed), expandedItems);
+  return next.set("sessions", state.get("sessions").set(id, sessions));
+}
+
 const initial: PatientState = ImmutableMap<PatientShape>({
   currentPatient: null,
   currentPatientSession: null,
@@ -386,10 +419,10 @@ export const patient = createReducer<PatientState>(initial, (on) => {
     const isQueued = (type: string) => (key: string) => queue.has(buildRefKey(type, id, key));
     let next = state;
     if (!state.get("patients").has(id) || !queue.has(buildRefKey("patient", id))) {
-      next = next.set("patients", state.get("patients").set(id, data));
+      next = setPatient(next, id, data);
     }
     if (sessions !== false) {
-      const loaded = sessionsOf(state, id);
+      const loaded = sessionsOf(next, id);
       const items = keepQueued(byKey(sessions ?? []), loaded, isQueued("session"));
       next = next.set("sessions", next.get("sessions").set(id, collect(items, loaded.expandedItems)));
       const copies = reportingsOf(state, id);
@@ -401,7 +434,7 @@ export const patient = createReducer<PatientState>(initial, (on) => {
   });
   on(redPatientPartialUpdate, (state, { patientId, data }) => {
     const old = state.get("patients").get(patientId);
-    return old ? state.set("patients", state.get("patients").set(patientId, { ...old, ...data })) : state;
+    return old ? setPatient(state, patientId, { ...old, ...data }) : state;
   });
   // What is told of him from now on names the new code.
   on("REMOTE_PATIENT_CODE_CHANGED", (state, payload) => {
@@ -419,9 +452,6 @@ export const patient = createReducer<PatientState>(initial, (on) => {
 
   on(redPushModelsToStore, (state, { patient: form, session, reporting }, root) => {
     let next = state;
-    if (form && next.get("patients").has(form.storeKey)) {
-      next = next.set("patients", next.get("patients").set(form.storeKey, form.data));
-    }
     if (session) {
       const collection = sessionsOf(next, session.patientKey);
       const old = collection.items[session.storeKey];
@@ -445,6 +475,8 @@ export const patient = createReducer<PatientState>(initial, (on) => {
         );
       }
     }
+    // Behind the visit, whose form still has the former payer.
+    if (form && next.get("patients").has(form.storeKey)) next = setPatient(next, form.storeKey, form.data);
     const patientId = next.get("currentPatient");
     return patientId && next !== state ? organize(next, { patientId }, root) : next;
   });

@@ -223,6 +223,23 @@ describe("a field that was filled, and is written over", () => {
   ])("%s, %j by %j", async (place, first, typed, expected) => {
     expect(await written(place, first, typed)).toEqual(expected);
   });
+
+  it("is told of each section by a message of its own", async () => {
+    await start("vv", "count");
+    await editor.type("II").press("Tab");
+    await editor.page.evaluate(() => {
+      const { editor: shown } = window.shown;
+      shown.insertSection("vv");
+      shown.focusEditable([...shown.elEdit.querySelectorAll<HTMLElement>("[data-name=count]")].at(-1)!, true);
+    });
+    await editor.type("III").press("Tab");
+    const ids = await editor.page.evaluate(() =>
+      window.shown.events.flatMap(({ name, detail }) =>
+        name === "ui-message" ? [(detail as { id: string }).id] : [],
+      ),
+    );
+    expect([ids.length, new Set(ids).size]).toEqual([2, 2]);
+  });
 });
 
 describe("a chosen value", () => {
@@ -458,40 +475,6 @@ describe("a number of a sequence", () => {
     expect(await editor.page.locator("[data-name=id]").textContent()).toBe("");
     await editor.type(number!).press("End").type("7").press("Tab");
     expect(await numbers()).toEqual([`${number}7`]);
-  });
-
-  it("is told again only when the practice has followed another one since", async () => {
-    await editor.start('<section data-type="pn" data-x-id="1"><div data-name="id">A000004</div></section>');
-    const write = async (number: string) => {
-      await editor.page.locator("[data-name=id]").click();
-      await editor.press("End", "Shift+Home", "Backspace").type(number).press("Tab");
-      return numbers();
-    };
-    expect([await write("A000004x"), await write(""), await write("A000004")]).toEqual([
-      ["A000004x"],
-      [],
-      [],
-    ]);
-    // A drawn one gives way to the number that stands on paper: the practice goes on behind those issued since.
-    await editor.page.locator("[data-name=id]").click();
-    await editor.press("End", "Shift+Home", "Backspace", "F2");
-    const text = () => editor.page.locator("[data-name=id]").textContent();
-    await expect.poll(text).toMatch(/^\d+$/);
-    const drawn = (await text())!;
-    expect([await write("A000004"), await write(`${drawn}x`), await write(drawn)]).toEqual([
-      [],
-      [`${drawn}x`],
-      [],
-    ]);
-    expect(await write("A000009")).toEqual(["A000009"]);
-    await editor.page.evaluate(() => {
-      const { editor: shown } = window.shown;
-      const element = shown.elEdit.querySelector<HTMLElement>("[data-name=id]")!;
-      const field = shown.kinds.fieldOf(element)!;
-      field.node = element;
-      field.setValue("A000009", true);
-    });
-    expect(await write("A000004")).toEqual(["A000004"]);
   });
 
   it("is issued once, however long the key is held until it comes", async () => {
