@@ -112,10 +112,10 @@ it("warns of something urgent when the doctor pauses, and takes no letter from h
   await warning.waitFor();
   expect(await warning.innerText()).toContain("Zavolať pred operáciou");
   // Who thought for a moment and types on without looking up has to see it, too.
-  await window.type("a ide").pause(100);
+  await window.type(" a ide").pause(100);
   expect(await warning.count()).toBe(1);
-  await window.press("Escape").inEditor().type(", ide domov");
-  expect(await window.lines()).toEqual([`t: ${words}, ide domov`]);
+  await window.press().pause(400).press("Escape").inEditor().type(", ide domov");
+  await expect.poll(() => window.lines()).toEqual([`t: ${words} a ide, ide domov`]);
 });
 
 it("marks a planned item as done for all windows, and follows what is written", async () => {
@@ -268,4 +268,20 @@ it("hands dropped files and links to the patient's folder, and shows what it hol
   await desktop.say("re:documents-refresh", { code: "x", data: { count: 9 } });
   await desktop.say("re:documents-upload", { code: code!, data: { count: 4, lastFile: Date.now() } });
   await expect.poll(chips).toContainEqual(expect.stringMatching(/^4\//));
+});
+
+it("opens the newest laboratory result by a double click on its chip, or on its message", async () => {
+  const { id } = patient("Klenová");
+  const result = (day: string) =>
+    write(id, section("b-lv", { date: ["", { propValue: `${day}T08:00:00.000Z` }] }, { priority: 20 }));
+  await result("2026-01-05");
+  const { id: newest } = await result("2026-02-05");
+  const shown = () =>
+    page.evaluate(() => document.activeElement?.closest<HTMLElement>(".history-entry")?.dataset["key"]);
+  const message = page.getByRole("option").filter({ hasText: "Laboratórne výsledky" });
+  for (const announced of [chip("Výsledky"), message]) {
+    await window.open(id);
+    await announced.dblclick();
+    await expect.poll(shown).toBe(newest);
+  }
 });
