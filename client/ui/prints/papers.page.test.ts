@@ -234,6 +234,10 @@ it("prints the older visit on which the history's cursor was left", async () => 
   await doctor.press("Alt+k", "Alt+r").pause(1000);
   await doctor.page.locator(".history-header").nth(3).click();
   expect(await returnBy("F8")).toBe("Návšteva 3");
+  await doctor.press("Alt+k", "Alt+r").pause(1000);
+  await doctor.page.locator(".history-header").nth(3).click();
+  await doctor.press("F1").type(" pise");
+  expect(await returnBy("Alt+k", "Alt+u")).toBe("Dnesna");
 });
 
 /** Goes on to the field as the doctor does, past the searches that open on the way, and presses the keys there. */
