@@ -231,11 +231,16 @@ it("prints the older visit on which the history's cursor was left", async () => 
     expect(await returnBy(...away), away.join()).toBe("Návšteva 2");
   }
   // Beside the record, the list may have the keys, too.
-  await doctor.press("Alt+k", "Alt+r").pause(1000);
-  await doctor.page.locator(".history-header").nth(3).click();
+  const readBeside = async () => {
+    await doctor.press("Alt+k", "Alt+r").inEditor();
+    await doctor.settled();
+    await doctor.page.locator(".history-header").nth(3).click();
+    // No hand presses a key while it lets the mouse go.
+    await doctor.press().pause(300);
+  };
+  await readBeside();
   expect(await returnBy("F8")).toBe("Návšteva 3");
-  await doctor.press("Alt+k", "Alt+r").pause(1000);
-  await doctor.page.locator(".history-header").nth(3).click();
+  await readBeside();
   await doctor.press("F1").type(" pise");
   expect(await returnBy("Alt+k", "Alt+u")).toBe("Dnesna");
 });
