@@ -6,6 +6,7 @@ import { tellClaimChanges } from "./claim-changes.ts";
 import { announceState } from "./close.ts";
 import { rebuildInfo } from "./info.ts";
 import { tellDeletedPrescriptions, tellPrescriptionChanges } from "./prescription-changes.ts";
+import { takeNewPayer } from "./payer.ts";
 import { keepAnswers } from "./prescriptions.ts";
 
 type Context = HookContext<Hr>;
@@ -22,6 +23,7 @@ export function beforeSave(ctx: Context): void {
   }
   // Other programs write texts, and a cancelled visit must never count as a valid one.
   if (typeof record.state === "string" && /^\d+$/.test(record.state)) record.state = Number(record.state);
+  takeNewPayer(record, ctx.currentInstance);
   keepSafetyCopy(ctx, record);
 }
 
