@@ -2,20 +2,13 @@ import { existsSync } from "node:fs";
 import { cp, mkdir, rename, rm } from "node:fs/promises";
 import type { ServerApp } from "../application.ts";
 import { OneAfterAnother } from "../one-after-another.ts";
-import type { ConfigEntry, PzsConfig } from "../practice/types.ts";
-import { companyOf } from "./company.ts";
+import { companyOf, practicesOf } from "./company.ts";
 import { UzavierkyIndex } from "./month-index.ts";
 import { closingEnds } from "./run.ts";
 
 /** A company whose IČO was corrected is the same as before. */
 
 const turns = new OneAfterAnother();
-
-/** In which somebody works: a higher unit only hands its settings on. */
-function practicesOf(config: PzsConfig): [string, ConfigEntry][] {
-  const used = new Set(Object.values(config).map(({ pzs }) => pzs));
-  return Object.entries(config).filter(([key]) => used.has(key));
-}
 
 const hasNoneClosed = async (index: UzavierkyIndex): Promise<boolean> =>
   !Object.values(await index.listMonths()).some(({ isFinalized }) => isFinalized);

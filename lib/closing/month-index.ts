@@ -66,7 +66,12 @@ export class UzavierkyIndex {
   /** All closings of the server, also of other companies and of IČOs that nobody has any more. */
   async everywhere(): Promise<UzavierkyIndex[]> {
     const names = await namesIn(this.company.app.olvaPath("uzavierka"));
-    return names.map((ico) => new UzavierkyIndex(this.company, ico));
+    return names.map((ico) => this.under(ico));
+  }
+
+  /** The closings under another IČO. */
+  under(ico: string): UzavierkyIndex {
+    return new UzavierkyIndex(this.company, ico);
   }
 
   pathMonth(monthId: string): string {

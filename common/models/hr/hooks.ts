@@ -5,8 +5,8 @@ import { removeLostAppointments } from "./appointments.ts";
 import { tellClaimChanges } from "./claim-changes.ts";
 import { announceState } from "./close.ts";
 import { rebuildInfo } from "./info.ts";
-import { tellDeletedPrescriptions, tellPrescriptionChanges } from "./prescription-changes.ts";
 import { takeNewPayer } from "./payer.ts";
+import { tellDeletedPrescriptions, tellPrescriptionChanges } from "./prescription-changes.ts";
 import { keepAnswers } from "./prescriptions.ts";
 
 type Context = HookContext<Hr>;
