@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { performanceBatches } from "../../shared/cs.ts";
 import { createLogger } from "../logger.ts";
@@ -84,6 +84,16 @@ export class ClosedMonths {
   ): Promise<{ month: string; variables: PriceVariables | undefined } | undefined> {
     const month = (await this.months()).findLast((closed) => closed < monthId);
     return month ? { month, variables: (await this.#index.readBuildNote(month))?.variables } : undefined;
+  }
+
+  /** Doctors whose capitation another company has billed for the month, with its IČO: their practice may have changed. */
+  async capitatedElsewhere(monthId: string): Promise<ReadonlyMap<string, string>> {
+    const doctors = new Map<string, string>();
+    for (const index of await this.#index.everywhere()) {
+      if (index.pathRoot === this.#index.pathRoot || !(await index.isFinalized(monthId))) continue;
+      for (const lekar of await index.capitatedIn(monthId)) doctors.set(lekar, basename(index.pathRoot));
+    }
+    return doctors;
   }
 
   /** Whether all that was closed was closed together with the practices that have another IČO since. */

@@ -51,8 +51,12 @@ export function keepClosedMonths(app: ServerApp): Promise<void> {
       if (!ico || !former) continue;
       const company = companyOf(app, key);
       const index = new UzavierkyIndex(company);
-      const isCommon = holdersOf(ico).every(([, other]) => other.formerIcos?.includes(former));
-      const isFirst = former.replace(/\s/g, "") === String(ico) && (await hasNoneClosed(index));
+      const holders = holdersOf(ico);
+      const isNew = await hasNoneClosed(index);
+      // Who comes later than the others brings nothing along: what he has closed without them they still have to close.
+      const isCommon =
+        (isNew || holders.length === 1) && holders.every(([, other]) => other.formerIcos?.includes(former));
+      const isFirst = isNew && former.replace(/\s/g, "") === String(ico);
       if (isCommon || isFirst)
         await follow(new UzavierkyIndex(company, former), index, holdersOf(former).length > 0);
     }

@@ -106,6 +106,13 @@ export class UzavierkyIndex {
     return Boolean(register && register.list.length > 0 && register.list.every(({ _final }) => _final));
   }
 
+  /** The doctors who are paid for those whom they hold. */
+  async capitatedIn(monthId: string): Promise<string[]> {
+    const path = join(this.pathMonth(monthId), diskName(`stats-kap-${monthId}.json`));
+    // By insurer and doctor: "25/A90001020@P90001020101".
+    return Object.keys((await readJson<object>(path)) ?? {}).map((key) => key.slice(key.indexOf("/") + 1));
+  }
+
   async listMonths(): Promise<{ [monthId: string]: ListedMonth }> {
     const months: { [monthId: string]: ListedMonth } = {};
     for (const name of await namesIn(this.pathRoot)) {
