@@ -80,8 +80,11 @@ it("a window that hasn't heard of the new insurer doesn't bring back the former 
   const visit = (await practice.records(id)).find(({ data }) => JSON.stringify(data).includes("Teplota"));
   await practice.call("PATCH", `/patients/${id}`, { billTo: "27" });
   const { _rev, ...stale } = visit!;
-  await practice.call("PUT", `/patients/${id}/hrs/${visit!.id}`, { ...stale, summary: "stale" });
-  expect((await practice.records(id)).find(({ summary }) => summary === "stale")?.billTo).toBe("27");
+  for (const state of [0, 1]) {
+    await practice.call("PUT", `/patients/${id}/hrs/${visit!.id}`, { ...stale, state });
+    const stored = (await practice.records(id)).find((record) => record.id === visit!.id);
+    expect(stored).toMatchObject({ state, billTo: "27" });
+  }
 });
 
 it("visits of earlier days, closed ones, and those with a payer of their own stay as they are", async () => {

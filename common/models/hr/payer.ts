@@ -1,6 +1,7 @@
 import type { OneAfterAnother } from "../../../lib/one-after-another.ts";
 import type { CallOptions, Model } from "../../../lib/rest/index.ts";
 import { followsPayer } from "../../../shared/clever-data.ts";
+import { hrStates } from "../../../shared/cs.ts";
 import { sameText } from "../../../shared/scalar.ts";
 import { localIso } from "../../../shared/time-helper.ts";
 import type { Hr } from "../../../shared/types/record.ts";
@@ -29,13 +30,15 @@ function newPayerOf(record: Partial<Hr>): Hr["billTo"] {
   return known.some(({ former }) => followsPayer(record, former)) ? known.at(-1)?.billTo : undefined;
 }
 
-/** A window that hasn't heard of the change yet saves its visit with the former payer. */
+/** A window that hasn't heard of the change yet saves its visit with the former payer, or even closes it. */
 export function takeNewPayer(saved: Partial<Hr>, stored: Partial<Hr> = {}): void {
-  const billTo = "billTo" in saved ? newPayerOf({ ...stored, ...saved }) : undefined;
+  const wasOpen = stored.state === hrStates.open;
+  const record = { ...stored, ...saved, ...(wasOpen && { state: hrStates.open }) };
+  const billTo = "billTo" in saved ? newPayerOf(record) : undefined;
   if (billTo !== undefined) saved.billTo = billTo;
 }
 
-/** His visits of today that are still open go to the new one; a close that is under way keeps its own. */
+/** His visits of today that are still open go to the new one. */
 export async function changePayer(
   hr: Model<Hr>,
   turns: OneAfterAnother,
