@@ -14,6 +14,7 @@ import { installWindowFunctions } from "./commands/window-functions.ts";
 import { Store } from "./features/store-adaptor.ts";
 import { openDialog } from "./libs/dialogs.ts";
 import { desktop } from "./libs/environment.ts";
+import { keepWriting } from "./libs/keep-writing.ts";
 import { createError } from "./libs/ui-error.ts";
 import { signalPushModelsToHX } from "./models/index.ts";
 import { redSetHolidays } from "./reducers/appointments.ts";
@@ -131,6 +132,7 @@ export async function startShell(login: Login): Promise<Component> {
   desktop()?.sendSync("ui-update-ready", { updates, baseUrl: `${endpointUrl()}updates` });
 
   hotkeys.init(globalHotkeyHelp);
+  keepWriting();
   installWindowFunctions();
   guardClosing();
   keepPage();

@@ -1,6 +1,7 @@
 import { type Component, markRaw, nextTick, shallowReactive } from "vue";
 import { EVENT_SEARCH_BLUR, publish } from "./events.ts";
-import { focusedPlace, isFocusFree } from "./focus.ts";
+import { isFocusFree } from "./focus.ts";
+import { placeToGoOn } from "./keep-writing.ts";
 
 /** What a dialog ends with: nothing when it was cancelled. */
 export interface DialogResult<T = unknown> {
@@ -46,7 +47,7 @@ export function openDialog<T = unknown>(
   model?: unknown,
   { isLocked = true } = {},
 ): Promise<DialogResult<T>> {
-  const opener = focusedPlace();
+  const opener = placeToGoOn();
   return new Promise((resolve) => {
     const id = ++lastId;
     const close = (result: DialogResult<T>) => {

@@ -8,7 +8,7 @@ export interface HeldKey {
   sign?: string;
 }
 
-const isText = (element: Element): boolean =>
+export const isText = (element: Element): boolean =>
   element.matches(
     "[contenteditable=true], textarea, input:not([type=checkbox], [type=radio], [type=button])",
   );

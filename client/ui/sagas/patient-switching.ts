@@ -17,6 +17,7 @@ import { restartStory } from "../features/journal.ts";
 import { allowEditClosed } from "../libs/edit-closed.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
 import { forgetFocus } from "../libs/focus.ts";
+import { forgetWriting } from "../libs/keep-writing.ts";
 import { type Goal, givenUp } from "../libs/key-line.ts";
 import { buildRefKey, currentKey, currentPatientKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { getSessionView } from "../libs/session-view.ts";
@@ -258,6 +259,7 @@ export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGener
       for (const model of models) destroyModel(model);
       // The next words must not go on in the same field of somebody else.
       forgetFocus();
+      forgetWriting();
     }
     // Until the new patient is the current one, the views would bind them to the old one again.
     freeze();
