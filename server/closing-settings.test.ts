@@ -103,7 +103,7 @@ it("a closed month stays closed when the IČO is written with blanks, or correct
   // He may have forgotten to correct his own: each would be closed without the other, for good.
   const missing = async (window: UserWindow) =>
     foundIn((await preview(window, third)).files).filter((message) => message.includes("chýba prax"));
-  const advice = "lebo má iné IČO. Ak sem patrí, opravte ho v Nastaveniach ešte pred uzavretím.";
+  const advice = "má iné IČO. Ak sem patrí, opravte ho v Nastaveniach pred uzavretím.";
   expect(await missing(doctor)).toEqual([`chýba prax "Gaštan", ${advice} | 90002010`]);
   expect(await missing(pediatrician)).toEqual([`chýba prax "Lipa", ${advice} | 90002009`]);
   await close(doctor, third);
