@@ -11,7 +11,6 @@ import {
   caretPosition,
   hasSelectedContent,
   selectedHtml,
-  setCaretAtStart,
   textAroundCaret,
 } from "../caret.ts";
 import { dekurzToJSON, parseValue } from "../data/index.ts";
@@ -27,6 +26,7 @@ import type {
 import { Field, FieldList } from "../fields/index.ts";
 import { hideMessage, showMessage } from "../message.ts";
 import type { Section } from "../sections/index.ts";
+import { CaretRule } from "./caret-rule.ts";
 import { SectionClipboard } from "./clipboard.ts";
 import { EditingContext } from "./context.ts";
 import { ContinueWith } from "./continue-with.ts";
@@ -41,6 +41,7 @@ import { showContextMenu } from "./menu.ts";
 import { CaretMoves } from "./moves.ts";
 import { SectionOperations } from "./operations.ts";
 import { Pickers } from "./pickers.ts";
+import { Pointer } from "./pointer.ts";
 import {
   codeOf,
   containsHtml,
@@ -54,7 +55,6 @@ import {
   sectionAt,
   sectionsOf,
 } from "./record-dom.ts";
-import { trimSelection } from "./trim-selection.ts";
 import type {
   EditorMultiOptions,
   EditorServices,
@@ -81,6 +81,7 @@ export class EditorMultiCtl implements RecordEditor {
   readonly host: Host;
   readonly kinds = new SectionKinds();
   readonly context: EditingContext;
+  readonly caret: CaretRule;
   readonly moves: CaretMoves;
   readonly operations: SectionOperations;
   readonly evaluation: Evaluation;
@@ -96,8 +97,7 @@ export class EditorMultiCtl implements RecordEditor {
 
   #lastSectionId = 0;
   readonly #asInserted = new WeakMap<Element, Map<string, string>>();
-  /** The mouse that gives the focus also puts the caret somewhere, and its click is what enters a field. */
-  #isPressed = false;
+  #pointer: Pointer | undefined;
   #fieldHtmlHandler: FieldHtmlHandler | undefined;
   #lastFocused: { field: Field; place: FieldPlace } | undefined;
   readonly #handlers = new AbortController();
@@ -110,6 +110,7 @@ export class EditorMultiCtl implements RecordEditor {
     this.scrollContainer = this.elEdit;
     this.host = new Host(this, injected);
     this.context = new EditingContext(this);
+    this.caret = new CaretRule(this);
     this.moves = new CaretMoves(this);
     this.operations = new SectionOperations(this);
     this.evaluation = new Evaluation(this);
@@ -152,13 +153,16 @@ export class EditorMultiCtl implements RecordEditor {
     const later = (action: () => void) => setTimeout(action);
     const cancel = (event: Event) => event.preventDefault();
 
+    const pointer = new Pointer(this, signal);
+    this.#pointer = pointer;
     // Keys may come faster than the timers below, and after the window had lost the focus.
     let lastKey: KeyboardEvent | undefined;
     const catchUp = (event: KeyboardEvent) => {
       if (!event.isComposing) this.input.takeBack();
-      if (this.#isPressed) trimSelection();
+      pointer.finish();
       this.undo.flush();
       this.context.update(lastKey, !this.context.element);
+      this.input.beforeKey(event);
       lastKey = event;
     };
     on("keydown", catchUp, true);
@@ -178,21 +182,12 @@ export class EditorMultiCtl implements RecordEditor {
     on("drop", cancel);
     const press = ({ button, target }: MouseEvent) => {
       lastKey = undefined;
-      this.#isPressed = true;
       this.context.shownFields.press();
       // What can't be selected would leave the selection where it was, and the click without effect.
       const isLabel = button === 0 && (target as Element).closest("label");
       if (isLabel && hasSelectedContent()) getSelection()?.collapseToStart();
     };
     on("mousedown", press, true);
-    const release = () => {
-      this.#isPressed = false;
-    };
-    window.addEventListener("mouseup", () => later(release), { signal });
-    // A list closes with the press: its release comes to whatever lies beneath.
-    on("mouseup", ({ target }) => {
-      if (this.#isPressed) later(() => this.context.watchSelection(target as Element));
-    });
     on("keyup", (event) =>
       later(() => {
         this.context.update(event);
@@ -205,7 +200,7 @@ export class EditorMultiCtl implements RecordEditor {
       if (elEdit.contains(event.relatedTarget as Node | null)) later(() => this.context.update(event));
     });
     on("contextmenu", (event) => this.showContextMenu(event));
-    on("dblclick", (event) => this.getCurrentField()?.handleDoubleClick(event));
+    on("dblclick", (event) => this.#handleDoubleClick(event));
     elEdit.addEventListener(
       "multi-editor:set-field-editor-value",
       (event) => this.#handleValue((event as CustomEvent<Field>).detail),
@@ -286,7 +281,7 @@ export class EditorMultiCtl implements RecordEditor {
     // A form may begin with a section that only explains.
     const first = sectionsOf(this.elEdit).find((section) => fieldsOf(section).length > 0);
     const target = last ?? (first && fieldsOf(first)[0]);
-    if (target) this.moves.placeCaret(target);
+    if (target) this.caret.enter(target, last ? "earlier" : "nobody");
     this.context.update(undefined, true);
   }
 
@@ -299,7 +294,7 @@ export class EditorMultiCtl implements RecordEditor {
     if (!this.undo.manager.hasUndo()) this.undo.restart();
     setTimeout(() => {
       const isElsewhere = document.activeElement !== this.elEdit;
-      if (this.context.element || this.#isPressed || isElsewhere) return;
+      if (this.context.element || this.#pointer?.isPressed || isElsewhere) return;
       const element = this.context.read();
       // From another field of the page the browser leads to the very beginning of the record.
       const last = this.#lastFocused?.place.find();
@@ -368,6 +363,15 @@ export class EditorMultiCtl implements RecordEditor {
       this.evaluation.evaluateSection(section, field);
     }
     this.undo.addSoon(true);
+  }
+
+  /** On a busy page, the caret may still be in the field before. */
+  #handleDoubleClick(event: MouseEvent): void {
+    const element = this.#pointer?.field;
+    const field = element && this.kinds.fieldOf(element);
+    if (!field || this.elEdit.getAttribute("contenteditable") === "false") return;
+    field.node = element;
+    field.handleDoubleClick(event);
   }
 
   triggerInput(element?: Element): void {
@@ -675,7 +679,7 @@ export class EditorMultiCtl implements RecordEditor {
   // The caret
 
   focusEditable(node: HTMLElement, fromOutside?: boolean): void {
-    this.moves.editable(node, fromOutside);
+    this.moves.editable(node, fromOutside ? "earlier" : "chosen");
   }
 
   focusSection(section: HTMLElement, which?: "last"): void {
@@ -707,7 +711,7 @@ export class EditorMultiCtl implements RecordEditor {
   }
 
   setCaretAtStart(node: HTMLElement): void {
-    if (this.contains(node)) setCaretAtStart(node);
+    if (this.contains(node)) this.caret.enter(node);
   }
 
   getCaretPositionOnScreen(): { left: number; top: number } | undefined {

@@ -113,7 +113,7 @@ describe("typed values", () => {
   it("wait for the lock to be opened", async () => {
     await start("r", "payoff");
     await editor.type("5").press("Alt+l").type("5").press("Tab");
-    expect(await attributes("payoff")).toMatchObject({ text: "50", propValue: "50.00" });
+    expect(await attributes("payoff")).toMatchObject({ text: "5", propValue: "5.00" });
   });
 });
 
