@@ -12,6 +12,8 @@ interface Snapshot extends Command {
   selection: SelectionPlace | undefined;
   /** Where the change began: the doctor goes on from there when it is undone. */
   selectionBefore: SelectionPlace | undefined;
+  /** By letters, which those that follow belong to. */
+  isTyped: boolean;
 }
 
 const isSame = (a: string[], b: string[]) => a.length === b.length && a.every((text, at) => text === b[at]);
@@ -64,6 +66,7 @@ export class UndoHistory {
     const snapshot: Snapshot = {
       html,
       selection: isTakenOver ? open.selection : this.#editor.caret.remember(),
+      isTyped: !force,
       selectionBefore: continued ? continued.selectionBefore : force ? selectionBefore : this.#typedFrom,
       undo: () => {
         const before = this.manager.commands[this.manager.index - 1] ?? snapshot;
@@ -144,9 +147,9 @@ export class UndoHistory {
     this.#goOn();
   }
 
-  /** The word that stands there now is written on. */
+  /** A word that stands there now is written on; a drug that was chosen is a step of its own. */
   #goOn(): void {
-    this.#isStepOpen = true;
+    this.#isStepOpen = this.manager.commands[this.manager.index]?.isTyped ?? false;
     this.#typing = undefined;
   }
 
