@@ -116,7 +116,9 @@ const look = (page: Page): Promise<Seen> =>
     });
     const around = (node: Node | null) =>
       (node instanceof Element ? node : node?.parentElement)?.closest<HTMLElement>("div[data-name]");
-    const isWhole = range && !range.collapsed && !around(range.startContainer) && selected.length > 0;
+    // Sections as wholes are selected from their icons on.
+    const start = range?.collapsed === false ? range.startContainer : undefined;
+    const isWhole = (start instanceof Element ? start : start?.parentElement)?.closest("aside");
     const atCaret =
       selection?.anchorNode && root.contains(selection.anchorNode) && around(selection.anchorNode);
     const { activeElement } = document;
@@ -153,7 +155,12 @@ const look = (page: Page): Promise<Seen> =>
   });
 
 /** What the hand has told of the place: a field that it pointed at, none so far, or one that the program gave back. */
-type Choice = { field?: string; isChosen: boolean; isBack?: boolean };
+interface Choice {
+  field?: string;
+  /** Nothing where either would do, as when the selected value was selected once more. */
+  isChosen: boolean | undefined;
+  isBack?: boolean;
+}
 
 const fieldsBy = (seen: Seen) => new Map(seen.fields.map((field) => [field.key, field]));
 const sectionOf = (key: string) => key.split(".")[0]!;
@@ -222,7 +229,12 @@ function judgeTyped(sign: string, before: Seen, after: Seen, choice: Choice): st
   if (only.before.key !== place) return `not where the caret was seen, in ${place}: ${told(change)}`;
   if (choice.field && only.before.key !== choice.field)
     return `not in the clicked ${choice.field}: ${told(change)}`;
-  if (!choice.isChosen && !only.before.isFree && only.before.text && !(choice.isBack && /\d/.test(sign)))
+  if (
+    choice.isChosen === false &&
+    !only.before.isFree &&
+    only.before.text &&
+    !(choice.isBack && /\d/.test(sign))
+  )
     return `nobody chose ${place}: ${told(change)}`;
   const { text } = only.before;
   const [from, to] = before.selected[0]
@@ -384,6 +396,9 @@ export async function openCarets(): Promise<Carets> {
       const html = wrapper.getValue(armed.sessionId);
       wrapper.setValue(html, armed.sessionId, { recordKey: Symbol("a visit"), skipFocus: true });
       wrapper.focus();
+      // Otherwise what the visit before has stored would be written over it.
+      view.known = "";
+      view.pushEditorToModel();
     }, visit);
     await wait(10);
   };
@@ -430,9 +445,7 @@ export async function openCarets(): Promise<Carets> {
             await mouse.move(end.x, end.y);
             await mouse.up();
             steps.push(`drag ${target.name} – ${end.name}`);
-            await wait(10);
-            const isSelected = (await look(page)).selected.length > 0;
-            choice = { isChosen: isSelected || target.isChosen };
+            if (target.name !== "outside") choice = { isChosen: target.isChosen || undefined };
           } else {
             for (let clickCount = 1; clickCount <= presses; clickCount++) {
               await mouse.down({ clickCount });
@@ -453,7 +466,10 @@ export async function openCarets(): Promise<Carets> {
             const isKept = before.whole.length || before.selected.length > 1 || before.focus !== "record";
             if (!isKept && before.caret?.key !== after.caret?.key)
               faults.push(`${key}: the caret goes from ${before.caret?.key} to ${after.caret?.key}`);
-          } else if (placeOf(before) !== placeOf(after)) choice = { isChosen: true };
+          } else if (before.focus === "record") {
+            const isMoved = placeOf(before) !== placeOf(after);
+            choice = { isChosen: isMoved || (key.includes("Shift") ? undefined : choice.isChosen) };
+          }
         }
         // Nobody sees where the caret is before the page has drawn it.
         await wait([5, 10, 20, 450][upTo(4)]!);

@@ -89,7 +89,7 @@ function setCaretBehind(field: HTMLElement): void {
 export class CaretRule {
   readonly #editor: EditorMultiCtl;
   /** The selection that was made where nobody has chosen the place; any other one is the doctor's. */
-  #offered: { range: Range; choice: Choice } | undefined;
+  #offered: { range: Range; field: HTMLElement; text: string | null; choice: Choice } | undefined;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -118,19 +118,18 @@ export class CaretRule {
     this.#offer(choice);
   }
 
-  #offer(choice: Choice): void {
+  #offer(choice: Choice, isMeantElsewhere = false): void {
     const range = selectedRange()?.cloneRange();
     const field = range && fieldAt(range.startContainer);
-    const isOffered = choice !== "chosen" && field && this.#hasOwnUse(field);
-    this.#offered = isOffered ? { range, choice } : undefined;
+    const isOffered = choice !== "chosen" && field && (isMeantElsewhere || this.#hasOwnUse(field));
+    this.#offered = isOffered ? { range, field, text: field.textContent, choice } : undefined;
   }
 
   /** Whether the selection is still the one that was offered. */
   #isOffered(): boolean {
-    const { range } = this.#offered ?? {};
+    const { range, field, text } = this.#offered ?? {};
     const now = selectedRange();
-    const field = fieldAt(range?.startContainer);
-    if (!range || !now || !field || !this.#editor.contains(field) || !this.#hasOwnUse(field)) return false;
+    if (!range || !now || !this.#editor.contains(field) || field?.textContent !== text) return false;
     return (
       this.#editor.contains(now.startContainer) &&
       !range.compareBoundaryPoints(Range.START_TO_START, now) &&
@@ -154,7 +153,8 @@ export class CaretRule {
     const field = fieldAt(range.startContainer);
     const isInField = field && field === fieldAt(range.endContainer);
     const { elEdit } = this.#editor;
-    if (isInField || !elEdit.contains(range.commonAncestorContainer) || isOfSections(range)) return;
+    // A record that is only shown has no caret.
+    if (isInField || !elEdit?.contains(range.commonAncestorContainer) || isOfSections(range)) return;
     const first = outerLetters(range, 1);
     const last = outerLetters(range, -1);
     if (!first || !last) {
@@ -219,7 +219,10 @@ export class CaretRule {
     if (isFreeText(target)) {
       setCaretBehind(target);
       context.update();
-    } else moves.editable(target, "nobody");
+      return;
+    }
+    moves.editable(target, "nobody");
+    this.#offer("nobody", true);
   }
 
   /** Whether the point lies on selected text: a menu that opens there is meant for all of it. */
@@ -234,8 +237,7 @@ export class CaretRule {
 
   /** Before a text comes, which nobody may have meant for the value that stands there. */
   makeRoom(text = ""): void {
-    const field = this.#isOffered() && fieldAt(this.#offered?.range.startContainer);
-    const choice = this.#offered?.choice;
+    const { field, choice } = (this.#isOffered() && this.#offered) || {};
     this.#offered = undefined;
     const { kinds, input, options } = this.#editor;
     if (!field || options.disableInsertSection) return;

@@ -112,7 +112,13 @@ describe("undo", () => {
     await editor.type("r.").choose("paralen").type("1-0-1").press("Control+z").type("2").press("Control+z");
     expect((await editor.lines())[0]).toMatch(/^r: \[94156] PARALEN/);
     await open();
-    await editor.type("pn.").press("Control+End").type("Pokoj").press("Control+z").type("x").press("Control+z");
+    await editor
+      .type("pn.")
+      .press("Control+End")
+      .type("Pokoj")
+      .press("Control+z")
+      .type("x")
+      .press("Control+z");
     expect((await editor.lines())[0]).toMatch(/^pn: \d/);
   });
 

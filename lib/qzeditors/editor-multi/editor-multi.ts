@@ -6,13 +6,7 @@
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
-import {
-  breaksAfterCaret,
-  caretPosition,
-  hasSelectedContent,
-  selectedHtml,
-  textAroundCaret,
-} from "../caret.ts";
+import { breaksAfterCaret, caretPosition, selectedHtml, textAroundCaret } from "../caret.ts";
 import { dekurzToJSON, parseValue } from "../data/index.ts";
 import type {
   AppDataProvider,
@@ -180,12 +174,9 @@ export class EditorMultiCtl implements RecordEditor {
     on("blur", () => this.handleBlur());
     on("dragstart", cancel);
     on("drop", cancel);
-    const press = ({ button, target }: MouseEvent) => {
+    const press = () => {
       lastKey = undefined;
       this.context.shownFields.press();
-      // What can't be selected would leave the selection where it was, and the click without effect.
-      const isLabel = button === 0 && (target as Element).closest("label");
-      if (isLabel && hasSelectedContent()) getSelection()?.collapseToStart();
     };
     on("mousedown", press, true);
     on("keyup", (event) =>
@@ -409,7 +400,8 @@ export class EditorMultiCtl implements RecordEditor {
 
   #hideHint(element: Element): void {
     const target = this.#hintTarget(element);
-    if (target) hideMessage(target);
+    // Another bubble may say something of the field that is written.
+    if (target?.closest(".show-message")) hideMessage(target);
   }
 
   setScrollContainer(node?: HTMLElement | null): void {

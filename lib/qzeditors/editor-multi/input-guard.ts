@@ -63,8 +63,9 @@ export class InputGuard {
     if (this.#explained) hideMessage(this.#explained);
     this.#explained = undefined;
     if (event.shiftKey && EXTENDS.test(event.key)) return;
-    const { caret } = this.#editor;
+    const { caret, context } = this.#editor;
     caret.settle();
+    context.update();
     if (isSign(event)) caret.makeRoom(event.key);
   }
 

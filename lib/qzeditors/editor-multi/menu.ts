@@ -1,5 +1,6 @@
 /** The context menu of a section or field. Its entries run the same keys that the doctor could press. */
 import { keyEventOf } from "../../../shared/keys.ts";
+import { hasSelectedContent } from "../caret.ts";
 import type { Field } from "../fields/index.ts";
 import type { Section } from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
@@ -37,7 +38,7 @@ export function showContextMenu(editor: EditorMultiCtl, event: Event, field?: Fi
   const { pageX, pageY, clientX, clientY } = event as MouseEvent;
   // The entries act on the section with the caret, or on what is selected if that was clicked.
   if (!node && !editor.caret.isSelectedAt(clientX, clientY)) {
-    getSelection()?.collapseToStart();
+    if (hasSelectedContent()) getSelection()?.collapseToStart();
     editor.context.watchClick(event.target as Element, clientY);
   }
   const box = target.node.getBoundingClientRect();

@@ -21,14 +21,14 @@ export class CaretMoves {
   }
 
   /** The caret enters the element, and the editing context follows it. */
-  editable(node: Node, choice: Choice = "chosen"): void {
+  editable(node: Node, choice: Choice = "chosen", fromOutside = choice !== "chosen"): void {
     if (this.#editor.elEdit.contains(node)) this.#editor.caret.enter(node, choice);
-    this.#editor.context.update(undefined, choice !== "chosen");
+    this.#editor.context.update(undefined, fromOutside);
   }
 
   section(section: HTMLElement, which?: "last", choice?: Choice): void {
     const target = which ? lastFocusTarget(section) : firstFocusTarget(section);
-    this.editable(target ?? this.#editor.elEdit, choice);
+    this.editable(target ?? this.#editor.elEdit, choice, false);
   }
 
   /** The first field of the nearest displayed section behind (or the last one before) that has one. */

@@ -144,7 +144,8 @@ export class EditorMulti {
     const { elEdit, caret } = this.editor;
     const noteCaret = ({ relatedTarget }: FocusEvent): void => {
       this.caret = readCaret(element) ?? this.caret;
-      this.selection = relatedTarget ? undefined : caret.remember();
+      const isElsewhere = relatedTarget instanceof Element && !relatedTarget.matches("main");
+      this.selection = isElsewhere ? undefined : caret.remember();
     };
     elEdit.addEventListener("blur", noteCaret, true);
     // Behind a question with a text of its own, the browser leads to the beginning of the record.
