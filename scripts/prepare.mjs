@@ -1,7 +1,17 @@
 // Plain Node: runs on a fresh clone, before any package is installed.
-import { execFileSync, spawn, spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
@@ -107,6 +117,7 @@ export const installTestPrograms = () => {
     cupsd: "cups",
     lp: "cups-client",
     microsocks: "microsocks",
+    nginx: "nginx-light",
     openssl: "openssl",
     soffice: "libreoffice-calc",
     faketime: "faketime",
@@ -123,23 +134,25 @@ export const installTestPrograms = () => {
   );
 };
 
-const newest = (folder) => {
-  const files = execFileSync(
-    "find",
-    [folder, "-type", "f", "-not", "-name", "*.test.ts", "-printf", "%T@\n"],
-    { encoding: "utf8", maxBuffer: 1 << 26 },
-  );
-  return Math.max(0, ...files.split("\n").map(Number));
+/** What the user interface is built from. Times say nothing: an unpacked archive may be older than the last build. */
+const sourcesNow = () => {
+  const sources = createHash("sha256");
+  const add = (path) => {
+    if (!existsSync(path)) return;
+    if (statSync(path).isDirectory()) for (const name of readdirSync(path).sort()) add(join(path, name));
+    else if (!path.endsWith(".test.ts"))
+      sources.update(`${relative(root, path)}\0`).update(readFileSync(path));
+  };
+  for (const path of ["client", "shared", "lib/qzeditors", "package-lock.json"]) add(join(root, path));
+  return sources.digest("hex");
 };
 
-/** Builds the user interface when a source is newer than the last build. */
+/** Builds the user interface when its sources are others than those of the last build. */
 export const buildInterface = () => {
   if (!existsSync(`${root}client/ui/vite.config.ts`)) return;
   const stamp = `${root}dist/ui/.built`;
-  const sources = ["client", "shared", "lib/qzeditors", "package-lock.json"]
-    .map((path) => `${root}${path}`)
-    .filter(existsSync);
-  if (existsSync(stamp) && statSync(stamp).mtimeMs / 1000 > Math.max(...sources.map(newest))) return;
+  const wanted = sourcesNow();
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
   say("building the user interface");
   const vite = spawnSync(
     process.execPath,
@@ -155,7 +168,7 @@ export const buildInterface = () => {
   );
   if (vite.status !== 0) stop("The user interface could not be built");
   mkdirSync(`${root}dist/ui`, { recursive: true });
-  writeFileSync(stamp, "");
+  writeFileSync(stamp, wanted);
 };
 
 /** Runs a program from its sources until it ends, and ends with it. */

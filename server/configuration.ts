@@ -84,15 +84,28 @@ function readConfigFile(path: string): unknown {
   }
 }
 
+/** The files that hold the settings of this computer, each over the one before. */
+export const settingsPlaces = {
+  program: () => join(programFolder(), fileName),
+  user: () => join(homedir(), ".olva", fileName),
+  override: () => process.env["OLVA_CONFIG_OVERRIDE"],
+};
+export type SettingsPlace = keyof typeof settingsPlaces;
+
 type LocalConfiguration = Partial<Configuration> & { qz: QzSettings };
 
 /**
  * The settings of this computer: the program's file, the user's file over it, the overrides over both. Names the
  * data root when nobody else did.
+ *
+ * @param files read in place of those that lie here
  */
-export function readLocal(overrides?: unknown): LocalConfiguration {
-  const ofUser = readConfigFile(join(homedir(), ".olva", fileName));
-  const ofProgram = readConfigFile(join(programFolder(), fileName));
+export function readLocal(
+  overrides?: unknown,
+  files: { [place in SettingsPlace]?: string } = {},
+): LocalConfiguration {
+  const ofUser = readConfigFile(files.user ?? settingsPlaces.user());
+  const ofProgram = readConfigFile(files.program ?? settingsPlaces.program());
   const merged = merge(merge(ofProgram, ofUser), overrides) as Partial<Configuration> | undefined;
   const olvaPathMap: OlvaPathMap = { ...merged?.qz?.olvaPathMap };
   olvaPathMap.root ||= productionRoot(process.env) ?? programFolder();
@@ -112,7 +125,7 @@ export function loader(overrides?: unknown): LocalConfiguration {
 
 /** The file that the environment names, which lets several servers run from one program; else one beside the server. */
 async function loadOverrides(folder: string): Promise<unknown> {
-  const named = process.env["OLVA_CONFIG_OVERRIDE"];
+  const named = settingsPlaces.override();
   if (named) return readJson5(named);
   for (const extension of ["ts", "js", "json"]) {
     const path = join(folder, `config.local.override.${extension}`);

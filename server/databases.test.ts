@@ -48,6 +48,8 @@ it("hands the templates of workstations on to the server that keeps the data", a
       origin: "http://ordinacia:3000",
       authorization: "t",
       "content-type": "application/json",
+      // As behind a proxy. The keeper would refuse whoever brings it.
+      "x-forwarded-for": "192.0.2.7",
     };
     const answer = await fetch(addressOf(front) + path, {
       headers,

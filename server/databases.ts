@@ -2,8 +2,9 @@ import { request as httpRequest, type RequestListener } from "node:http";
 import { request as httpsRequest } from "node:https";
 import { hostname } from "node:os";
 import type { ServerApp } from "../lib/application.ts";
-import { isOwnHost } from "../lib/db/callers.ts";
-import { openToWorkstations } from "../lib/db/guard.ts";
+import { isHeaderOfProxy, isOwnHost } from "../lib/db/callers.ts";
+import { defaultRemote } from "../lib/db/client.ts";
+import { guard, openToWorkstations } from "../lib/db/guard.ts";
 import type { OpenDatabase } from "../lib/db/pouch.ts";
 import type { ModelSource } from "../lib/db/types.ts";
 
@@ -52,15 +53,11 @@ export function forwardTemplates(remote: string): RequestListener {
       );
       return;
     }
-    const {
-      host,
-      origin,
-      authorization,
-      cookie,
-      referer,
-      "content-length": length,
-      ...headers
-    } = req.headers;
+    const { host, origin, authorization, cookie, referer, "content-length": length, ...others } = req.headers;
+    // With them, the databases of this computer would take the server for a proxy or for a page of others.
+    const headers = Object.fromEntries(
+      Object.entries(others).filter(([name]) => !isHeaderOfProxy(name) && !name.startsWith("sec-fetch-")),
+    );
     const [path, query] = url.split(/\?(.*)/s);
     const parameters = new URLSearchParams(query);
     parameters.delete("access_token");
@@ -91,5 +88,28 @@ export function forwardTemplates(remote: string): RequestListener {
     const { body } = req as { body?: unknown };
     if (body === undefined) req.pipe(forwarded);
     else forwarded.end(JSON.stringify(body));
+  };
+}
+
+const templatesPath = "/db/";
+
+/**
+ * The templates also at the server's own address, so that a workstation needs no other port. Everybody needs a token
+ * here: what comes from this computer may come from a proxy on it.
+ */
+export function withTemplates(app: ServerApp, others: RequestListener): RequestListener {
+  let serve: RequestListener | undefined;
+  return (req, res) => {
+    if (!req.url?.startsWith(templatesPath)) {
+      others(req, res);
+      return;
+    }
+    req.url = req.url.slice(templatesPath.length - 1);
+    serve ??= guard(
+      forwardTemplates(process.env["OLVA_DB_REMOTE"] ?? defaultRemote),
+      app.get("localPouchDbServer"),
+      () => false,
+    );
+    serve(req, res);
   };
 }

@@ -5,6 +5,7 @@ import * as models from "../common/models/index.ts";
 import { createConnector } from "../lib/db/connector.ts";
 import { createRestApp, type RestApp } from "../lib/rest/index.ts";
 import type { Application } from "./application.ts";
+import { withTemplates } from "./databases.ts";
 
 declare module "../lib/application.ts" {
   interface Settings {
@@ -22,7 +23,7 @@ export function setUpRest(app: Application): void {
     accounts: () => app.models.account,
   });
   app.set("rest", rest);
-  app.handler = rest.handler;
+  app.handler = withTemplates(app, rest.handler);
 
   const publicFolder = app.get("olvaPublicPath");
   mkdirSync(publicFolder, { recursive: true });

@@ -2,6 +2,7 @@ import { randomInt } from "node:crypto";
 import type { ServerApp } from "../lib/application.ts";
 import { queryView } from "../lib/db/client.ts";
 import { createLogger } from "../lib/logger.ts";
+import { invalid } from "../lib/rest/index.ts";
 import type { Model } from "../lib/rest/types.ts";
 import { asText } from "../shared/scalar.ts";
 
@@ -93,41 +94,58 @@ async function createRelated(
   }
 }
 
-/** Makes the records of a list, changes or deletes the marked ones, and leaves all others that exist as they are. */
-export async function importEntries(app: ServerApp, modelName: string, seedList: SeedList): Promise<void> {
+/** An item that the model didn't take, as with an e-mail that somebody else has. */
+export interface Refusal {
+  item: SeedItem;
+  error: unknown;
+}
+
+/**
+ * Makes the records of a list, changes or deletes the marked ones, and leaves all others that exist as they are. Gives
+ * what could not be made or changed: one item must not keep the server from starting.
+ */
+export async function importEntries(
+  app: ServerApp,
+  modelName: string,
+  seedList: SeedList,
+): Promise<Refusal[]> {
   const model = modelNamed(app, modelName);
   if (!model) {
     log.warn(`unknown model: ${modelName}`);
-    return;
+    return [];
   }
   const { findBy, findByView, data } = seedList;
+  const refused: Refusal[] = [];
   for (const [index, item] of data.entries()) {
     const { __delete, __update, __: related, ...values } = withMarkers(item);
     if (!isNamed(item, findBy)) {
       // Without its values: one of them may be a password.
       const fields = Object.keys(values).join(", ");
       log.error(`${modelName} ${index + 1} of the list is left out: "${findBy}" is missing among ${fields}`);
+      refused.push({ item, error: invalid(modelName, { [findBy]: "presence" }) });
       continue;
     }
     const key = values[findBy];
     const id = await findId(model, findByView, key);
     if (__delete) {
       if (id) await model.deleteById(id);
-    } else if (id) {
-      if (__update) await updateRecord(model, id, values);
-    } else {
-      try {
+      continue;
+    }
+    try {
+      if (!id) {
         const made = await model.create({ ...seedList.defaults, ...values });
         if (related) void createRelated(app, model, made.id, related);
-      } catch (error) {
-        log.error({ err: error }, `${modelName}=${key}`);
-      }
+      } else if (__update) await updateRecord(model, id, values);
+    } catch (error) {
+      log.error({ err: error }, `${modelName}=${key}`);
+      refused.push({ item, error });
     }
   }
+  return refused;
 }
 
 /** A key that is missing, perhaps as its field's name is mistyped, would find the first record of all. */
-export const isNamed = (item: SeedItem, findBy: string): boolean => asText(item[findBy]).trim() !== "";
+const isNamed = (item: SeedItem, findBy: string): boolean => asText(item[findBy]).trim() !== "";
 
 const withMarkers = (item: SeedItem): SeedItem & { __delete: boolean; __update: boolean } => ({
   ...item,

@@ -86,6 +86,59 @@ describe("a server over an empty data folder", () => {
       { username: "doktor", email: "doktor@example.com", display: "Nové meno" },
     ]);
   });
+
+  it("starts whatever its list of accounts says, names what it could not take, and takes it once it is mended", async () => {
+    const file = join(server.root, "config-pzs/_init-accounts.json");
+    const taken = { email: "doktor@example.com", password: "tretie" };
+    const restart = async (items: object[]) => {
+      await server.stop();
+      writeFileSync(file, JSON.stringify(items));
+      server = await startServer({ root: server.root });
+      return JSON.parse(readFileSync(file, "utf8"));
+    };
+    const mayLogIn = async (username: string, password: string) => {
+      const answer = await fetch(`${server.url}/api/accounts/login`, {
+        method: "POST",
+        headers: { "content-type": "application/json" },
+        body: JSON.stringify({ username, password }),
+      });
+      return answer.ok;
+    };
+
+    const kept = await restart([
+      { username: "nova", email: "nova@example.com", password: "prvé" },
+      { username: "eva", ...taken },
+      { username: "iva", password: "štvrté" },
+      { username: "ema", email: "ema@example.com", password: 24681012 },
+      { username: "recepcia", ...taken, __update: true },
+      { username: "doktor", password: "bez značky" },
+    ]);
+    expect(kept).toEqual([
+      { username: "nova", email: "nova@example.com" },
+      { username: "eva", ...taken },
+      { username: "iva", password: "štvrté" },
+      { username: "ema", email: "ema@example.com" },
+      { username: "recepcia", ...taken, __update: true },
+      { username: "doktor", password: "bez značky" },
+    ]);
+    const told = /.*_init-accounts.* \[UI\]/.exec(server.output())?.[0];
+    expect(told).toContain(
+      "eva: e-mail doktor@example.com už má iné konto; iva: chýba e-mail; recepcia: e-mail doktor@example.com už má iné konto",
+    );
+    expect(told).toMatch(/doktor: .*"__update": true/);
+    expect([await mayLogIn("nova", "prvé"), await mayLogIn("ema", "24681012")]).toEqual([true, true]);
+
+    const mended = kept.map((item: { username: string }) => ({
+      ...item,
+      email: `${item.username}@example.com`,
+      ...(item.username === "doktor" && { __update: true }),
+    }));
+    expect(JSON.stringify(await restart(mended))).not.toContain("password");
+    expect(server.output()).not.toContain("_init-accounts");
+    const logins = { eva: "tretie", iva: "štvrté", recepcia: "tretie", doktor: "bez značky" };
+    for (const [name, password] of Object.entries(logins))
+      expect([name, await mayLogIn(name, password)]).toEqual([name, true]);
+  });
 });
 
 describe("a server that can't start ends", () => {

@@ -22,7 +22,7 @@ export async function serveSources(dataServer: string): Promise<{ url: string; c
       watch: null,
       proxy: {
         // A server that is down must look like one, and not like an answer of this proxy.
-        "/api": {
+        "^/(api|db)/": {
           target: dataServer,
           configure: (proxy) => proxy.on("error", (_error, request) => request.socket.destroy()),
         },

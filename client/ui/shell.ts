@@ -118,7 +118,7 @@ export async function startShell(login: Login): Promise<Component> {
   });
   if (!answer.user) throw createError("Prihlásenie už neplatí, prihláste sa znova.", { statusCode: 401 });
 
-  configureEndpoint({ identity: answer.user.ci, ...(answer.dbPort && { dbPort: answer.dbPort }) });
+  configureEndpoint({ identity: answer.user.ci });
   configureStore();
   // The workflows have to listen before they hear of the user, or the waiting room is never loaded.
   Store.instance.run();

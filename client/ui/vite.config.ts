@@ -48,7 +48,7 @@ export default defineConfig(({ command }) => {
     server: {
       port: 5173,
       proxy: {
-        "/api": "http://127.0.0.1:3000",
+        "^/(api|db)/": "http://127.0.0.1:3000",
         "/realtime": { target: "ws://127.0.0.1:3000", ws: true },
       },
     },

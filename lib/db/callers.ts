@@ -21,12 +21,24 @@ export function isOwnAddress(address: string | undefined): boolean {
   return isIP(plain) !== 0 && known.addresses.has(plain);
 }
 
+/** What a proxy adds to the requests that it hands on. */
+export const isHeaderOfProxy = (name: string): boolean =>
+  /^(forwarded|via|x-forwarded-.+|x-real-ip)$/.test(name);
+
+/**
+ * A proxy on this computer, which would open everything to those behind it. Some name nobody, but speak HTTP/1.0, as
+ * nginx does unless told otherwise; our own programs speak 1.1.
+ */
+const speaksForOthers = ({ httpVersion, headers }: IncomingMessage): boolean =>
+  httpVersion === "1.0" || Object.keys(headers).some(isHeaderOfProxy);
+
 /**
  * A program of this computer, or the server's own administration pages. Web pages of others reach this port
  * too, through the browser of this computer and even under a name of their own that leads here.
  */
 export function isOwnCaller(req: IncomingMessage): boolean {
   const { host, origin } = req.headers;
+  if (speaksForOthers(req)) return false;
   if (!isOwnAddress(req.socket.remoteAddress)) return false;
   if (host !== undefined && !isOwnHost(host)) return false;
   if (origin !== undefined && origin !== `http://${host}`) return false;

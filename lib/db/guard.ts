@@ -27,11 +27,17 @@ interface Target {
 /**
  * Stands before the database server, which knows no logins: this computer's own programs pass, all others
  * reach only the templates, with a valid access token, by the routes of replication.
+ *
+ * @param passes who needs no token
  */
-export function guard(serve: RequestListener, open: OpenDatabase): RequestListener {
+export function guard(
+  serve: RequestListener,
+  open: OpenDatabase,
+  passes: (req: IncomingMessage) => boolean = isOwnCaller,
+): RequestListener {
   return (req, res) => {
     const target = targetOf(req.url ?? "/");
-    const admission = isOwnCaller(req) ? Promise.resolve(true) : admit(req, res, target, open);
+    const admission = passes(req) ? Promise.resolve(true) : admit(req, res, target, open);
     const checked = admission.then((admitted) => admitted && checkBody(req, res, target));
     checked
       .then((admitted) => admitted && serve(req, res))

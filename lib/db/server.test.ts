@@ -3,6 +3,7 @@ import fs from "node:fs";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { type IncomingHttpHeaders, request, type Server } from "node:http";
 import { syncBuiltinESMExports } from "node:module";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -164,8 +165,20 @@ describe("this computer", () => {
     [403, { host: "localhost:5984", origin: "null" }],
     [403, { host: "attacker.example:5984", origin: "http://attacker.example:5984" }],
     [403, { host: "localhost:5984", "sec-fetch-site": "cross-site" }],
+    // A proxy here speaks for everybody who reaches it.
+    [403, { "x-forwarded-for": "192.0.2.7" }],
+    [403, { forwarded: "for=192.0.2.7" }],
   ])("reads patients with %i as %j", async (status, headers) => {
     expect((await ask("GET", "/ambdata/p1", headers)).status).toBe(status);
+  });
+
+  it("takes who speaks HTTP/1.0 for a proxy that names nobody", async () => {
+    const statusOf = async (version: string) => {
+      const socket = connect(port, "127.0.0.1");
+      socket.write(`GET /ambdata/p1 HTTP/${version}\r\nHost: 127.0.0.1\r\nConnection: close\r\n\r\n`);
+      return (await text(socket)).split(" ", 2)[1];
+    };
+    expect([await statusOf("1.1"), await statusOf("1.0")]).toEqual(["200", "403"]);
   });
 
   it.each([

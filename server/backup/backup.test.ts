@@ -151,6 +151,51 @@ it.each<[string, StorageKind]>([
   expect(refused).toMatchObject({ exitCode: 303 });
 });
 
+it("the server's settings come back, wherever they lay", async () => {
+  const write = (path: string, settings: object) => {
+    mkdirSync(join(path, ".."), { recursive: true });
+    writeFileSync(path, JSON.stringify(settings));
+  };
+  /** Without what a server hands over: the tool finds the settings by itself. */
+  const tool = async (home: string, ...words: string[]) => {
+    const { OLVA_CONFIG_OVERRIDE: _, ...environment } = process.env;
+    const child = fork(join(import.meta.dirname, "../forks/backup.ts"), words, {
+      execArgv: [...serverFlags],
+      env: { ...environment, OLVA_DB_REMOTE: "", HOME: home, programdata: home },
+      silent: true,
+    });
+    expect((await once(child, "exit"))[0]).toBe(0);
+  };
+  const old = join(folder, "old");
+  const root = join(folder, "practice");
+  const settings = { pouchdb: { adapter: "sqlite" }, qz: { olvaPathMap: { root } } };
+  write(join(old, ".olva/olva-hx.config"), { ...settings, qz: { ...settings.qz, installId: "12" } });
+  write(join(old, "olva/olva-hx.config"), { port: 3100 });
+  // Left there by an earlier restore.
+  write(join(root, "olva-hx.config"), { port: 1 });
+  mkdirSync(join(root, "pouchdb"));
+  const db = new (createStorage(join(root, "pouchdb"), "sqlite"))("ambdata");
+  await db.put({ _id: "p1" });
+  await db.close();
+
+  const backups = join(folder, "with-settings");
+  await tool(old, "backup", root, backups);
+  const [name = ""] = backupsIn(backups);
+  const restored = join(folder, "new-root");
+  const home = join(folder, "new");
+  mkdirSync(home);
+  await tool(home, "restore", join(backups, name), restored);
+  const read = (file: string) => JSON.parse(readFileSync(join(restored, file), "utf8"));
+  expect(read("olva-hx.config")).toMatchObject({ qz: { installId: "12" } });
+  expect(read("olva-hx.config.program")).toEqual({ port: 3100 });
+  const log = readFileSync(join(restored, "restore.log"), "utf8");
+  expect(log).toContain(`'${restored}/olva-hx.config' patrí do '${home}/.olva/olva-hx.config'`);
+  expect(log).toContain(`'${restored}/olva-hx.config.program' patrí do '${home}/olva/olva-hx.config'`);
+  // Once they lie there, the server reads SQL databases, and looks for them where they were.
+  expect(log).toContain(`zmeníte olvaPathMap v jeho nastavení: root: ${root}`);
+  expect(existsSync(join(restored, "pouchdb/db-ambdata"))).toBe(true);
+});
+
 it("a run that was cut off in any stage leaves nothing that the next one can't put right", async () => {
   const root = join(folder, "killed");
   mkdirSync(root);

@@ -14,13 +14,21 @@ import { ExitError } from "./exit-error.ts";
 import { FILES_AT_A_TIME } from "./files.ts";
 import { databaseFolder, isMarked, mark, quickMarker, unfinishedName } from "./folders.ts";
 import { copyLaboratories, laboratoryFolder } from "./laboratories.ts";
-import { type DataSettings, foldersElsewhere, isElsewhere } from "./settings.ts";
+import {
+  type DataSettings,
+  foldersElsewhere,
+  isElsewhere,
+  isSettingsFile,
+  notePlaces,
+  settingsInForce,
+} from "./settings.ts";
 
 const log = createLogger("olva-backup");
 
 /** Closings as well: made anew, a closed month would get other invoice numbers. */
 const isCopied = (name: string): boolean =>
-  /^(pouchdb|config-pzs|binstore-files|uzavierka|\w+-recovery|olva-hx\.config)/.test(name) ||
+  /^(pouchdb|config-pzs|binstore-files|uzavierka|\w+-recovery)/.test(name) ||
+  isSettingsFile(name) ||
   ["dbserver.config.json", laboratoryFolder].includes(name);
 
 /** A file or a folder with all that lies in it. What the server removes meanwhile stays out. */
@@ -97,6 +105,10 @@ export class BackupQuick {
       log.warn("databázy sú na inom serveri, záloha obsahuje iba súbory a nastavenia");
       places.delete(databaseFolder);
     }
+    const settingsFiles = settingsInForce(settings, root);
+    // An earlier restore may have left others in the data root, which nobody reads.
+    if (settingsFiles.length > 0)
+      for (const name of places.keys()) if (isSettingsFile(name)) places.delete(name);
     // What is known of results has been recorded before, and the files that records name are there afterwards. A month
     // that is closed meanwhile comes back open, and its numbers are given out already.
     const first = [databaseFolder, "uzavierka", laboratoryFolder];
@@ -111,5 +123,7 @@ export class BackupQuick {
       else if (name === laboratoryFolder) await copyLaboratories(path, join(folder, name));
       else await copyTree(path, join(folder, name));
     }
+    for (const { name, path } of settingsFiles) await copyTree(path, join(folder, name));
+    if (settingsFiles.length > 0) await notePlaces(folder, settingsFiles);
   }
 }

@@ -10,7 +10,7 @@ import { BackupNative } from "./export.ts";
 import { flush } from "./files.ts";
 import { databaseFolder, exportFolder, kindIn } from "./folders.ts";
 import { isHalfRestored, isOfRestore, markHalf, removeHalf, unmarkHalf } from "./half-restored.ts";
-import { entriesPast, kindOf, readSettings } from "./settings.ts";
+import { entriesPast, kindOf, restoredSettings, settingsWith, strayFiles } from "./settings.ts";
 
 const practiceFolder = "config-pzs";
 
@@ -37,8 +37,8 @@ export async function restore(backup: string, root: string): Promise<void> {
   await markHalf(root, [...placed]);
   for (const name of copied) await copyTree(join(backup, name), join(root, name));
 
-  // The server's settings may have come back just now.
-  const settings = await readSettings();
+  const settingsFiles = await restoredSettings(root);
+  const settings = await settingsWith(settingsFiles);
   const databases = join(root, databaseFolder);
   const kind = kindOf(settings);
   if (type === databaseFolder && (await kindIn(databases, kind)) === kind)
@@ -49,6 +49,8 @@ export async function restore(backup: string, root: string): Promise<void> {
   await flush(root);
   await unmarkHalf(root);
 
+  for (const [file, place] of strayFiles(settingsFiles))
+    log.warn("nastavenie servera '%s' patrí do '%s'", file, place);
   const past = entriesPast(settings, root);
   if (past.length > 0)
     log.warn("server nenájde obnovené dáta, kým nezmeníte olvaPathMap v jeho nastavení: %s", past.join(", "));

@@ -1,10 +1,12 @@
 /** The server's settings as far as its data are concerned. */
-import { realpathSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { existsSync, realpathSync } from "node:fs";
+import { readFile, writeFile } from "node:fs/promises";
+import { basename, join, resolve } from "node:path";
 import type { ServerApp } from "../../lib/application.ts";
 import { expandHome, type OlvaPathMap } from "../../lib/config-path.ts";
 import { type StorageKind, storageKind } from "../../lib/db/pouch.ts";
-import { loadConfiguration, readLocal } from "../configuration.ts";
+import { readJson5 } from "../../lib/read-json5.ts";
+import { loadConfiguration, readLocal, type SettingsPlace, settingsPlaces } from "../configuration.ts";
 import { foreignRemote } from "../databases.ts";
 
 /** A server hands its own settings over in this variable: those that it was started with stand in no file. */
@@ -46,10 +48,14 @@ function realPath(path: string): string {
   }
 }
 
+/** Does the server of these settings work on this data root? */
+const isOwnRoot = ({ qz }: Pick<DataSettings, "qz">, root: string): boolean =>
+  realPath(qz.olvaPathMap.root ?? "") === realPath(root);
+
 /** The named folders that lie outside of a data root, when it is the one that the server works on. */
 export function foldersElsewhere({ qz }: DataSettings, root: string): { [name: string]: string } {
-  const { root: own = "", ...folders } = qz.olvaPathMap;
-  if (realPath(own) !== realPath(root)) return {};
+  const { root: _, ...folders } = qz.olvaPathMap;
+  if (!isOwnRoot({ qz }, root)) return {};
   return Object.fromEntries(
     Object.entries(folders).flatMap(([name, path]) =>
       path && realPath(path) !== realPath(join(root, name)) ? [[name, realPath(path)]] : [],
@@ -64,3 +70,68 @@ export function entriesPast({ qz }: DataSettings, root: string): string[] {
     return path && realPath(path) !== realPath(here) ? [`${name}: ${path}`] : [];
   });
 }
+
+// The settings files in a backup. Two of them may bear one name, and a restore puts all into the data root.
+
+const placesFile = "settings-places.json";
+export const isSettingsFile = (name: string): boolean => name.startsWith("olva-hx.config");
+
+type Files = { [place in SettingsPlace]?: string };
+const pairsOf = (files: Files) => Object.entries(files) as [SettingsPlace, string][];
+
+interface SettingsFile {
+  place: SettingsPlace;
+  path: string;
+  /** In the backup, and in the data root after a restore. */
+  name: string;
+}
+
+/** Those in force for this data root. The one that lies there keeps its name, and the stronger ones before the others. */
+export function settingsInForce(settings: DataSettings, root: string): SettingsFile[] {
+  if (!isOwnRoot(settings, root)) return [];
+  const paths = Object.fromEntries(
+    Object.entries(settingsPlaces).map(([place, pathOf]) => [place, pathOf()]),
+  );
+  const found = pairsOf(paths).filter(([, path]) => path && existsSync(path));
+  const isInRoot = (path: string) => realPath(path) === realPath(join(root, basename(path)));
+  const ordered = found.reverse().sort(([, a], [, b]) => Number(isInRoot(b)) - Number(isInRoot(a)));
+  const taken = new Set<string>();
+  return ordered.map(([place, path]) => {
+    const name = taken.has(basename(path)) ? `${basename(path)}.${place}` : basename(path);
+    taken.add(name);
+    return { place, path, name };
+  });
+}
+
+/** So that a restore can say where each belongs. */
+export const notePlaces = (folder: string, files: readonly SettingsFile[]): Promise<void> =>
+  writeFile(
+    join(folder, placesFile),
+    JSON.stringify(Object.fromEntries(files.map(({ place, name }) => [place, name]))),
+  );
+
+/** What a backup has brought into the data root. */
+export async function restoredSettings(root: string): Promise<Files> {
+  const text = await readFile(join(root, placesFile), "utf8").catch(() => "{}");
+  const names: Files = JSON.parse(text);
+  return Object.fromEntries(pairsOf(names).map(([place, name]) => [place, join(root, basename(name))]));
+}
+
+/** As the server will have them once what came back lies in its place. What lies there already counts. */
+export async function settingsWith(restored: Files): Promise<DataSettings> {
+  if (process.env[settingsVariable]) return readSettings();
+  const missing: Files = Object.fromEntries(
+    pairsOf(restored).filter(([place]) => !existsSync(settingsPlaces[place]() ?? "")),
+  );
+  const overrides = missing.override && readJson5(missing.override);
+  return loadConfiguration(join(import.meta.dirname, ".."), overrides, (layers) =>
+    readLocal(layers, missing),
+  );
+}
+
+/** The restored files that the server doesn't read where they are now, each with the place where it would. */
+export const strayFiles = (restored: Files): [file: string, place: string][] =>
+  pairsOf(restored).flatMap(([place, file]) => {
+    const path = settingsPlaces[place]() ?? "súboru, ktorý menuje OLVA_CONFIG_OVERRIDE";
+    return realPath(path) === realPath(file) ? [] : [[file, path]];
+  });

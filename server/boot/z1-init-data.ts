@@ -2,20 +2,17 @@
  * Needs the databases with their views, and the folder `config-pzs`.
  * Provides `pzsConfig`, `pzsAccount`, `systemAccounts`, and accounts that can log in.
  */
-import { existsSync } from "node:fs";
 import { chmod, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { ServerApp } from "../../lib/application.ts";
-import { replaceFile } from "../../lib/flush.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { loadPzsData } from "../../lib/practice/pzs-data.ts";
 import { createInstance } from "../../lib/practice/remote-configs.ts";
-import { readJson5 } from "../../lib/read-json5.ts";
+import { findUnmarked, readAccounts, tellRefused, writeWithoutPasswords } from "../listed-accounts.ts";
 import { importPatients, syncTemplates } from "../practice-data.ts";
 import {
   addUserToRole,
   importEntries,
-  isNamed,
   randomPassword,
   refreshAccount,
   type SeedItem,
@@ -32,7 +29,6 @@ declare module "../../lib/application.ts" {
 }
 
 const builtinUsers = ["admin", "lekar", "sestra", "recepcia"];
-const accountKey = "username";
 const log = createLogger("dbserver");
 
 export default async function (app: ServerApp): Promise<void> {
@@ -48,18 +44,23 @@ export default async function (app: ServerApp): Promise<void> {
   const seeds: { [model: string]: SeedList } = {
     account: {
       findByView: "byUsername",
-      findBy: accountKey,
+      findBy: "username",
       data: [...(listed ?? builtinAccounts(app)), systemAccountItem(password)],
       // The settings page shows it as switched on while nothing is stored, so it has to be.
       defaults: { prefs: { hr_close_confirm: 1 } },
     },
     Role: { findByView: "byName", findBy: "name", data: builtinUsers.map((name) => ({ name })) },
   };
+  const refused = await findUnmarked(app, listed ?? []);
   for (const [model, list] of Object.entries(seeds)) {
     log.info(`loading initial data for: ${model}`);
-    await importEntries(app, model, list);
+    refused.push(...(await importEntries(app, model, list)));
   }
-  if (listed) await writeWithoutPasswords(accountFile, listed);
+  if (listed) {
+    const ofList = refused.filter(({ item }) => listed.includes(item));
+    await writeWithoutPasswords(accountFile, listed, ofList);
+    tellRefused(app, accountFile, ofList);
+  }
   await warnWithoutAccounts(app, accountFile);
 
   await importPatients(app);
@@ -105,19 +106,4 @@ async function warnWithoutAccounts(app: ServerApp, accountFile: string): Promise
   const warning = `Nikto sa nemôže prihlásiť: prax nemá žiadne konto. Zapíšte kontá do súboru ${accountFile} a spustite server znova.`;
   app.forUI(warning);
   log.warn(warning);
-}
-
-function readAccounts(path: string): SeedItem[] | undefined {
-  if (!existsSync(path)) return undefined;
-  const content = readJson5(path);
-  return Array.isArray(content) ? content : undefined;
-}
-
-/** An account that was left out stays as it was written: its password serves once its name is mended. */
-async function writeWithoutPasswords(path: string, items: SeedItem[]): Promise<void> {
-  const kept = items.map((item) => {
-    const { __update, password, ...others } = item;
-    return isNamed(item, accountKey) ? others : item;
-  });
-  await replaceFile(path, JSON.stringify(kept, null, "\t"), 0o600);
 }

@@ -57,6 +57,23 @@ it("prints the record without empty fields, hidden sections and what is the insu
   expect(copy.text).not.toContain("Hypertenzia");
 });
 
+it("leaves no line for a text that was only entered", async () => {
+  const places = async (...between: SectionDraft[]) => {
+    const { words } = await print("opis", [vd("I10"), ...between, note("s", "Bolesť"), ...between]);
+    return words.map(({ text, top }) => [text, top]);
+  };
+  const wanted = await places();
+  for (const empty of ["", "<br>"]) expect(await places(section("t", { t: empty }))).toEqual(wanted);
+});
+
+it("prints all of a text that another program kept in one line", async () => {
+  const line = `<span style="white-space: pre">${"Pacient udáva bolesť. ".repeat(20)}koniec</span>`;
+  for (const src of ["nalez", "opis"] as const) {
+    const { words } = await print(src, [note("s", line)]);
+    expect(words.find(({ text }) => text === "koniec")?.right, src).toBeLessThan(200);
+  }
+});
+
 it("says nothing anywhere of what an employer must not read", async () => {
   const visit = [
     note("s", "Bolesť"),

@@ -93,7 +93,14 @@ function shortenTexts(element: HTMLElement, room: number, line: number): HTMLEle
     left -= Math.min(height, share);
     if (height <= share) continue;
     text.classList.add("clamped");
-    text.style.setProperty("-webkit-line-clamp", String(Math.max(1, Math.floor(share / line))));
+    const endAt = (lines: number): void => text.style.setProperty("-webkit-line-clamp", String(lines));
+    let lines = Math.max(1, Math.floor(share / line));
+    endAt(lines);
+    if (text.querySelector(".lab-table")) {
+      // Its lines are lower.
+      while (text.offsetHeight <= share) endAt(++lines);
+      endAt(Math.max(1, lines - 1));
+    }
     cut.push(text);
   }
   return cut;
@@ -126,6 +133,9 @@ export function fit(): HTMLElement[] {
   const cut: HTMLElement[] = [];
   // What is printed sideways is measured upright.
   document.documentElement.classList.add("measured");
+  for (const table of document.querySelectorAll<HTMLElement>(".place .lab-table")) {
+    table.style.setProperty("--width", `${table.clientWidth}px`);
+  }
   for (const sheet of document.querySelectorAll(".sheet")) {
     // However long its text still is, an area with a height of its own ends there.
     const boxesOf = (selector: string): Box[] =>

@@ -87,11 +87,33 @@ function breakTallRows(): void {
   }
 }
 
+/** In tables of a record that are wider than their paper, long words break, and numbers only when that isn't enough. */
+function breakWideTables(): void {
+  for (const record of document.querySelectorAll<HTMLElement>(".dekurz:has(table)")) {
+    // In the window the text has the page's own margins, not those of the printer profile.
+    record.style.width = "calc(100% + var(--page-margin) - var(--print-left, var(--page-margin)))";
+    // Columns of a list would make room for it.
+    record.style.contain = "inline-size";
+    const { right } = record.getBoundingClientRect();
+    for (const table of record.querySelectorAll("table")) {
+      for (const longest of [10, 1]) {
+        if (table.getBoundingClientRect().right <= right + 1) break;
+        for (const cell of table.querySelectorAll("td, th")) {
+          const words = cell.textContent?.split(/\s+/) ?? [];
+          if (words.some(({ length }) => length > longest)) cell.classList.add("broken");
+        }
+      }
+    }
+    record.removeAttribute("style");
+  }
+}
+
 /** Replaces the window's loading indicator, too. Gives the texts that are too long for their places, and cut. */
 export function showPage(job: PageJob<object>, body: Markup): HTMLElement[] {
   document.body.innerHTML = body.markup;
   adjustFontSize();
   handlePrintOffset(job);
+  breakWideTables();
   breakTallRows();
   // biome-ignore lint/suspicious/noFocusedTests: no test
   return fit();

@@ -2,6 +2,7 @@
 import { htmlToText } from "../../../shared/html-text.ts";
 import type { DekurzHTML } from "../../../shared/types/record.ts";
 import { html, Markup } from "./html.ts";
+import { findLabTables, setLabTable } from "./lab-table.ts";
 
 export { default as recordStyles } from "./record-print.css?inline";
 
@@ -37,9 +38,12 @@ export function recordBody(content: DekurzHTML = "", hiddenSections: readonly st
     value.remove();
     label.remove();
   }
+  // A text that was only entered has no label.
+  for (const value of body.querySelectorAll("section > div._noval")) value.remove();
   // The line end with which an editable field closes would leave an empty line.
   for (const end of body.querySelectorAll("section > div > br:last-child"))
     if (!end.nextSibling) end.remove();
+  for (const table of findLabTables(body)) setLabTable(table);
   return html`<div class="dekurz">${new Markup(body.innerHTML)}</div>`;
 }
 

@@ -81,3 +81,29 @@ it.each([
   expect(start - first.last.bottom).toBeGreaterThan(-0.3);
   expect(start - first.last.bottom).toBeLessThan(1);
 });
+
+const words = "nejaký dosť dlhý text ".repeat(20);
+it.each([
+  ["a link to a picture archive", `https://archiv.sk/snimka/${"a1b2c3d4e5".repeat(14)} 125,4`],
+  ["a line for the pen", `${"_".repeat(160)} 125,4`],
+  [
+    "a table of many columns",
+    `<table><tr>${"<td>Nameranáhodnota</td>".repeat(11)}<td>125,4</td></tr></table>`,
+  ],
+  [
+    "a table with widths of its own",
+    `<table width="1400" style="margin-left: 36pt"><tr><td style="width: 900px">${words}</td><td width="500" nowrap>${words}</td><td>125,4</td></tr></table>`,
+  ],
+  ["a text that doesn't wrap", `<span style="white-space: nowrap">${words}125,4</span>`],
+  ["lines of another program", `<pre style="min-width: 900px">${words}125,4</pre>`],
+])(
+  "neither shrinks nor cuts what is wider than the paper, and leaves the old text alone: %s",
+  async (_, text) => {
+    const first = await print([LONG]);
+    const next = await print([text], { posTop: first.place?.posTop ?? 0 });
+    expect(Math.min(...next.words.map(({ top }) => top))).toBeGreaterThan(first.last.bottom - 0.3);
+    expect(next.last.bottom - next.last.top).toBeCloseTo(first.last.bottom - first.last.top, 1);
+    expect(next.words.find((word) => word.text === "125,4")?.right).toBeLessThan(200.5);
+    expect((next.place?.posTop ?? 0) + 10).toBeGreaterThan(next.last.bottom - 0.5);
+  },
+);

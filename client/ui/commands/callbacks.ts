@@ -8,7 +8,13 @@ import { handleErrorFromApi } from "../features/errors.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
 import { currentPatientKey } from "../libs/ref-key.ts";
-import { type NavigateToPayload, sagaNavigateTo, sagaSafeFlushModels } from "../reducers/app.ts";
+import { getVmRef, vmRegister } from "../libs/ui-state.ts";
+import {
+  type NavigateToPayload,
+  sagaNavigateTo,
+  sagaSafeFlushModels,
+  selPageHistory,
+} from "../reducers/app.ts";
 import {
   type Appointment,
   prepareAppoItem,
@@ -63,6 +69,7 @@ type GotoOptions = Partial<
     | "forcePrepareNewSession"
     | "applyDekurz"
     | "cbDone"
+    | "keepsCursor"
   >
 >;
 
@@ -80,9 +87,20 @@ export const createCbGotoPatient =
     });
   };
 
+/** Whoever only looked at something else prints or cancels the record on which he left it. */
+function isCursorInHistory(): boolean {
+  const mode = selCurrentPatientMode(state());
+  if (mode !== patientModes.MODE_HISTORY && mode !== patientModes.MODE_DEMOGRAPHICS) return false;
+  const history = getVmRef(vmRegister.history);
+  return Boolean(history ? history["focusedSession"] : selPageHistory(state()).focusSessionId);
+}
+
 /** The same patient and record in another mode. */
 export const createCbSwitchPatient = (mode: string, done?: (error?: unknown) => void) => (): void =>
-  createCbGotoPatient(null, mode, selCurrentPatientSessionId(state()), done ? { cbDone: done } : {})();
+  createCbGotoPatient(null, mode, selCurrentPatientSessionId(state()), {
+    keepsCursor: isCursorInHistory(),
+    ...(done ? { cbDone: done } : {}),
+  })();
 
 const isSplit = (): boolean => selCurrentPatientMode(state()) === patientModes.MODE_SPLIT;
 

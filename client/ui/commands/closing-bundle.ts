@@ -1,4 +1,5 @@
 import { desktop } from "../libs/environment.ts";
+import { serverAddress } from "../sagas/apis/endpoint.ts";
 import { qzDispatchUiMessage } from "./ui-helpers.ts";
 
 export const bundlePathKey = "defaultPathUzavierka";
@@ -9,7 +10,8 @@ const taken = new Set<string>();
  * The files of a closing: the desktop puts them into their folders and prints the invoices, a browser downloads them.
  * Their address comes with the server's answer and by a message of its own; each address serves one download.
  */
-export function processBundle(url: string): void {
+export function processBundle(named: string): void {
+  const url = serverAddress(named);
   if (taken.has(url)) return;
   taken.add(url);
   const host = desktop();

@@ -1,7 +1,7 @@
 import { desktop } from "../libs/environment.ts";
 import type { FileToSave } from "../reducers/app.ts";
 import type { Download } from "../reducers/messages.ts";
-import { apiS } from "../sagas/apis/endpoint.ts";
+import { serverAddress } from "../sagas/apis/endpoint.ts";
 import { qzDispatchUiMessage } from "./ui-helpers.ts";
 
 const folderKey = "saveFilesDefaultPath";
@@ -83,7 +83,7 @@ export async function handleDownload({
   } else if (host && pdf && url) {
     host.send("ui-open-address", { url });
   } else if (fnUrl) {
-    const address = new URL(fnUrl, apiS.baseUrl).href;
+    const address = serverAddress(fnUrl);
     if (host) host.send("ui-download", { url: address, fn: baseName(fn) });
     else downloadLink(address, baseName(fn));
   } else if (url) {

@@ -3,6 +3,7 @@ import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { ProcessorDasta } from "../../../hx-plugins/lab-sync/import/dasta.ts";
 import { buildHr } from "../../../hx-plugins/lab-sync/import/record.ts";
+import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 
 /** As wide as laboratories set their texts. */
@@ -10,7 +11,7 @@ const culture = `
                                         Escherichia coli      Proteus mirabilis
 Ampicilín                               rezistentná           citlivý
 Amoxicilín s kyselinou klavulánovou     citlivá               citlivý`;
-const today = new Date().toISOString().slice(0, 10);
+const today = formatDateTime(new Date(), "YYYY-MM-DD");
 const result = (kind: string, name: string, content: string) =>
   `<vr typpol_fh="${kind}" klic_nclp="${name}"><nazev_lclp>${name}</nazev_lclp><dat_du>${today}</dat_du>${content}</vr>`;
 
@@ -116,4 +117,26 @@ it("in the overview, and in a text into which results are inserted", async () =>
   await doctor.page.locator(".overview select").selectOption("lv");
   await doctor.page.locator(".overview-table .info").first().hover();
   expect(await isAligned(doctor.page.locator(".tooltip", { hasText: "Proteus" }))).toBe(true);
+});
+
+it("on a request, into whose finding the doctor has put it", async () => {
+  await doctor.open(patientId, "session", { sessionId: null });
+  await doctor
+    .type("o.")
+    .press("F9")
+    .listed()
+    .press("ArrowDown", "ArrowDown", "Enter")
+    .found()
+    .press("Enter")
+    .inEditor();
+  await doctor.page.locator(".session .dekurz div.FieldHtml", { hasText: "Kultivácia" }).waitFor();
+  await doctor.press("F1").type("vl.Prosim o vysetrenie");
+  const report = await doctor.windowAfter(async () => {
+    await doctor.press("Control+p");
+    await doctor.type("vymenny list poukaz").found().press("Enter");
+  });
+  const finding = report.locator(".place", { hasText: "Kultivácia" });
+  await finding.waitFor();
+  expect(await isAligned(finding, "Kultivácia")).toBe(true);
+  await report.close();
 });

@@ -160,6 +160,79 @@ it("gives the patient all papers of a visit that the insurer has answered", asyn
   // Eight windows, each in its own time
 }, 300_000);
 
+it("prints the one of two requests whose name was typed", async () => {
+  await doctor.open(patientCalled("Slivka"), "session", { forcePrepareNewSession: true });
+  for (const section of ["vysetrenie ct", "rezonancie"]) {
+    await doctor
+      .press("F1")
+      .pause(200)
+      .press("F2")
+      .pause(600)
+      .type(section)
+      .pause(600)
+      .press("Enter")
+      .pause(500);
+    await doctor.press("Escape").pause(300);
+  }
+  for (const [words, title, heading] of [
+    ["žiadanka na ct", "Žiadanka na CT vyšetrenie", /CT/],
+    ["žiadanka o vyšetrenie mr", "Žiadanka o vyšetrenie magnetickou rezonanciou (MR)", /magnetick/i],
+  ] as const) {
+    const report = await print(words, title);
+    expect(await report.innerText("body")).toMatch(heading);
+    await report.close();
+  }
+});
+
+it("prints the older visit on which the history's cursor was left", async () => {
+  const { id = "", code } = practice.patients.find(({ lastName }) => lastName === "Topoľ") ?? {};
+  for (const day of [1, 2, 3]) {
+    const t = {
+      id: 1,
+      order: 0,
+      props: { type: "t" },
+      value: { t: { value: `Návšteva ${day}`, props: {} } },
+    };
+    const visit = {
+      type: "examination",
+      time: new Date(Date.now() - day * 60_000),
+      state: 1,
+      data: { t: [t] },
+    };
+    await practice.call("POST", "/hrs/byPatientCode", { patientCode: code, data: visit });
+  }
+  await doctor.open(id);
+  await doctor.type("Dnesna");
+  await doctor.press("Alt+k", "Alt+h").pause(1000).press("ArrowDown", "ArrowDown");
+  const printed = async () => {
+    const report = await print("celý dekurz", "Opis - Tlač celý dekurz");
+    const text = await report.innerText("body");
+    await report.close();
+    return /Návšteva \d|Dnesna/.exec(text)?.[0];
+  };
+  expect(await printed()).toBe("Návšteva 2");
+  await doctor
+    .press("Control+p")
+    .type("celý dekurz")
+    .found()
+    .press("Control+Shift+p")
+    .inForm()
+    .press("Escape");
+  await doctor.page.locator(".history-header.focused").waitFor();
+  expect(await printed()).toBe("Návšteva 2");
+  for (const [away, back] of [["F8"], ["Alt+k", "Alt+u"]].map(
+    (keys) => [keys, ["Alt+k", "Alt+h"]] as const,
+  )) {
+    await doctor
+      .press(...away)
+      .pause(1000)
+      .press(...back);
+    await doctor.page.locator(".history-header.focused").waitFor();
+    await doctor.settled();
+    expect(await printed()).toBe("Návšteva 2");
+  }
+});
+
 /** Goes on to the field as the doctor does, past the searches that open on the way, and presses the keys there. */
 async function fill(field: string, ...keys: string[]): Promise<void> {
   for (let step = 0; !(await doctor.caret()).startsWith(`${field}:`); step++) {

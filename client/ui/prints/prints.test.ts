@@ -12,6 +12,7 @@ import prints, { listOfPrints } from "./index.ts";
 import { chosenPatient } from "./list-options.ts";
 import { takeOffsets } from "./print-configurator.ts";
 import { resolvePrinterProfile } from "./run/profile.ts";
+import { searchPrints } from "./run/search.ts";
 import { copiesCount, SavedSettings } from "./saved-settings.ts";
 import { printAmbulantnaKniha } from "./visit-list.ts";
 
@@ -114,6 +115,17 @@ describe("a search", () => {
       ...withoutRecord.slice(1, 3),
       "Úmrtná správa: je nutné otvoriť dekurz",
     ]);
+  });
+
+  it("begins with the paper whose name was typed", () => {
+    const all = listOfPrints.map(({ title }) => ({ title, executeReport: () => {} }));
+    const first = (typed: string) =>
+      searchPrints(all, { words: typed.toLowerCase().split(" ") }).items[0]?.displayName;
+    expect(first("žiadanka na ct")).toBe("Žiadanka na CT vyšetrenie");
+    expect(first("žiadanka o mr")).toBe("Žiadanka o vyšetrenie magnetickou rezonanciou (MR)");
+    const others = listOfPrints.filter(({ title }) => first(title) !== title);
+    // All of its words stand in "Výmenný list - poukaz", too, which comes first in the list.
+    expect(others.map(({ title }) => title)).toEqual(["Výmenný list"]);
   });
 
   it("leaves out sections that are named by their codes or by the doctor's shortcuts", async () => {

@@ -161,6 +161,24 @@ it("brings every visit and every result onto the card once, in whatever order th
   expect(await printed(written, last)).toEqual([]);
 });
 
+it("prints once more from an earlier time on, and all the same what is new and older", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 2, 13) });
+  const result = (sampled: string, ts: string) =>
+    visit(sampled, { type: hrTypes.labResults, ts, state: hrStates.closed });
+  const visits = ["2026-03-10T08:00:00.000Z", "2026-03-12T08:00:00.000Z"].map((time) => visit(time));
+  const known = result("2026-03-11T07:00:00.000Z", "2026-03-11T12:00:00.000Z");
+  server.infos = { new: {} };
+  const card = await printCard("new", [...visits, known]);
+  const { lastTime: lastFromTime, lastResultTs, recent } = card as CardOptions;
+  server.infos = {
+    new: { print: { "zaznam-vysetrenia": { posTop: 40, lastFromTime, lastResultTs, recent } } },
+  };
+  const late = result("2026-03-11T08:00:00.000Z", "2026-03-12T12:00:00.000Z");
+  const from = { value: "12.03.2026 08:30", props: { propValue: "2026-03-12T07:30:00.000Z" } };
+  const again = await printCard("new", [...visits, known, late], server.doctor, { from });
+  expect(again).toMatchObject({ times: [late.time, visits[1]?.time], lastResultTs: late.ts });
+});
+
 it("goes by time alone on a card of an older program, and behind a time that the doctor has typed", async () => {
   const [before, after] = ["2026-03-10T08:00:00.000Z", "2026-03-12T08:00:00.000Z"];
   const result = visit(before, { type: hrTypes.labResults, ts: "2026-03-13T08:00:00.000Z" });

@@ -139,13 +139,16 @@ async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOpt
   const all = records.filter((record) => !isBegun(record));
   const results = all.filter(isResult);
   // They have the time of the sampling: the card may have gone on long before they came.
-  const { lastResultTs, recent }: Remembered = (from === opened.from && opened.card) || {};
+  // What is older than an earlier time is missing on the card all the same, when it came or was written meanwhile.
+  const { from: offered = Number.NEGATIVE_INFINITY, card } = opened;
+  const { lastResultTs, recent }: Remembered = (from <= offered && card) || {};
   const known = new Map(recent?.split(" ").map((entry) => entry.split("/") as [string, string]));
   const isNew = (record: PrintRecord): boolean =>
     isResult(record) && lastResultTs !== undefined
       ? (record.ts ?? "") > lastResultTs
       : timeOf(record) >= from || (recent !== undefined && isRecent(record));
   const newPart = (record: PrintRecord): PrintRecord | undefined => {
+    if (from < offered && timeOf(record) >= from) return record;
     const last = known.get(String(record.id)) ?? known.get(String(timeOf(record)));
     if (last !== undefined) return sectionsBehind(record, Number(last));
     return isNew(record) ? record : undefined;

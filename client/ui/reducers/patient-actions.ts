@@ -66,6 +66,8 @@ export interface SwitchPatient {
   cbDone?: (error: unknown, result?: object) => void;
   /** By the user: what he types while it opens is meant for it, and for nobody whom he has not called. */
   isAsked?: boolean;
+  /** The history's cursor stays where it was, whatever record is the current one. */
+  keepsCursor?: boolean;
 }
 
 export interface SwitchPatientDone {

@@ -5,6 +5,7 @@ import { Workflows } from "../../../test/workflows.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { sagaHandleError } from "../reducers/app.ts";
 import { selIsMonthClosed, selLastMonths } from "../reducers/month.ts";
+import { endpointUrl } from "./apis/endpoint.ts";
 import { workFinalize } from "./month-sagas.ts";
 
 const ui = new Workflows();
@@ -37,7 +38,9 @@ it("its files come once, and only a month with invoices counts as closed", async
   });
   await finalize();
   processBundle("http://data/1.zip");
-  expect(toHost.mock.calls).toEqual([["ui-process-bundle", { url: "http://data/1.zip", defaultPath: null }]]);
+  // From where this window found the server, whatever name that gives itself.
+  const url = `${endpointUrl()}1.zip`;
+  expect(toHost.mock.calls).toEqual([["ui-process-bundle", { url, defaultPath: null }]]);
   expect(selIsMonthClosed(ui.state, "2026-03-31T10:00")).toBe(true);
   expect(selIsMonthClosed(ui.state, "2026-04-01T10:00")).toBe(false);
   expect(selLastMonths(ui.state, 2)).toEqual(["2026/04", "2026/03"]);

@@ -212,7 +212,7 @@ function* chooseSession(patientId: string, request: SwitchPatient) {
   const key = currentSessionKey(patientId, sessionId);
   yield* put(redSwitchCurrentSession({ sessionId: key }));
   if (changeMode === patientModes.MODE_HISTORY) {
-    yield* call(workHistoryExpandSessions, { sessionId: key });
+    if (!request.keepsCursor) yield* call(workHistoryExpandSessions, { sessionId: key });
     return;
   }
   const record = selCurrentPatientSession(yield* state());
@@ -263,7 +263,10 @@ export function* workSagaSwitchCurrentPatient(request: SwitchPatient): SagaGener
     }
     // Until the new patient is the current one, the views would bind them to the old one again.
     freeze();
-    if (isLeft) yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: null }));
+    if (isLeft) {
+      yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: null }));
+      yield* put(redSetPageHistoryFocusSessionId(null));
+    }
     yield* put(redSwitchCurrentPatient({ ...request, patientId: target }));
     if (!target) {
       unfreeze();

@@ -1,6 +1,11 @@
 import { readFileSync } from "node:fs";
 import { afterEach, describe, expect, it, vi } from "vitest";
-import { sectionFieldsFile, sectionFieldsSource } from "../../../scripts/section-fields.ts";
+import {
+  sectionFieldsFile,
+  sectionFieldsSource,
+  vocabularyFile,
+  vocabularySource,
+} from "../../../scripts/section-fields.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { JSONToDekurz } from "../data/index.ts";
 import { thereAndBack } from "./filled-record.cases.ts";
@@ -18,9 +23,10 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it("is what the rules know its fields by", () => {
-  // After a change of fields: npx tsx scripts/section-fields.ts
+it("is what the rules know its fields by, and the vocabulary its codes", () => {
+  // After a change of fields or titles: npx tsx scripts/section-fields.ts
   expect(readFileSync(sectionFieldsFile, "utf8")).toBe(sectionFieldsSource());
+  expect(readFileSync(vocabularyFile, "utf8")).toBe(vocabularySource());
 });
 
 it("keeps two filled sections of every kind through record HTML", () => {

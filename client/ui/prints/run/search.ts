@@ -63,6 +63,10 @@ export function searchPrints(
     if (words.length && !textSearch(definition.title, words)) return [];
     return toItem(definition, reason, { _data: data, _keys: keys });
   });
+  // Enter prints the first one: of a name that was typed whole, "na" stands in other names, too.
+  const wordsIn = ({ displayName }: PrintSearchItem): number =>
+    words.filter((word) => textSearch(displayName, [word])).length;
+  items.sort((a, b) => wordsIn(b) - wordsIn(a));
   return {
     sources: [{ all: true, src: "print" }],
     items: [...items.filter(({ disabled }) => !disabled), ...items.filter(({ disabled }) => disabled)],

@@ -54,11 +54,9 @@ interface Session {
   token: string | null;
   identity: string | null;
   spark: string | null;
-  /** Of the server's databases, from which the templates come. */
-  dbPort: number;
 }
 
-const session: Session = { server: "", token: null, identity: null, spark: null, dbPort: 5984 };
+const session: Session = { server: "", token: null, identity: null, spark: null };
 
 /** Address of the data server, with "/" at its end; set at login. */
 export const endpointUrl = (): string => session.server;
@@ -74,8 +72,13 @@ export const whenUnauthorized = (listener: () => void): void => {
   onUnauthorized = listener;
 };
 
+/**
+ * Where this window finds what the server has made: behind a proxy, the server knows itself by another name.
+ */
+export const serverAddress = (address: string): string =>
+  new URL(address.replace(/^https?:\/\/[^/]*\//i, endpointUrl()), `${endpointUrl()}api/`).href;
+
 export const accessToken = (): string | null => session.token;
-export const databasePort = (): number => session.dbPort;
 
 /** One side of the data server's API: calls with the user's access token, or without. */
 export class Endpoint {

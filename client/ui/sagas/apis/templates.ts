@@ -9,7 +9,7 @@ import {
   type SearchResult,
   selSearchContext,
 } from "../../reducers/search.ts";
-import { accessToken, databasePort, endpointUrl } from "./endpoint.ts";
+import { accessToken, endpointUrl } from "./endpoint.ts";
 import { type LocalDocument, type LocalRow, LocalStore, type Stored } from "./local-store.ts";
 
 export interface TemplateRecord extends LocalDocument {
@@ -186,13 +186,14 @@ export async function parseTemplateContent(
 }
 
 /** Requests with the user's token. The library's own ones would carry cookies, which other origins refuse. */
-async function openRemote({ protocol, hostname }: URL): Promise<PouchDB.Database<TemplateRecord>> {
+async function openRemote(): Promise<PouchDB.Database<TemplateRecord>> {
   const { default: PouchDb } = await import("pouchdb-browser");
-  return new PouchDb<TemplateRecord>(`${protocol}//${hostname}:${databasePort()}/amb-templates`, {
+  const databases = `${endpointUrl()}db/`;
+  return new PouchDb<TemplateRecord>(`${databases}amb-templates`, {
     skip_setup: true,
     fetch: (url, options = {}) => {
-      // The library asks who the server is; only its templates answer pages of another origin.
-      if (new URL(String(url)).pathname === "/") return Promise.resolve(Response.json({}));
+      // The library asks who the server is; only its templates answer.
+      if (String(url) === databases) return Promise.resolve(Response.json({}));
       const headers = new Headers(options.headers as HeadersInit);
       headers.set("Authorization", accessToken() ?? "");
       return fetch(url as string, { ...(options as RequestInit), headers, credentials: "omit" });
@@ -238,7 +239,7 @@ export async function initTemplates(
     return;
   }
   if (!/^https?:$/.test(server.protocol)) return;
-  const remote = await openRemote(server);
+  const remote = await openRemote();
   try {
     const start = Date.now();
     console.warn("Start sync remote templates");
