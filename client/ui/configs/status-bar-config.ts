@@ -55,9 +55,12 @@ export function detectHint(element: Element): [string, string | false] | false {
   return ["", false];
 }
 
-export type KeyLegend = readonly [key: string, caption: string];
+export type Legend = readonly [key: string, caption: string];
 
-const editorKeys: readonly KeyLegend[] = [
+/** The calendar's are clicks. */
+export const isKey = (name: string): boolean => !name.endsWith("Klik");
+
+const editorKeys: readonly Legend[] = [
   ["F1", "Nový<br>riadok"],
   ["F2", "Nová sekcia<br>Vyber z čisel."],
   ["F3", "Vyber z<br>historie"],
@@ -68,7 +71,7 @@ const editorKeys: readonly KeyLegend[] = [
   ["F8", "Kalendár"],
   ["F9", "Lab ako text<br>Hist. dekurz"],
 ];
-const historyKeys: readonly KeyLegend[] = [
+const historyKeys: readonly Legend[] = [
   ["Ctrl++", "Otvor<br>všetky"],
   ["Ctrl+-", "Zavri<br>všetky"],
   ["Ctrl+Enter", "Edituj<br>otvorený"],
@@ -79,13 +82,13 @@ const historyKeys: readonly KeyLegend[] = [
   ["F7", "Čakareň"],
   ["F8", "Kalendár"],
 ];
-const calendarKeys: readonly KeyLegend[] = [
+const calendarKeys: readonly Legend[] = [
   ["DvojKlik", "Vlož objednanie"],
   ["PravýKlik", "Možnosti"],
 ];
-const none: readonly KeyLegend[] = [];
+const none: readonly Legend[] = [];
 
-export function getKeysToShow(routeName: string, focusContext: string | null): readonly KeyLegend[] {
+export function getKeysToShow(routeName: string, focusContext: string | null): readonly Legend[] {
   if (focusContext === "editor") return editorKeys;
   if (focusContext === "history") return historyKeys;
   return routeName === "calendar" ? calendarKeys : none;

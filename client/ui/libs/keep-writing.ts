@@ -18,22 +18,36 @@ let place: Place | undefined;
 /** What the click gave the focus to. */
 let clicked: EventTarget | null = null;
 let isPressed = false;
+/** The text that had the focus last, until something else has it. */
+let left: HTMLElement | undefined;
 
 export const forgetWriting = (): void => {
   place = undefined;
 };
 
 /** The search line is closed by a click, and has no place for more letters then. */
+const isOfSearch = (element: Element): boolean => element.closest(".search-bar") !== null;
 const isWritten = (element: Element | null): element is HTMLElement =>
-  element !== null && isText(element) && !element.closest(".search-bar");
+  element !== null && isText(element) && !isOfSearch(element);
 
-/** A dialog, a list or a menu over the text has the keys for itself. */
-function isCovered(text: HTMLElement): boolean {
-  const layers = document.querySelectorAll(".dialog-frame, .editor-dropdown, .search-bar.open, .side-bar");
-  return [...layers].some((layer) => layer.checkVisibility() && !layer.contains(text));
+const isUnder = (text: HTMLElement, layers: string): boolean =>
+  [...document.querySelectorAll(layers)].some((layer) => layer.checkVisibility() && !layer.contains(text));
+
+/** What lies over the text has the keys for itself. */
+function isBehindPanel(text: HTMLElement): boolean {
+  const dialog = [...document.querySelectorAll(".dialog-frame")].at(-1);
+  return dialog ? !dialog.contains(text) : isUnder(text, ".search-bar.open, .side-bar, .toolbox");
 }
+const isCovered = (text: HTMLElement): boolean => isBehindPanel(text) || isUnder(text, ".editor-dropdown");
 
 const isShown = ({ text }: Place): boolean => isText(text) && text.checkVisibility() && !isCovered(text);
+
+/** For menus: who doesn't choose but writes on has the key in his text as soon as the menu has gone. */
+export function givesWay(event: KeyboardEvent, menu: { close(): void }): boolean {
+  if (!place || !isWriting(event) || isBehindPanel(place.text)) return false;
+  menu.close();
+  return true;
+}
 
 async function goOn({ text, selection }: Place): Promise<void> {
   forgetWriting();
@@ -51,16 +65,20 @@ export const placeToGoOn = (): HTMLElement | null => (place && isShown(place) ? 
 
 // The mouse
 
-function onMousedown(): void {
-  isPressed = true;
-  const { activeElement } = document;
-  if (!isWritten(activeElement)) return;
+function notePlace(): void {
+  const { activeElement: text } = document;
+  if (!isWritten(text)) return;
   const selection = getSelection();
-  place = {
-    text: activeElement,
-    selection: selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined,
-  };
+  place = { text, selection: selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined };
   clicked = null;
+}
+
+function onMousedown({ target }: MouseEvent): void {
+  isPressed = true;
+  notePlace();
+  // The next words are not meant for the reason of another patient's visit.
+  const line = (target as Element).closest(".patient-line");
+  if (line && !line.contains(place?.text ?? null)) forgetWriting();
 }
 
 /** Neither Tab nor arrows lead to these, and nobody goes on from there. */
@@ -83,7 +101,17 @@ function onMouseup(): void {
   });
 }
 
+function onFocusout({ target }: FocusEvent): void {
+  if (isWritten(target as Element)) left = target as HTMLElement;
+}
+
 function onFocusin({ target }: FocusEvent): void {
+  // Whoever clicks the search away goes on where he has begun it.
+  if (left && isOfSearch(target as Element) && !isPressed) {
+    place = { text: left, selection: undefined };
+    clicked = target;
+  }
+  left = undefined;
   if (!place || isCovered(place.text)) return;
   if (isPressed) clicked = target;
   else if (target !== clicked) forgetWriting();
@@ -91,13 +119,26 @@ function onFocusin({ target }: FocusEvent): void {
 
 // The keyboard
 
+/** Whoever has copied a name puts it where he writes. */
+const isPasting = ({ key, ctrlKey, altKey }: KeyboardEvent): boolean =>
+  ctrlKey && !altKey && key.toLowerCase() === "v";
+
 function onKeydown(event: KeyboardEvent): void {
+  // Whoever has dragged something has never let it go here.
+  isPressed = false;
   const { activeElement } = document;
-  if (!place || isModifierKey(event) || activeElement?.matches("select") || isWritten(activeElement)) return;
-  if (!(isWriting(event) || isSilent(event)) || !isShown(place)) return;
+  if (
+    !place ||
+    event.defaultPrevented ||
+    isModifierKey(event) ||
+    activeElement?.matches("select") ||
+    isWritten(activeElement)
+  )
+    return;
+  if (!(isWriting(event) || isSilent(event) || isPasting(event)) || !isShown(place)) return;
   const going = goOn(place);
-  // The browser joins an accent and its letter by itself.
-  if (isSilent(event)) return;
+  // The browser joins an accent and its letter by itself, and pastes.
+  if (!isWriting(event)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   const { key, code, shiftKey } = event;
@@ -108,6 +149,9 @@ function onKeydown(event: KeyboardEvent): void {
 export function keepWriting(): void {
   window.addEventListener("mousedown", onMousedown, true);
   window.addEventListener("mouseup", onMouseup, true);
-  window.addEventListener("focusin", onFocusin, true);
+  document.addEventListener("focusout", onFocusout, true);
+  document.addEventListener("focusin", onFocusin, true);
   window.addEventListener("keydown", onKeydown, true);
+  // Once more, when a menu has had the key and given way.
+  window.addEventListener("keydown", onKeydown);
 }

@@ -1,6 +1,7 @@
 import { Dropdown, type DropdownItem } from "../../../../lib/qzeditors/dropdown.ts";
 import { removeAccents } from "../../../../shared/remove-accents.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
+import { givesWay } from "../../libs/keep-writing.ts";
 import { matchesKey } from "../../libs/keys.ts";
 import { provideActionDropdownState } from "../../libs/ui-state.ts";
 import { iconHtml } from "../elements/icon-html.ts";
@@ -200,6 +201,7 @@ export class ActionDropdownClass {
         return true;
       }
     }
+    if (givesWay(event, dropdown)) return true;
     this.options.keyHandler?.(event, dropdown);
     return false;
   }

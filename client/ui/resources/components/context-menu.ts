@@ -1,4 +1,5 @@
 import { Dropdown } from "../../../../lib/qzeditors/dropdown.ts";
+import { givesWay } from "../../libs/keep-writing.ts";
 import { iconHtml } from "../elements/icon-html.ts";
 import { combinationHtml } from "../hotkeys/combination-html.ts";
 import "../../../../lib/qzeditors/styles/dropdown.css";
@@ -32,6 +33,7 @@ class ContextMenu {
       closeOnEsc: true,
       closeOnOutsideClick: true,
       hearsKeysFirst: true,
+      keyHandler: givesWay,
       onOpen: () => this.options.onOpen?.(),
       onClose: () => {
         this.stopListening?.abort();

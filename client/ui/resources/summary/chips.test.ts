@@ -160,7 +160,7 @@ const cases: { [kind: string]: Case } = {
     event("event:b-lv", { d: "2026-03-08T00:00:00", title: "Laboratórne výsledky", data: { priority: 20 } }),
     "Výsledky 08.03.26",
     3,
-    ["Laboratórne výsledky (08.03.26)"],
+    [history, "Laboratórne výsledky (08.03.26)"],
     [[history, "Prečítané"]],
   ],
   pn: [

@@ -11,22 +11,24 @@ const messageSeverity = (severity: number | undefined): number | undefined =>
   severity === 3 ? 10 : severity === 2 ? 5 : severity;
 
 /** Laboratory results come in one message, everything else in one of its own. */
-function messagesOf({ tag, items }: Chip): UiMessage[] {
+function messagesOf({ tag, items, actions }: Chip): UiMessage[] {
   if (tag !== "event:b-lv") {
-    return items.map(({ label = "", severity, actions }) => ({
+    return items.map(({ label = "", severity, actions: ofItem }) => ({
       text: label,
       severity: messageSeverity(severity) ?? 0,
-      ...(actions?.length && { dropdown: actions }),
+      ...(ofItem?.length && { dropdown: ofItem }),
     }));
   }
   const days = items.map(({ d }) => toDate(d).getTime()).filter((time) => !Number.isNaN(time));
   const newest = days.length ? ` (${formatDateTime(new Date(Math.max(...days)), "DD.MM.YYYY")})` : "";
+  const open = actions.find((action) => action.default)?.callback;
   const highest = Math.max(...items.map(({ severity = 0 }) => severity));
   return [
     {
       text: `Laboratórne výsledky${newest} (${items.length})`,
       severity: highest > 1 ? (messageSeverity(highest) ?? 0) : 0,
       patient: true,
+      ...(open && { action: open }),
     },
   ];
 }

@@ -229,3 +229,19 @@ it("hands dropped files and links to the patient's folder, and shows what it hol
   await desktop.say("re:documents-upload", { code: code!, data: { count: 4, lastFile: Date.now() } });
   await expect.poll(chips).toContainEqual(expect.stringMatching(/^4\//));
 });
+
+it("opens the newest laboratory result by a double click on its chip, or on its message", async () => {
+  const { id } = patient("Klenová");
+  const result = (day: string) =>
+    write(id, section("b-lv", { date: ["", { propValue: `${day}T08:00:00.000Z` }] }, { priority: 20 }));
+  await result("2026-01-05");
+  const { id: newest } = await result("2026-02-05");
+  const shown = () =>
+    page.evaluate(() => document.activeElement?.closest<HTMLElement>(".history-entry")?.dataset["key"]);
+  const message = page.getByRole("option").filter({ hasText: "Laboratórne výsledky" });
+  for (const announced of [chip("Výsledky"), message]) {
+    await window.open(id);
+    await announced.dblclick();
+    await expect.poll(shown).toBe(newest);
+  }
+});

@@ -149,6 +149,14 @@ it("offers by the right button what the keys do, and shows the entries of a menu
   expect(await row("Druhá správa").count()).toBe(1);
 });
 
+it("deletes one message by a double click, and not the next one unread", async () => {
+  const texts = ["Prvý výsledok", "Druhý výsledok"];
+  await send(...texts.map((text) => ({ id: text, text })));
+  await row("Prvý výsledok").locator(".remove").dblclick();
+  await row("Prvý výsledok").waitFor({ state: "detached" });
+  expect(await row("Druhý výsledok").count()).toBe(1);
+});
+
 it("lets the arrows walk through failed work, also after a look at a page without it", async () => {
   await doctor.page.evaluate(() => {
     for (const text of ["Prvá úloha", "Druhá úloha"])

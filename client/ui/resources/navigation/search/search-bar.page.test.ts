@@ -383,6 +383,55 @@ it("completes scopes and their parameters", async () => {
   await isClosed();
 });
 
+it("shows each drug with its name and strength also in half a window", async () => {
+  const whole = page.viewportSize()!;
+  await page.setViewportSize({ width: 683, height: 768 });
+  await type("@liek ramipril");
+  await eventually(async () => (await names()).length).toBeGreaterThan(1);
+  const unread = await page.locator(".result-name").evaluateAll((all) =>
+    all
+      .filter((name) => {
+        const { right } = name.getBoundingClientRect();
+        return (
+          name.scrollWidth > name.clientWidth || right > innerWidth || !/\d mg/.test(name.textContent ?? "")
+        );
+      })
+      .map(({ textContent }) => textContent),
+  );
+  expect(unread).toEqual([]);
+  await press("Escape");
+  await isClosed();
+  await page.setViewportSize(whole);
+});
+
+describe("by mouse", () => {
+  it("the closed line is written anew", async () => {
+    await type("@tlac vysetren");
+    await press("Escape");
+    await isClosed();
+    await line().click({ position: { x: 60, y: 10 }, delay: 80 });
+    await hasFocus();
+    await page.keyboard.type("klenova");
+    await eventually(names).toEqual(["Klenová Božena"]);
+    await press("Escape");
+    await isClosed();
+  });
+
+  it("a row is ticked, and seen so", async () => {
+    await type("smrek jan");
+    await eventually(names).toEqual(["Smrek Ján", "Smrek Ján"]);
+    const box = page.locator(".result-check input").first();
+    await box.click();
+    await page.locator(".result.selected").waitFor();
+    expect(await box.isChecked()).toBe(true);
+    await box.click();
+    await page.locator(".result.selected").waitFor({ state: "detached" });
+    expect(await box.isChecked()).toBe(false);
+    await press("Escape");
+    await isClosed();
+  });
+});
+
 describe("a field that searches", () => {
   const results = [{ classId: "psc", itemId: "psc/1", displayName: "Skôr zvolené", expandHistory: true }];
   const open = (token: number) =>
@@ -425,6 +474,14 @@ describe("a field that searches", () => {
     await press("Enter");
     await isClosed();
     expect(await answers()).toMatchObject([{ token: 2, item: { displayName: "Zvolen", classId: "psc" } }]);
+  });
+
+  it("gets what is double clicked", async () => {
+    await open(6);
+    await eventually(focused).toBe("Skôr zvolené");
+    await page.locator(".result").first().dblclick();
+    await isClosed();
+    expect(await answers()).toMatchObject([{ token: 6, item: { displayName: "Skôr zvolené" } }]);
   });
 
   it("gets the service whose whole code was typed, also when Enter comes before the rows", async () => {

@@ -314,7 +314,8 @@ export class SearchBar {
   onLineFocus(from: EventTarget | null): void {
     if (this.state.isOpen || this.isFocusing) return;
     this.opener = from as HTMLElement | null;
-    this.saveUi({ isOpen: true });
+    // Nobody adds to what he has looked for before.
+    this.saveUi({ isOpen: true, focusEditor: FOCUS_SELECT });
   }
 
   search(rerun = false): void {

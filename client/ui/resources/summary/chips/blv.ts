@@ -1,7 +1,10 @@
 import { createCbAlterSectionPriority } from "../../../commands/callbacks.ts";
 import { RecordChip } from "../record-chip.ts";
 import type { Chip, ChipAction, SummaryItem } from "../types.ts";
-import { dateText } from "../utils.ts";
+import { dateText, openInHistory } from "../utils.ts";
+
+/** Results without a date stand behind the newest one. */
+const newestOf = ({ items }: Chip): SummaryItem | undefined => items.findLast(({ d }) => d) ?? items.at(-1);
 
 /** Laboratory results that nobody has read: urgent until their priority is lowered. */
 export class ChipBlv extends RecordChip {
@@ -23,9 +26,17 @@ export class ChipBlv extends RecordChip {
     super.buildChip(chip);
     const { items } = chip;
     chip.label = "Výsledky";
-    // Results without a date stand behind the newest one.
-    const newest = dateText(items.findLast(({ d }) => d)?.d);
+    const newest = dateText(newestOf(chip)?.d);
     chip.value = `${newest}${items.length > 1 ? ` (${items.length})` : ""}`.trim();
     return chip;
+  }
+
+  override buildChipActions(
+    chip: Chip,
+    options: Parameters<RecordChip["buildChipActions"]>[1],
+  ): readonly ChipAction[] {
+    const [open] = openInHistory(newestOf(chip));
+    const actions = super.buildChipActions(chip, options);
+    return open ? [{ ...open, default: true }, ...actions] : actions;
   }
 }
