@@ -42,6 +42,12 @@ describe("what is typed into a visit that was opened", () => {
     expect(await editor.lines()).toEqual(lines);
   });
 
+  it("leaves the values alone when it is taken back and written anew", async () => {
+    await editor.start(pressure(1));
+    await editor.type("Kašle").press("Control+z", "Control+z").type("Ráno");
+    expect(await editor.lines()).toEqual(["zfp: 140, 90", "t: Ráno"]);
+  });
+
   it("takes the place of the value in a form without free lines", async () => {
     await editor.start(pressure(1), { disableInsertSection: true });
     await editor.type("12");

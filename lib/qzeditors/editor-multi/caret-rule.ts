@@ -178,9 +178,10 @@ export class CaretRule {
   // The mouse
 
   /** After a click or a drag; `pressed` is the element under its first press. */
-  click(pressed: Element, top: number): void {
+  click(pressed: Element, top: number, isDrag: boolean): void {
     this.#offered = undefined;
     this.settle();
+    if (isDrag && hasSelectedContent()) return;
     const field = fieldAt(pressed);
     const selection = getSelection();
     if (field) {
@@ -238,13 +239,13 @@ export class CaretRule {
   /** Before a text comes, which nobody may have meant for the value that stands there. */
   makeRoom(text = ""): void {
     const { field, choice } = (this.#isOffered() && this.#offered) || {};
-    this.#offered = undefined;
     const { kinds, input, options } = this.#editor;
     if (!field || options.disableInsertSection) return;
     const isDigitForNumber = /^[\d=]/.test(text) && kinds.fieldOf(field) instanceof FieldN;
     const isSwitching = text === " " && !input.takesText(field);
     const isMeant = choice === "earlier" && (isDigitForNumber || isSwitching);
-    if (!isMeant) this.#editor.insertEmptySectionAtEnd();
+    if (isMeant) this.#offered = undefined;
+    else this.#editor.insertEmptySectionAtEnd();
   }
 
   // The same place, though sections have moved or their markup was written anew

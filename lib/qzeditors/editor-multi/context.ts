@@ -178,9 +178,6 @@ export class EditingContext {
 
   /** Icons have their own effect. */
   watchClick(clicked: Element, top: number, isDrag = false): void {
-    const { caret } = this.#editor;
-    if (!this.#isEnabled() || clicked.closest("aside")) return;
-    if (isDrag) caret.settle();
-    if (!isDrag || !hasSelectedContent()) caret.click(clicked, top);
+    if (this.#isEnabled() && !clicked.closest("aside")) this.#editor.caret.click(clicked, top, isDrag);
   }
 }
