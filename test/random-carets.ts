@@ -317,6 +317,8 @@ interface Target {
   field?: string;
   /** Whether a click there chooses a place: a field or its caption. */
   isChosen: boolean;
+  /** A section's name leads to its first value; who clicks it may only mean the section. */
+  isName: boolean;
   isSwitch: boolean;
 }
 
@@ -370,7 +372,8 @@ const aim = (page: Page, numbers: number[]): Promise<Target | undefined> =>
       x,
       y,
       ...(key && { field: key }),
-      isChosen: Boolean(field || caption),
+      isChosen: Boolean(field || caption) && !caption?.matches(".section-label"),
+      isName: Boolean(caption?.matches(".section-label")),
       isSwitch: /FieldSwitch|FieldBool/.test(field?.className ?? ""),
     };
   }, numbers);
@@ -453,7 +456,11 @@ export async function openCarets(): Promise<Carets> {
             }
             steps.push(`${presses}× ${target.name}`);
             if (target.name !== "outside")
-              choice = { isChosen: target.isChosen, ...(target.field && { field: target.field }) };
+              choice = {
+                isChosen: target.isChosen,
+                isBack: target.isName,
+                ...(target.field && { field: target.field }),
+              };
             if (target.isSwitch && presses > 1) switched.add(target.field!);
           }
         } else {

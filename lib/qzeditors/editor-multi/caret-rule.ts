@@ -193,7 +193,10 @@ export class CaretRule {
     this.#clickBeside(pressed, top);
   }
 
-  /** Captions lead into their field, the white beside a text into its line, that beside values to the first of them. */
+  /**
+   * Captions lead into their field, the white beside a text into its line, that beside values to the first of them. So
+   * does a section's name, but whoever clicks that may only mean the section.
+   */
   #clickBeside(clicked: Element, top: number): void {
     const { elEdit, moves, context } = this.#editor;
     const isBeside = (one: HTMLElement) => isDisplayed(one) && one.getBoundingClientRect().bottom > top;
@@ -206,6 +209,7 @@ export class CaretRule {
       section &&
       (fieldsOf(section).find((one) => isDisplayed(one) && isBehind(one)) ?? firstFocusTarget(section));
     if (!target) this.#clickBelow();
+    else if (caption?.classList.contains("section-label")) moves.editable(target, "earlier", false);
     else if (caption) moves.editable(target);
     else if (at && isFreeText(at) && section.contains(at)) context.update();
     else if (target.textContent) moves.editable(target, "nobody");

@@ -176,6 +176,7 @@ export class EditorMultiCtl implements RecordEditor {
     on("drop", cancel);
     const press = () => {
       lastKey = undefined;
+      this.input.endExplaining();
       this.context.shownFields.press();
     };
     on("mousedown", press, true);
@@ -400,8 +401,7 @@ export class EditorMultiCtl implements RecordEditor {
 
   #hideHint(element: Element): void {
     const target = this.#hintTarget(element);
-    // Another bubble may say something of the field that is written.
-    if (target?.closest(".show-message")) hideMessage(target);
+    if (target && !this.input.isExplaining) hideMessage(target);
   }
 
   setScrollContainer(node?: HTMLElement | null): void {

@@ -60,13 +60,22 @@ export class InputGuard {
   /** Before the browser or the editor carries out a key. A selection that is still being made stays as it is. */
   beforeKey(event: KeyboardEvent): void {
     if (event.isComposing || MODIFIERS.has(event.key)) return;
-    if (this.#explained) hideMessage(this.#explained);
-    this.#explained = undefined;
+    this.endExplaining();
     if (event.shiftKey && EXTENDS.test(event.key)) return;
     const { caret, context } = this.#editor;
     caret.settle();
     context.update();
     if (isSign(event)) caret.makeRoom(event.key);
+  }
+
+  /** Until the next key or click, wherever the mouse rests. */
+  get isExplaining(): boolean {
+    return this.#explained !== undefined;
+  }
+
+  endExplaining(): void {
+    if (this.#explained) hideMessage(this.#explained);
+    this.#explained = undefined;
   }
 
   /** A letter that vanished without a word would be typed again and again. */
