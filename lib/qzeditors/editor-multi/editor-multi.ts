@@ -164,7 +164,7 @@ export class EditorMultiCtl implements RecordEditor {
     on("compositionstart", () => this.input.compositionStart());
     on("compositionend", () => later(() => this.input.takeBack()));
     on("input", ({ isTrusted }) => {
-      this.#markWritten();
+      this.markWritten();
       if (isTrusted && !this.input.isRefusing) this.#handleInput(this.context.element);
     });
     on("paste", (event) => this.paste(event));
@@ -222,7 +222,7 @@ export class EditorMultiCtl implements RecordEditor {
     this.context.drop();
     this.closeOpenDropdown();
     this.elEdit.innerHTML = cleanHtml(html);
-    this.#markWritten();
+    this.markWritten();
     this._resetLastSectionId();
     for (const section of sectionsOf(this.elEdit)) {
       this.evaluation.evaluateFieldExpr(section, true);
@@ -334,7 +334,7 @@ export class EditorMultiCtl implements RecordEditor {
   // What happens in the page
 
   /** An empty record invites to write. Style sheets can't tell it, as a line break stays behind the typed text. */
-  #markWritten(): void {
+  markWritten(): void {
     this.elEdit.classList.toggle("written", Boolean(this.elEdit.querySelector("section > div")?.textContent));
   }
 
@@ -738,6 +738,7 @@ export class EditorMultiCtl implements RecordEditor {
 
   asOneStep(change: () => void): void {
     this.undo.asOneStep(change);
+    this.markWritten();
   }
 
   addUndoEvent(force = false): void {

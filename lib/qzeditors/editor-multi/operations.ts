@@ -97,7 +97,7 @@ export class SectionOperations {
     if (editor.options.disableRemoveSection || !sections.length) return;
     const next = neighbourSection(sections.at(-1)!, 1);
     const neighbour = next ?? neighbourSection(sections[0]!, -1);
-    editor.undo.asOneStep(() => {
+    editor.asOneStep(() => {
       const members = sections
         .flatMap((group) => editor.evaluation.foldedMembersOf(group))
         .filter((member) => !sections.includes(member));

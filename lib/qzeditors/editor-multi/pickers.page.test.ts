@@ -167,6 +167,15 @@ describe("templates", () => {
     expect(await editor.events()).toContain("template-inserted");
   });
 
+  it("take the place of the invitation to write, which undo brings back", async () => {
+    await editor.start();
+    const isWritten = () => editor.page.evaluate(() => document.querySelector(".dekurz.written") !== null);
+    await editor.press("Control+F5").pause(30);
+    expect(await isWritten()).toBe(true);
+    await editor.press("Control+z");
+    expect(await isWritten()).toBe(false);
+  });
+
   it("stay out of the record when the typed letters match none, as do sections", async () => {
     const [found, line] = ["tlak", "tlakomer"];
     for (const key of ["F4", "Control+Space"]) {

@@ -158,6 +158,7 @@ export class UndoHistory {
     const before = this.#appointments();
     editor.context.drop();
     editor.markup.write(html);
+    editor.markWritten();
     const isThere = editor.caret.restore(selection);
     this.#reportAppointments(before);
     const [first] = sectionsOf(editor.elEdit);
