@@ -479,7 +479,7 @@ export async function openCarets(): Promise<Carets> {
           }
         }
         // Nobody sees where the caret is before the page has drawn it.
-        await wait([5, 10, 20, 450][upTo(4)]!);
+        await new Keyboard(page).pause([5, 10, 20, 450][upTo(4)]!);
         const now = await look(page);
         if (now.focus === "record") written = now;
         if (await isBackFromSearch()) {

@@ -46,6 +46,9 @@ interface SeenLetters {
 /** They keep captions apart from values, and a browser selects them. */
 const SIGNS_UNSEEN = /[\u200b\u2060]/g;
 
+/** With Shift, they extend a selection. */
+export const MOVES_CARET = /^(?:Arrow|Home|End|Page)/;
+
 const isFreeText = (field: Element) => field.classList.contains("FieldHtml");
 
 /** Whole sections are selected from their very beginning, where no mouse and no key begins. */
@@ -143,6 +146,14 @@ export class CaretRule {
     const isWithin = place && !(place[1] === 0 && this.isOneValue(field)) && !isNumber;
     if (isWithin) getSelection()?.setPosition(...place);
     else this.enter(field, "earlier");
+  }
+
+  /** Whether the key has left neither a caret in a field nor anything that is seen selected. */
+  isLostBy({ key }: KeyboardEvent): boolean {
+    const range = selectedRange();
+    if (!range || fieldAt(getSelection()?.anchorNode)) return false;
+    // Others select whole sections, which may be empty.
+    return range.collapsed || (MOVES_CARET.test(key) && !outerLetters(range, 1));
   }
 
   /** The selection covers what is seen of it, and stays in the field whose letters alone it holds. */

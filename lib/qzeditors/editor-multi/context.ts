@@ -64,7 +64,7 @@ export class EditingContext {
   update(event?: Event, fromOutside = false): void {
     const element = this.#isEnabled() ? this.read() : undefined;
     if (!element) return;
-    if (event instanceof KeyboardEvent && !isField(element) && !hasSelectedContent()) {
+    if (event instanceof KeyboardEvent && this.#editor.caret.isLostBy(event)) {
       this.#leaveForField(element, event.key);
       return;
     }

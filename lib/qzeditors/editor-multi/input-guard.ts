@@ -5,13 +5,13 @@
 import { hasSelectedContent, selectedRange, setCaret } from "../caret.ts";
 import { type Field, FieldSearch, FieldSwitch } from "../fields/index.ts";
 import { hideMessage, showMessage } from "../message.ts";
+import { MOVES_CARET } from "./caret-rule.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { fieldAt, sectionAt } from "./record-dom.ts";
 
 const FORMATS = new Set(["formatBold", "formatItalic", "formatUnderline"]);
 
 const MODIFIERS = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta", "CapsLock"]);
-const EXTENDS = /^(?:Arrow|Home|End|Page)/;
 
 /** A letter, or an accent that waits for its letter. */
 function isSign(event: KeyboardEvent): boolean {
@@ -61,7 +61,7 @@ export class InputGuard {
   beforeKey(event: KeyboardEvent): void {
     if (event.isComposing || MODIFIERS.has(event.key)) return;
     this.endExplaining();
-    if (event.shiftKey && EXTENDS.test(event.key)) return;
+    if (event.shiftKey && MOVES_CARET.test(event.key)) return;
     const { caret, context } = this.#editor;
     caret.settle();
     context.update();
