@@ -117,6 +117,26 @@ it("brings the records of both cards that another program keeps of one person, a
   }
 });
 
+it("keeps a mother and the child under her number apart, also at the next starts", async () => {
+  const { patient, hr } = rest.models;
+  write("4", ["anafylaxia"], [], { firstName: "Jana" });
+  renameSync(join(folder, "4.json"), join(folder, "4-a.json"));
+  write("4", ["neguje alergie"], [], { firstName: "Ján" });
+  for (const when of [1, 2, 2]) {
+    importWhen(when);
+    await importPatients(rest.app);
+    const cards = await patient.find({ where: { code: ["4", "TMP4JAN"] } });
+    const stored = await Promise.all(
+      cards.map(async ({ id, code }) => {
+        const records = await hr.find({ where: { patientId: id } });
+        return [code, ...records.map(({ summary }) => summary)].join(" ");
+      }),
+    );
+    expect(stored.sort()).toEqual(["4 anafylaxia", "TMP4JAN neguje alergie"]);
+    expect(await patient.find()).toHaveLength(5);
+  }
+});
+
 it("passes over a file that can't be read, and begins only where there is nobody", async () => {
   writeFileSync(join(folder, "0.json"), "{");
   expect(await importPatients(rest.app)).toBe(true);

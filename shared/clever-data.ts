@@ -174,6 +174,15 @@ export function prepareNewHr(
   };
 }
 
+/**
+ * Whether a visit goes to the patient's new payer with his card: it is of today and still open, and nobody has chosen
+ * another payer for it.
+ */
+export const followsPayer = ({ state, time, billTo }: Hr, former: unknown): boolean =>
+  state === hrStates.open &&
+  new Date(time ?? "").toDateString() === new Date().toDateString() &&
+  sameText(billTo, former);
+
 /** Records are JSON documents, also when the page hands over its reactive form of one. */
 const deepCopy = <T>(document: T): T => JSON.parse(JSON.stringify(document));
 

@@ -237,13 +237,6 @@ export function sequenceResolvePattern(
     .join("");
 }
 
-/** The number that is meant by one with a short counter: A000078 by "A78". Nothing for one that does not fit. */
-export function completeNumber(pattern: string, number: string): string | undefined {
-  const { test, parsed } = sequenceParseResult(pattern, number);
-  const typed = Object.fromEntries(parsed.vars.map(({ name, newValue }) => [name, newValue]));
-  return test ? sequenceResolvePattern(pattern, typed["@N"] && Number(typed["@N"]), null, typed) : undefined;
-}
-
 const LEGEND_COLOURS = ["magenta", "green", "blue", "red", "yellow"];
 
 const BRACE_LEGEND: { readonly [name: string]: string } = {

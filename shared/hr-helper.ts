@@ -1,3 +1,4 @@
+import { asText } from "./scalar.ts";
 import type { DekurzJSON, FieldOf, RawProps, Scalar, SectionEntry, StoredField } from "./types/record.ts";
 
 /** What the reader needs of a record; the value of an option form is read the same way. */
@@ -145,9 +146,10 @@ export class SectionHelper<Code extends string = string> {
     return this.data.props?.[key];
   }
 
-  /** Display text for a form: never "undefined". */
+  /** Display text for a form: never "undefined", and a text also where another program has stored a number. */
   print(name: FieldOf<Code>): string {
-    return this.getValueFromField(name) || "";
+    const value: unknown = this.getValueFromField(name);
+    return value === false ? "" : asText(value);
   }
 
   #field(name: FieldOf<Code>): FieldHelper | undefined {

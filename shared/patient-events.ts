@@ -7,7 +7,14 @@ import type { SectionHelper } from "./hr-helper.ts";
 import { escapeHtml } from "./html-text.ts";
 import type { SummaryConfig } from "./patient-summary.ts";
 import { asNumber, asText, sameText } from "./scalar.ts";
-import { codeOf, dateOf, findLatest, isKolono, latestVaccination, sectionsOf } from "./summary/records.ts";
+import {
+  codeOf,
+  dateOf,
+  findLatest,
+  latestColonoscopy,
+  latestVaccination,
+  sectionsOf,
+} from "./summary/records.ts";
 import type { Sessions, Severity } from "./summary/types.ts";
 import { type DateValue, getAge, toDate, twoDigitMonth, twoDigitYear } from "./time-helper.ts";
 import type { Hr, Patient } from "./types/record.ts";
@@ -140,11 +147,11 @@ type RecordsEvent = (sessions: Sessions, patient: Patient, helpers: EventHelpers
 const FOB = ["159a", "159z", "159x", "159"];
 
 const fob: RecordsEvent = (sessions) => {
-  const colonoscopy = findLatest(sessions, "pv", isKolono)?.hr.time;
+  const colonoscopy = latestColonoscopy(sessions)?.d;
   const latest = findLatest(
     sessions,
     "vv",
-    (section, hr) => FOB.includes(codeOf(section)) && !(colonoscopy && toDate(hr.time) < toDate(colonoscopy)),
+    (section, hr) => FOB.includes(codeOf(section)) && !(colonoscopy && toDate(hr.time) < colonoscopy),
   );
   if (!latest) return undefined;
   const { hr, hrId } = latest;

@@ -44,6 +44,11 @@ it("asks with the record's diagnosis unless the doctor named another one", async
   }
 });
 
+it("prints what another program has stored as a number", async () => {
+  const asked = section("z-mr-vysetrenie", { oblast: [2027 as unknown as string, {}] });
+  expect((await sheetsOf("z-mr-vysetrenie", [asked]))[0]).toContain("MR vyšetrený:2027");
+});
+
 it("ticks what is asked for, and prefers what the ultrasound is to show", async () => {
   const xRay = (code: string) =>
     section("z-rtg", { dg_text: [`[${code}]`, { id: code }], predmet: "hrudník" });

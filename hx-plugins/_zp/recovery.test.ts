@@ -183,7 +183,8 @@ it("sends no prescription twice, and none that its record no longer has", async 
   keep("closing", 0, ref("closing"));
   keep("underWay", 30, ref("underWay"), "underWay.sent");
   keep("underWay", 2, ref("underWay"));
-  keep("later", 1, ref("later"));
+  // The clock was set back since.
+  keep("later", -24 * 60, ref("later"));
   // Somebody is typing.
   keep("corrected", -1, ref("corrected"));
   // An answer that nobody can read.

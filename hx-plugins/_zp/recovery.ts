@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import { readdir, readFile, rm, stat, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { ageOf } from "../../lib/file-age.ts";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 import type { PluginHandler } from "../../server/hxplugins/types.ts";
 import { hrStates } from "../../shared/cs.ts";
@@ -233,7 +234,7 @@ class Recovery {
   ): Promise<"waiting" | Outcome> {
     const section = sectionIn(record, prescription);
     const barcode = barcodeIn(request.data);
-    const age = Date.now() - (await stat(file)).mtimeMs;
+    const age = ageOf(await stat(file));
     if (record && record.state !== hrStates.canceled) {
       const isWaiting = section !== undefined && isMeantBy(request, section);
       // A closed record is saved every few seconds while somebody corrects it: half a dose is no prescription.

@@ -6,10 +6,10 @@ import { randomUUID } from "node:crypto";
 import { OneAfterAnother } from "../../lib/one-after-another.ts";
 import { targetFolder } from "../../lib/target-folder.ts";
 import type { PluginFactory } from "../../server/hxplugins/types.ts";
-import { escapeHtml } from "../../shared/html-text.ts";
 import type { ImportOrder } from "./child-import.ts";
 import { runChild } from "./children.ts";
 import type { DownloadOrder } from "./download/download.ts";
+import { inWords } from "./failures.ts";
 import { failuresIn, serviceFolder, waitingFiles } from "./folders.ts";
 import { getNextRunTimeout, type ScheduleSettings } from "./schedule.ts";
 import { collectServices, type LabServiceDef, type ServiceSettings } from "./services.ts";
@@ -58,7 +58,7 @@ const labSync: PluginFactory<Settings> = (config, toWindows, log) => {
     const id = "labres-error-count";
     if (count > 0) {
       const failures = (await Promise.all([...folders].map(failuresIn))).flat();
-      const html = failures.map((line) => `<p>${escapeHtml(line)}</p>`).join("");
+      const html = inWords(failures);
       const text = `nespracované laboratórne výsledky (${count})`;
       toWindows.send((msg) => msg.text(text).html(html).warn().toAll(), id);
     } else if (count !== lastCount) toWindows.send((msg) => msg.text(true).toAll(), id);

@@ -6,11 +6,11 @@ import type { LaboratoryDeeds } from "../../demo/services/laboratorium/index.ts"
 import { type StandIn, startStandIn } from "../../demo/services/start.ts";
 import { createLogger } from "../../lib/logger.ts";
 import type { PluginConfig } from "../../server/hxplugins/types.ts";
-import { escapeHtml } from "../../shared/html-text.ts";
 import type { Hr, Patient } from "../../shared/types/record.ts";
 import { startLimit } from "../../test/server.ts";
 import { type ServerProcess, startServerProcess, type UserWindow } from "../../test/server-process.ts";
 import { shareForTries } from "../../test/tries.ts";
+import { inWords } from "./failures.ts";
 import { serviceFolder } from "./folders.ts";
 import { getNextRunTimeout } from "./schedule.ts";
 import { collectServices } from "./services.ts";
@@ -60,8 +60,8 @@ it(
 
     const own = serviceFolder(join(server.root, "lab-results"), await laboratory.deeds.service());
     const failure = readFileSync(join(own, "error.log"), "utf8");
-    expect(said().html).toBe(`<p>${escapeHtml(failure)}</p>`);
     const [code] = failure.split(",");
+    expect(said().html).toMatch(`<p>Cudzia (${code}): pacienta s týmto číslom nemáte v evidencii.</p><p>Keď`);
     const helena = (await window.call("GET", "/patients")).find(
       ({ lastName }: Patient) => lastName === "Šípková",
     );
@@ -88,6 +88,25 @@ it.each([
 ])("runs at $allowedAt, asked at $now, in $seconds s", ({ allowedAt, now, seconds }) => {
   const date = new Date(`2026-05-05T${now}`);
   expect(getNextRunTimeout({ allowedAt, delayMin: 5 }, 300_000, log, date)).toBe(seconds * 1000);
+});
+
+it("says in words what is wrong with results that wait, each patient once", () => {
+  const lines = [
+    "6001019999,Cudzia,a.xml,neznamy patientCode '6001019999'",
+    "6001019999,Cudzia,b.xml,neznamy patientCode '6001019999'",
+    "7602161237,Nováková,a.xml,RC pacienta '7602161237' nie je unikatne!",
+    ",Nikto,a.xml,chyba RC pacienta",
+    ",,c.zip,nie je to XML",
+    ",,half.xml,unclosed tag, line 3",
+  ];
+  expect(inWords(lines).match(/(?<=<p>).*?(?=<\/p>)/g)).toEqual([
+    "Cudzia (6001019999): pacienta s týmto číslom nemáte v evidencii.",
+    "Nováková (7602161237): toto číslo majú v evidencii viacerí pacienti.",
+    "Nikto: laboratórium neposlalo rodné číslo, výsledky si vyžiadajte znova.",
+    "súbor c.zip: nie je to správa, ktorá sa dá zapísať, prezrite si ju v priečinku laboratória.",
+    "súbor half.xml: výsledky sa nedajú zapísať (unclosed tag, line 3).",
+    "Keď pacienta založíte alebo opravíte jeho rodné číslo, výsledky sa zapíšu samy.",
+  ]);
 });
 
 it("takes the laboratories that doctors have switched on", () => {

@@ -7,6 +7,7 @@ import { digestRecords } from "./month-records.ts";
 import { takeBackNumbers } from "./numbering.ts";
 import { buildOverview } from "./overview.ts";
 import { buildContext } from "./plan.ts";
+import { variablesOf } from "./price-variables.ts";
 import { buildOptionsOf, changedOptions, type FaOpts } from "./request.ts";
 import type { ClosingOptions, FileMap, MasterState } from "./types.ts";
 
@@ -81,6 +82,7 @@ export async function buildMonth(
     ...(records && { records }),
     dropped,
     options: buildOptionsOf(options),
+    variables: await variablesOf(company),
     money,
   };
   Object.assign(files, {

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { performanceBatches } from "../../shared/cs.ts";
 import { createLogger } from "../logger.ts";
 import type { UzavierkyIndex } from "./month-index.ts";
+import type { PriceVariables } from "./price-variables.ts";
 import type { DavkaData } from "./types.ts";
 
 /** A line of a batch, and the visit that it claims. */
@@ -17,6 +18,31 @@ const visitBatches = [...performanceBatches, "soc-poist"];
 
 const log = createLogger("uzavierka");
 
+async function closedIn(index: UzavierkyIndex): Promise<string[]> {
+  return Object.entries(await index.listMonths())
+    .filter(([, { isFinalized, seqIdx }]) => isFinalized && seqIdx.list.length > 0)
+    .map(([monthId]) => monthId)
+    .sort();
+}
+
+async function readRows(index: UzavierkyIndex, month: string, batch: string): Promise<ClosedRow[]> {
+  const path = join(index.pathMonth(month), `print-mc-${batch}.json`);
+  try {
+    const { reports = [] }: Partial<DavkaData> = JSON.parse(await readFile(path, "utf8"));
+    return reports.flatMap(({ content }) =>
+      content.flatMap((line) => {
+        const fields = line.split("|");
+        const visitId = fields[0]?.split("/")[0];
+        return visitId ? [{ visitId, fields }] : [];
+      }),
+    );
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT")
+      log.error({ err: error }, "nobody knows what %s has claimed", path);
+    return [];
+  }
+}
+
 /** What closed months have claimed. Nothing in them changes any more, so a run reads each of them once. */
 export class ClosedMonths {
   readonly #index: UzavierkyIndex;
@@ -30,16 +56,11 @@ export class ClosedMonths {
 
   /** In their order. */
   months(): Promise<string[]> {
-    this.#months ??= this.#index.listMonths().then((months) =>
-      Object.entries(months)
-        .filter(([, { isFinalized, seqIdx }]) => isFinalized && seqIdx.list.length > 0)
-        .map(([monthId]) => monthId)
-        .sort(),
-    );
+    this.#months ??= closedIn(this.#index);
     return this.#months;
   }
 
-  /** By the id of each visit, the month for which it was claimed. */
+  /** By the id of each visit, the month for which it was claimed, also by another company: its practice may have changed. */
   visits(): Promise<ReadonlyMap<string, string>> {
     this.#visits ??= this.#readVisits();
     return this.#visits;
@@ -47,36 +68,28 @@ export class ClosedMonths {
 
   async #readVisits(): Promise<ReadonlyMap<string, string>> {
     const visits = new Map<string, string>();
-    for (const month of await this.months()) {
-      for (const batch of visitBatches)
-        for (const { visitId } of await this.#read(month, batch)) visits.set(visitId, month);
+    for (const index of await this.#index.everywhere()) {
+      for (const month of await closedIn(index)) {
+        for (const batch of visitBatches)
+          for (const { visitId } of await readRows(index, month, batch)) visits.set(visitId, month);
+      }
     }
     return visits;
+  }
+
+  /** With which the last closed month before was priced; older closings don't say. */
+  async variablesBefore(
+    monthId: string,
+  ): Promise<{ month: string; variables: PriceVariables | undefined } | undefined> {
+    const month = (await this.months()).findLast((closed) => closed < monthId);
+    return month ? { month, variables: (await this.#index.readBuildNote(month))?.variables } : undefined;
   }
 
   /** The rows of a batch as the claims viewer shows it. */
   rowsOf(month: string, batch: string): Promise<ClosedRow[]> {
     const key = `${month} ${batch}`;
-    const rows = this.#rows.get(key) ?? this.#read(month, batch);
+    const rows = this.#rows.get(key) ?? readRows(this.#index, month, batch);
     this.#rows.set(key, rows);
     return rows;
-  }
-
-  async #read(month: string, batch: string): Promise<ClosedRow[]> {
-    const path = join(this.#index.pathMonth(month), `print-mc-${batch}.json`);
-    try {
-      const { reports = [] }: Partial<DavkaData> = JSON.parse(await readFile(path, "utf8"));
-      return reports.flatMap(({ content }) =>
-        content.flatMap((line) => {
-          const fields = line.split("|");
-          const visitId = fields[0]?.split("/")[0];
-          return visitId ? [{ visitId, fields }] : [];
-        }),
-      );
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "ENOENT")
-        log.error({ err: error }, "nobody knows what %s has claimed", path);
-      return [];
-    }
   }
 }

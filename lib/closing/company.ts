@@ -64,8 +64,11 @@ export function companyOf(app: ServerApp, identity: string | undefined): Company
     owns: (ownerId) => icoOf(config, ownerId) === ico,
     ownsInvoice: ({ header }) => {
       const issuer = String(header?.from?.["ico"] ?? "");
-      const isKnown = Object.values(config).some((entry) => entry.ico && String(entry.ico) === issuer);
-      return (isKnown ? issuer : String(firstIco(config))) === ico;
+      const entries = Object.values(config);
+      const holder =
+        entries.find((entry) => entry.ico && String(entry.ico) === issuer) ??
+        entries.find((entry) => entry.ico && entry.formerIcos?.includes(issuer));
+      return String(holder?.ico ?? firstIco(config)) === ico;
     },
   };
 }

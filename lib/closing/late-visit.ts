@@ -12,6 +12,7 @@ import { dateToMonthId } from "../utils.ts";
 import { blocksOf, isReported } from "./batches/blocks.ts";
 import { ClosedMonths } from "./closed-months.ts";
 import { companyOf } from "./company.ts";
+import { copyFor } from "./contexts/records.ts";
 import { UzavierkyIndex } from "./month-index.ts";
 import { closingEnds } from "./run.ts";
 
@@ -40,6 +41,18 @@ export function claimOf(hr: Hr | undefined): string {
     .filter(isReported)
     .sort((a, b) => a.order - b.order);
   return JSON.stringify([formatDay(hr.time ?? ""), billto2ZP(hr.billTo), sections.map(saidIn)]);
+}
+
+/** The part of a claim that a reporting copy replaces: day and payer stay those of the visit. */
+const performedIn = (claim: string): string => claim && JSON.stringify(JSON.parse(claim)[2]);
+
+/** Whether the month claims a reporting copy that knows nothing of what has changed since `claim`. */
+export async function isReportedApart(app: ServerApp, hr: Instance<Hr>, claim: string): Promise<boolean> {
+  const performed = performedIn(claimOf(hr));
+  if (performed === performedIn(claim)) return false;
+  const [item] = await app.models.hr.batchLoadHrReporting([{ id: hr.patientId ?? "", hr }]);
+  const copy = copyFor(hr, item?.hrRep);
+  return Boolean(copy?.data) && performedIn(claimOf({ ...hr, data: copy?.data })) !== performed;
 }
 
 /** Without a diagnosis none of its performances is claimed, whenever the month is closed. */

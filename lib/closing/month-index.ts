@@ -7,6 +7,7 @@ import { createLogger } from "../logger.ts";
 import { ClosedMonths } from "./closed-months.ts";
 import { type Fact, FactStore } from "./facts.ts";
 import { KnownPatients } from "./patients.ts";
+import type { PriceVariables } from "./price-variables.ts";
 import type { BuildOptions } from "./request.ts";
 import type { Company, FileIndexEntry, MasterState } from "./types.ts";
 
@@ -18,6 +19,8 @@ export interface BuildNote {
   dropped: string[];
   /** What the user had filled in; older builds don't say. */
   options?: BuildOptions;
+  /** With which it was priced; older builds don't say. */
+  variables?: PriceVariables;
   /** The totals of the invoices. The other facts are many, and only looked at when something is to be found out. */
   money: Fact[];
 }
@@ -38,14 +41,32 @@ async function readJson<T>(path: string): Promise<T | undefined> {
   }
 }
 
+/** Not what is in them: a closing that ends removes some of it meanwhile, and no month at all would be found. */
+async function namesIn(folder: string): Promise<string[]> {
+  try {
+    return await readdir(folder);
+  } catch (error) {
+    // People leave files beside the folders.
+    if (["ENOENT", "ENOTDIR"].includes((error as NodeJS.ErrnoException).code ?? "")) return [];
+    throw error;
+  }
+}
+
 /** The closings of one company: a folder for each month, whose register says how far it has come. */
 export class UzavierkyIndex {
   readonly company: Company;
   readonly pathRoot: string;
 
-  constructor(company: Company) {
+  /** `ico`: another one than the company has now. */
+  constructor(company: Company, ico = company.ico) {
     this.company = company;
-    this.pathRoot = company.app.olvaPath("uzavierka", company.ico);
+    this.pathRoot = company.app.olvaPath("uzavierka", ico);
+  }
+
+  /** All closings of the server, also of other companies and of IČOs that nobody has any more. */
+  async everywhere(): Promise<UzavierkyIndex[]> {
+    const names = await namesIn(this.company.app.olvaPath("uzavierka"));
+    return names.map((ico) => new UzavierkyIndex(this.company, ico));
   }
 
   pathMonth(monthId: string): string {
@@ -82,7 +103,7 @@ export class UzavierkyIndex {
 
   async listMonths(): Promise<{ [monthId: string]: ListedMonth }> {
     const months: { [monthId: string]: ListedMonth } = {};
-    for (const name of await this.#folders()) {
+    for (const name of await namesIn(this.pathRoot)) {
       if (!Number(name)) continue;
       try {
         const seqIdx = await readJson<SequenceRegister>(join(this.pathRoot, name, registerFile));
@@ -94,16 +115,6 @@ export class UzavierkyIndex {
       }
     }
     return months;
-  }
-
-  /** Not what is in them: a closing that ends removes some of it meanwhile, and no month at all would be found. */
-  async #folders(): Promise<string[]> {
-    try {
-      return await readdir(this.pathRoot);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === "ENOENT") return [];
-      throw error;
-    }
   }
 
   async getMasterState(monthId: string, bundleName: string): Promise<MasterState> {

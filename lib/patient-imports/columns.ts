@@ -1,8 +1,10 @@
 import { billto2ZP, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
 import { billTo as insurers } from "../../shared/cs.ts";
 import { removeAccents } from "../../shared/remove-accents.ts";
+import type { Named } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import { makeHxError } from "../utils.ts";
+import { isNobodys } from "./known-patient.ts";
 
 export type Cell = string | number | boolean | Date | null;
 
@@ -27,8 +29,12 @@ function mayLive(birthDate: Date | null): boolean {
  * A spreadsheet keeps a birth number as a number, without the zeros at its start. Nine digits may also be a whole one
  * from before 1954. With its slash, a number has lost nothing.
  */
-function readRc(value: Cell, written: string[]): string {
-  const text = asText(value).trim();
+function readRc(value: Cell, written: string[]): string | undefined {
+  const text = asText(value)
+    .trim()
+    .replace(/^(\d{6})\s*[-–]\s*(\d{3,4})$/, "$1/$2");
+  // "nemá", "-" and "0" are nobody's number.
+  if (!/[1-9]/.test(text)) return undefined;
   if (!/^\d{7,9}$/.test(text)) return text;
   const whole = text.padStart(10, "0");
   const asWritten = written.find((digits) => digits === text || digits === whole);
@@ -42,8 +48,9 @@ function readRc(value: Cell, written: string[]): string {
 }
 
 /** Birth numbers are stored as digits alone; the codes of others have letters, in capitals. */
-function readCode(value: Cell, written: string[]): string {
-  const text = readRc(value, written).toUpperCase();
+function readCode(value: Cell, written: string[]): string | undefined {
+  if (isNobodys(value)) return undefined;
+  const text = (readRc(value, written) ?? asText(value).trim()).toUpperCase();
   return /^\d{6}[\s/]+\d{3,4}$/.test(text) ? rcDigits(text) : text;
 }
 
@@ -97,6 +104,7 @@ const columns: { readonly [name: string]: Column } = {
   priezvisko: { field: "lastName" },
   meno: { field: "firstName" },
   rc: { field: "rc", format: readRc },
+  "rodne cislo": { field: "rc", format: readRc },
   kod: { field: "code", format: readCode },
   psc: { field: "postcode" },
   adresa: { field: "address" },
@@ -143,6 +151,8 @@ export interface SheetPatient {
   document: { [field: string]: unknown };
   /** The code that the patient has had up to now. */
   knownCode?: string;
+  /** The names that he has had up to now, changed by the sheet or not. */
+  names: Named;
 }
 
 /** Some programs fill their cells up with blanks. */
@@ -161,9 +171,10 @@ export const cellsOf = (row: Cell[], defs: ColumnDef[]): { [name: string]: strin
 /** One row as a patient; nothing when it says nothing new. Fails when it can't be told whom it means. */
 export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefined {
   const written = row.flatMap((cell) =>
-    /^\s*\d{6}\s*\/\s*\d{3,4}\s*$/.test(asText(cell)) ? rcDigits(cell) : [],
+    /^\s*\d{6}\s*[/–-]\s*\d{3,4}\s*$/.test(asText(cell)) ? asText(cell).replace(/\D/g, "") : [],
   );
   const document: SheetPatient["document"] = {};
+  const names: Named = {};
   let codeCell: Cell = null;
   let isChanged = false;
   for (const { index, name, params = [], oldIndex } of defs) {
@@ -173,7 +184,9 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
     const given = row[index] ?? null;
     const value = isEmpty(given) ? (params[0] ?? null) : given;
     const old = oldIndex === undefined ? null : (row[oldIndex] ?? null);
-    if (field === "code") codeCell = isEmpty(old) ? value : old;
+    const known = isEmpty(old) ? value : old;
+    if (field === "code") codeCell = known;
+    if (field === "firstName" || field === "lastName") names[field] = asText(known);
     if (isEmpty(value) || (!isEmpty(old) && sameCell(value, old))) continue;
     const formatted = format ? format(value, written) : asText(value).trim();
     if (isRequired && isEmpty(formatted)) continue;
@@ -184,5 +197,5 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
   }
   if (!isChanged) return undefined;
   const knownCode = readCode(codeCell, written);
-  return { document, ...(knownCode && { knownCode }) };
+  return { document, names, ...(knownCode && { knownCode }) };
 }

@@ -1,12 +1,14 @@
-import { asText } from "../../shared/scalar.ts";
+import { rcDigits } from "../../shared/clever-utils.ts";
+import { codeBeside, temporaryCode } from "../../shared/same-person.ts";
+import { asText, sameText } from "../../shared/scalar.ts";
 import type { Appointment } from "../../shared/types/appointments.ts";
 import type { Hr, HrReporting } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import { createLogger } from "../logger.ts";
-import { pQueryView } from "../model-helper.ts";
 import { OneAfterAnother } from "../one-after-another.ts";
 import type { CallOptions } from "../rest/index.ts";
 import { checkRelated, codeOf, isReporting, listOf, readPatient, stripDocument } from "./document.ts";
+import { findPerson, isNobodys } from "./known-patient.ts";
 import type { ImportedRecord, PatientJson } from "./types.ts";
 
 export interface ImportModes {
@@ -44,12 +46,12 @@ async function importInTurn(
   options: CallOptions = {},
 ): Promise<string | undefined> {
   const { patient, related } = await readPatient(source);
-  const existing = await findExisting(app, patient);
-  const code = codeOf(patient.code ? patient : existing);
+  const { existing, person } = await identify(app, patient);
+  const { code } = person;
   if (existing && handlePatient === 0) return undefined;
   checkRelated(app, related);
 
-  const data = { ...(stripDocument(patient) as PatientJson & { lastName: string }), code };
+  const data = stripDocument(person) as PatientJson & { code: string; lastName: string };
   const { _id } = patient;
   const { id } = existing ?? (await app.models.patient.create({ ...data, ...(_id && { id: _id }) }, options));
   const isOtherCard = brought?.has(id) === true;
@@ -61,8 +63,10 @@ async function importInTurn(
   if (existing && handleAppo === 0) await app.models.appointment.destroyAll({ patientId: id });
 
   const { billTo } = existing ?? patient;
-  const isGiven = !patient.lastName || code.startsWith("TMP");
+  const isGiven = !patient.lastName || asText(patient.code).startsWith("TMP");
   const records = listOf(related.hrs, "hrs").map((record) => {
+    // His number may be somebody else's.
+    if (patient.code && sameText(record.code, patient.code)) return { ...record, code };
     // What comes without its patient is moved to this one, whose insurer pays then. What names him comes back.
     const isOwn = record.patientId === id || record.code === code;
     return isGiven && !isOwn ? { ...record, code, billTo } : record;
@@ -91,13 +95,24 @@ async function inTurn<T>(list: T[], store: (item: T) => Promise<unknown>): Promi
   for (const item of list) await store(item);
 }
 
-/** By the id that the document names, else by the code. */
-export async function findExisting(app: ServerApp, { _id, code }: Pick<PatientJson, "_id" | "code">) {
-  const { patient } = app.models;
-  const named = _id && (await patient.findOne({ where: { id: _id } }));
-  if (named || !code) return named || undefined;
-  const { rows } = await pQueryView(patient, "byCode", { key: String(code).toLowerCase(), limit: 1 });
-  return rows[0] && patient.findById(rows[0].id);
+/**
+ * The person in the document and his card, if he has one. Whose number is another's gets a temporary code: a refused file
+ * would lose all his records.
+ */
+async function identify(app: ServerApp, { rc, ...patient }: PatientJson) {
+  const { _id, firstName, lastName, birthDate } = patient;
+  const given = patient.code ? codeOf(patient) : undefined;
+  // People without a number are told apart by all that is known of them.
+  const code = given && isNobodys(given) ? temporaryCode(firstName, lastName, birthDate) : given;
+  const { known, other } = await findPerson(app, { _id, code, firstName, lastName });
+  const others = other ? [code, rcDigits(other.rc)] : [];
+  const hasOwnRc = rc !== undefined && !isNobodys(rc) && !others.includes(rcDigits(rc));
+  const person = {
+    ...patient,
+    ...(hasOwnRc && { rc }),
+    code: other ? (known?.code ?? codeBeside(other, patient)) : (code ?? codeOf(known)),
+  };
+  return { existing: known, person };
 }
 
 const modelOf = (app: ServerApp, record: ImportedRecord) =>

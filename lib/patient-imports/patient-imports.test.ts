@@ -89,7 +89,9 @@ describe("one patient as a document", () => {
     await send({ ...withRecords(record(first, { summary: "old 1", state: 0 }), third), comment: "x" });
     rest.told.length = 0;
     const records = [record(first, { summary: "new 1" }), record(second, { summary: "new 2" })];
-    expect((await send({ ...withRecords(...records), firstName: "Jozef" }, modes)).status).toBeLessThan(300);
+    const [{ id: _id }] = await rest.models.patient.find();
+    const document = { ...withRecords(...records), _id, firstName: "Jozef" };
+    expect((await send(document, modes)).status).toBeLessThan(300);
     expect(await summaries()).toEqual(expected);
     expect(await rest.models.patient.find()).toMatchObject([{ firstName, comment: "x" }]);
     expect(rest.told).toEqual([]);
@@ -137,6 +139,60 @@ describe("one patient as a document", () => {
     await rest.models.hr.destroyAll();
     await send({ ...person, code: "NEW1", __: moved });
     expect(await insurerOf(first)).toEqual(["8051010002", "24"]);
+  });
+
+  it("of a child under its mother's number gets a card and records of his own, the same one each time", async () => {
+    const mother = {
+      code: "8955120017",
+      rc: "895512/0017",
+      firstName: "Jana",
+      lastName: "Nová",
+      billTo: "25",
+    };
+    const child = { ...mother, firstName: "Ján Kristián", birthDate: "2020-01-05" };
+    const of = (person: typeof mother, summary: string) => {
+      const visit = record(first, { summary, code: mother.code, billTo: "24" });
+      return { ...person, __: { hrs: { data: [visit] } } };
+    };
+    for (const modes of [{}, { handlePatient: 2, handleHr: 0 }, { handleHr: 2 }]) {
+      await send(of(mother, "anafylaxia"), modes);
+      await send(of(child, "neguje alergie"), modes);
+    }
+    const cards = await rest.models.patient.find();
+    const stored = (await rest.models.hr.find()).map(({ patientId, code, billTo, summary }) => {
+      const { firstName, rc } = cards.find(({ id }) => id === patientId)!;
+      return [firstName, rc, code, billTo, summary].join(" ");
+    });
+    expect(cards).toHaveLength(2);
+    expect(stored.sort()).toEqual([
+      "Jana 895512/0017 8955120017 24 anafylaxia",
+      "Ján Kristián  TMP8955120017JAN 24 neguje alergie",
+    ]);
+  });
+
+  it("without a number is told apart by all that is known of him", async () => {
+    const people = ["Ján Malý", "Ján Veľký", "Eva Malá"].map((name) => {
+      const [firstName, lastName] = name.split(" ");
+      return {
+        code: "0",
+        rc: "0",
+        firstName,
+        lastName,
+        __: { hrs: { data: [record(first, { summary: name })] } },
+      };
+    });
+    for (const one of [...people, ...people]) await send(one);
+    const cards = await rest.models.patient.find();
+    const stored = (await rest.models.hr.find()).map(({ patientId, summary }) => {
+      const { code, rc } = cards.find(({ id }) => id === patientId)!;
+      return [code, rc, summary].join(" ");
+    });
+    expect(stored.sort()).toEqual(["TMPEVAMALA  Eva Malá", "TMPJANMALY  Ján Malý", "TMPJANVELKY  Ján Veľký"]);
+  });
+
+  it("has states that compare, also from a program that writes them as texts", async () => {
+    await send(withRecords(record(first, { state: "2" as unknown as number }), record(second, { state: 1 })));
+    expect((await rest.models.hr.find()).map(({ state }) => state).sort()).toEqual([1, 2]);
   });
 
   it("is stored once when two windows import the same at the same moment", async () => {
@@ -362,6 +418,88 @@ describe("files", () => {
       "Cudzí  ",
       "Nová 805101/0002 ",
       "Novák 760216/1237 0905 1",
+    ]);
+  });
+
+  /** What the import says at its end. */
+  async function takeIn(name: string, ...rows: string[]): Promise<string> {
+    const said: { text: string; html?: string }[] = [];
+    const toUi = rest.app.get("hxToUI" as string);
+    const listen = (channel: string, payload: never) => void (channel === "MESSAGE" && said.push(payload));
+    rest.app.set("hxToUI" as never, listen as never);
+    file(name, rows.join("\n"));
+    await rest.get(`/patients/reimport?fn=${name}`);
+    rest.app.set("hxToUI" as never, toUi as never);
+    return said.at(-1)?.html ?? said.at(-1)?.text ?? "";
+  }
+  const names = async () =>
+    (await rest.models.patient.find())
+      .map(({ code, firstName, lastName, telephone }) =>
+        [code, firstName, lastName, telephone].join(" ").trim(),
+      )
+      .sort();
+
+  it("of spreadsheets never give a patient the name of somebody with a mistyped number", async () => {
+    await send({ ...person, telephone: "1" });
+    await send({ ...person, code: "7652161234", rc: "765216/1234", firstName: "Eva", lastName: "Stará" });
+    const said = await takeIn(
+      "telefony.csv",
+      "Priezvisko;Meno;Rodné číslo;Telefón",
+      "Novák;Peter;760216/1237;666",
+      "Nová;EVA;765216-1234;777",
+      "Novák Peter;;760216/1237;666",
+      "Novák;J.;760216/1237;2",
+    );
+    expect(said).toContain("Uložení pacienti: 2, odmietnuté riadky: 2");
+    expect(said).toContain("číslo 760216/1237 už má Ján Novák: riadky 2, 4</li>");
+    expect(await names()).toEqual(["7602161237 Ján Novák 2", "7652161234 EVA Nová 777"]);
+  });
+
+  it("of spreadsheets know a patient by the name that he had, also where only his telephone is new", async () => {
+    await send({ ...person, firstName: "Jna" });
+    const said = await takeIn(
+      "opravy.csv",
+      "Kód;Meno;Teraz Meno;Telefón",
+      "7602161237;Jana;Jna;1",
+      "7602161237;Peter;Peter;666",
+    );
+    expect(said).toContain("už má Jana Novák: riadok 3</li>");
+    expect(await names()).toEqual(["7602161237 Jana Novák 1"]);
+  });
+
+  it("of spreadsheets lose nobody without a number, and give nobody the number of nobody", async () => {
+    const rows = ["nemá", "0", "-", "000000/0000", "260105/0000", "260105/0000", "260105-0000"].map(
+      (rc, place) => `P${place};${"ABCDEFGH"[place]}dam;${rc};`,
+    );
+    const said = await takeIn(
+      "bez.csv",
+      "Priezvisko;Meno;RČ;Kód",
+      ...rows,
+      "Iný;Karl;nemá;MULLER-DE",
+      "X;Y;;0",
+      "X;Z;;nemá",
+    );
+    expect(said).toContain("Uložení pacienti: 2, odmietnuté riadky: 8");
+    expect(said).toContain("nie je možné vytvoriť pacienta: riadky 2, 3, 4, 5, 10, 11</li>");
+    expect(said).toContain("už má Edam P4: riadky 7");
+    expect(await names()).toEqual(["2601050000 Edam P4", "MULLER-DE Karl Iný"]);
+  });
+
+  it("of spreadsheets find a foreigner and a child under its mother's number by what the list has", async () => {
+    await send({ ...person, code: "7602161237-CZ" });
+    await send({ ...person, firstName: "Peter", code: "7602161237-CZ" });
+    const said = await takeIn(
+      "rc.csv",
+      "Priezvisko;Meno;RČ;PSČ;Telefón",
+      "Novák;Ján;760216/1237;1001;1",
+      "Novák;Peter;760216/1237;;2",
+    );
+    expect(said).toBe("Uložení pacienti: 2, odmietnuté riadky: 0");
+    expect(await names()).toEqual(["7602161237-CZ Ján Novák 1", "TMP7602161237CZPETER Peter Novák 2"]);
+    const stored = await rest.models.patient.find();
+    expect(stored.map(({ firstName, rc, postcode }) => [firstName, rc, postcode]).sort()).toEqual([
+      ["Ján", "760216/1237", "1001"],
+      ["Peter", undefined, undefined],
     ]);
   });
 

@@ -2,13 +2,16 @@ import { mkdir } from "node:fs/promises";
 import { basename } from "node:path";
 import { analyzePatientCode, fixCode, fixRc, verifyRC } from "../../shared/clever-utils.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
+import { newNames } from "../../shared/same-person.ts";
+import type { Patient } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import { Notifier, Reporter } from "../notifier.ts";
 import type { Call, CallOptions } from "../rest/index.ts";
 import { deliverTo, makeHxError } from "../utils.ts";
 import { type Cell, type ColumnDef, cellsOf, readHeader, readRow, type SheetPatient } from "./columns.ts";
-import { findExisting, importPatient } from "./import.ts";
+import { importPatient } from "./import.ts";
 import { rebuildPatientIndex } from "./import-fast.ts";
+import { findPerson } from "./known-patient.ts";
 import { readSheet } from "./sheet.ts";
 import type { PatientJson } from "./types.ts";
 
@@ -132,26 +135,56 @@ function findColumns(rows: Cell[][]): { defs: ColumnDef[]; headerRows: number } 
 /** The patient whom the row means, and for a new one what his birth number tells. */
 async function complete(
   app: ServerApp,
-  { document, knownCode }: SheetPatient,
+  { document, knownCode, names }: SheetPatient,
 ): Promise<SheetPatient["document"]> {
   const { _id, rc, code: newCode, lastName } = document as Partial<PatientJson>;
   const code = knownCode ?? newCode ?? fixCode(rc);
-  const known = await findExisting(app, { _id, code });
+  const { known, other } = await findPerson(app, { ...names, _id, code, rc: rc ?? code });
   if (known && known.id === _id) return withPostcode(document, newCode ?? known.code);
   if (!code) throw makeHxError('chýba "Kód" aj "Rodné číslo". nie je možné vytvoriť pacienta');
+  if (other && !known) {
+    const name = [other.firstName, other.lastName].filter(Boolean).join(" ");
+    throw makeHxError(`číslo ${rc ?? code} už má ${name}`);
+  }
   if (!known && !lastName) throw makeHxError('chýba "Priezvisko". nie je možné vytvoriť pacienta');
-  const number = rc ?? (known ? undefined : (newCode ?? code));
+  if (known) return changesOf(known, code, document, other !== undefined);
+  const number = rc ?? newCode ?? code;
   const { isValid, birthDate, gender } = verifyRC(number);
   return withPostcode(
     {
       code,
-      ...(isValid && birthDate && { birthDate: birthDate.toISOString().slice(0, 10) }),
+      ...(birthDate && isValid && { birthDate: isoDay(birthDate) }),
       // Claims, forms and laboratories know him by `rc` alone.
-      ...(isValid && !known && { gender, rc: fixRc(number) }),
+      ...(isValid && { gender, rc: fixRc(number) }),
       ...document,
-      ...(known && { _id: known.id }),
     },
     code,
+  );
+}
+
+const isoDay = (date: Date): string => date.toISOString().slice(0, 10);
+
+/** What a row says of a known patient, who may have only a part in its number. */
+function changesOf(
+  known: Patient & { id: string; code: string },
+  code: string,
+  { firstName, lastName, rc, ...document }: Partial<PatientJson>,
+  isNumberLent: boolean,
+): SheetPatient["document"] {
+  const { isValid, birthDate } = verifyRC(isNumberLent ? undefined : rc);
+  // He may have been found by his birth number: that of a foreigner isn't all of his code.
+  const isCode = known.code.toLowerCase() === code.toLowerCase();
+  const newCode = isCode ? (document.code ?? code) : known.code;
+  return withPostcode(
+    {
+      ...(isValid && birthDate && { birthDate: isoDay(birthDate) }),
+      ...document,
+      ...newNames(known, { firstName, lastName }),
+      ...(rc && !isNumberLent && { rc }),
+      code: newCode,
+      _id: known.id,
+    },
+    newCode,
   );
 }
 

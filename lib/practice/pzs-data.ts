@@ -65,6 +65,13 @@ export function pzsFiles(folder: string): Map<string, string> {
   return files;
 }
 
+/** People write it in groups. Batches and invoices name it as one number, and it is the name of a folder. */
+function withPlainIco(entry: ConfigEntry): ConfigEntry {
+  const { ico, formerIcos = [] } = entry;
+  if (typeof ico !== "string" || !/\s/.test(ico)) return entry;
+  return { ...entry, ico: ico.replace(/\s/g, ""), formerIcos: [...new Set([...formerIcos, ico])] };
+}
+
 /** Reads the practices and the identities that work in them. */
 export function readPzsFiles(
   folder: string,
@@ -82,7 +89,7 @@ export function readPzsFiles(
   // A higher unit's name is the beginning of its practices' names, so it stands before them.
   for (const [code, file] of files) {
     if (code.includes("-")) continue;
-    entries[code] = { ...practiceDefaults, ...entries[code.slice(0, 6)], ...file, code };
+    entries[code] = withPlainIco({ ...practiceDefaults, ...entries[code.slice(0, 6)], ...file, code });
   }
 
   for (const [name, file] of files) {
@@ -117,6 +124,24 @@ export function parsePriceParams(text: string): { [name: string]: number } {
     if (value) params[name] = value.trim() ? Number(value.replace(",", ".")) : Number.NaN;
   }
   return params;
+}
+
+const NUMBER = /^[+-]?(\d+([.,]\d+)?|[.,]\d+)$/;
+
+/**
+ * Price variables as they are stored: the blanks that people write would belong to the names. What can't be read would be
+ * left out, or take all performances off the invoice.
+ */
+export function tidyPriceParams(text: string): { text: string; unreadable: string[] } {
+  const parts = text.split(";").map((part) => part.trim());
+  const isReadable = (part: string): boolean => {
+    const [name = "", ...value] = part.split("=").map((side) => side.trim());
+    return !part || (Boolean(name) && value.length === 1 && (!value[0] || NUMBER.test(value[0])));
+  };
+  return {
+    text: parts.map((part) => part.replace(/\s*=\s*/g, "=")).join(";"),
+    unreadable: parts.filter((part) => !isReadable(part)),
+  };
 }
 
 const without = <T extends object>(record: T | undefined, ...keys: string[]): Partial<T> =>

@@ -72,6 +72,8 @@ export interface ConfigEntry {
   care?: number;
   /** Practices. */
   ico?: string | number;
+  /** Which it had before it was corrected: closed months and invoices name them. */
+  formerIcos?: string[];
   sequences?: { [id: string]: SequenceSetting };
   odborny_zastupca_kod?: string;
   /** How the national e-health system knows them. */

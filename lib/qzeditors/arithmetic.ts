@@ -1,11 +1,21 @@
 /** Thousands are written apart: "1 200". */
 const GROUP = /(?<=\d)\s(?=\d{3}(?!\d))/g;
+/** Begins with no sign of a calculation. Before a digit, a slash divides: "72/min". */
+const UNIT = /^([ )]*[.,]?) ?(\/? ?\(?[^ ()*/+.,-].*)$/;
+
+/** The calculation that was typed, and the unit behind it: "1/2 tbl." are "1/2" and "tbl.". */
+export function splitUnit(typed: string): { expression: string; unit: string } {
+  const text = typed.trim().replace(/\s+/g, " ");
+  const end = (Array.from(text.matchAll(/\d/g)).at(-1)?.index ?? -1) + 1;
+  const [, brackets = "", unit = ""] = (end && UNIT.exec(text.slice(end))) || [];
+  return unit ? { expression: (text.slice(0, end) + brackets).trim(), unit } : { expression: text, unit };
+}
 
 /**
  * Evaluates what a doctor types into a number field: decimal numbers with point or comma, the four basic
- * operations and parentheses. A text that is no such expression gives 0.
+ * operations and parentheses. Nothing for a text that is no such expression, as "10-15": that is a range.
  */
-export function evaluateArithmetic(text: string): number {
+export function evaluateArithmetic(text: string): number | undefined {
   const tokens =
     text
       .replace(GROUP, "")
@@ -39,5 +49,6 @@ export function evaluateArithmetic(text: string): number {
   };
 
   const result = sum();
-  return position === tokens.length && Number.isFinite(result) ? result : 0;
+  const isRange = result < 0 && tokens[0] !== "-";
+  return position === tokens.length && Number.isFinite(result) && !isRange ? result : undefined;
 }

@@ -1,4 +1,4 @@
-/** Reads the short forms in which dates and times are typed: "150324", "1.2.24 8:30", "0830", "+3", "2 dni". */
+/** Reads the short forms in which dates and times are typed: "150324", "1.2.24 8:30", "0830", "+3", "2 dni", "o týždeň". */
 import { addDuration, formatDateTime, isValidDate, YEARS_AHEAD } from "./date-time.ts";
 import { registerDurationFromString } from "./stringtoduration.ts";
 
@@ -95,6 +95,18 @@ function readDate(text: string, preferTime: boolean, isAhead: boolean, now: Date
   return isRealDay ? result : null;
 }
 
+/**
+ * Of a past year, "2015", or its month, "5/2020". Nobody remembers a hundred years: "1912" is 19 December, as "2112" is
+ * 21 December.
+ */
+export function firstDayOf(text: string): Date | undefined {
+  const [, month = "1", digits] = /^(?:(0?[1-9]|1[0-2])\s*[./]\s*)?(\d{4})$/.exec(text) ?? [];
+  const now = new Date();
+  const year = Number(digits);
+  const first = new Date(year, Number(month) - 1, 1);
+  return year > now.getFullYear() - 100 && first <= now ? first : undefined;
+}
+
 export interface TypedDate {
   display: string;
   /** The instant as ISO text in UTC, null when the text names none. */
@@ -116,7 +128,7 @@ export function stringToDate(
   const isDuration = /^[+\-=]|[a-z]/i.test(typed);
   const date =
     (isDuration ? null : readDate(typed, preferTime, isAhead, new Date())) ??
-    dateTime.addDuration(reference(), dateTime.durationFromString(typed));
+    dateTime.addDuration(reference(), dateTime.durationFromString(typed.replace(/^o\s+/i, "")));
   return isValidDate(date)
     ? { display: formatDateTime(date, format), date: date.toISOString() }
     : { display: "", date: null };

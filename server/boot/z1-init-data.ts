@@ -5,6 +5,7 @@
 import { chmod, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { ServerApp } from "../../lib/application.ts";
+import { keepClosedMonths } from "../../lib/closing/former-ico.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { loadPzsData } from "../../lib/practice/pzs-data.ts";
 import { createInstance } from "../../lib/practice/remote-configs.ts";
@@ -91,6 +92,9 @@ async function publishPractice(app: ServerApp): Promise<void> {
   });
   app.set("pzsConfig", config);
   app.set("pzsAccount", accountMap);
+  await keepClosedMonths(app).catch((error) => {
+    log.error({ err: error }, "months that were closed under a former IČO can't be found");
+  });
 }
 
 /** Their e-mails and first passwords are settings: the program brings none of its own. */

@@ -1,6 +1,8 @@
 import { createHash } from "node:crypto";
+import type { Stats } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { ageOf } from "../../lib/file-age.ts";
 
 /** A plugin's cache, which outlives the run of the server. */
 export interface Memoize {
@@ -14,7 +16,7 @@ export interface Memoize {
 /** Keeps one file for each result; without `expireAfter` (milliseconds) for good. */
 export function createMemoize(folder: string, expireAfter = -1): Memoize {
   const running = new Map<string, Promise<unknown>>();
-  const isFresh = (storedAt: number) => expireAfter < 0 || Date.now() - storedAt < expireAfter;
+  const isFresh = (stored: Stats) => expireAfter < 0 || ageOf(stored) < expireAfter;
 
   async function dropExpired(): Promise<void> {
     await mkdir(folder, { recursive: true });
@@ -22,13 +24,13 @@ export function createMemoize(folder: string, expireAfter = -1): Memoize {
       const path = join(folder, name);
       // Another function's result may just be getting its final name.
       const found = await stat(path).catch(() => undefined);
-      if (found && !isFresh(found.mtimeMs)) await rm(path, { force: true });
+      if (found && !isFresh(found)) await rm(path, { force: true });
     }
   }
 
   async function read(path: string): Promise<{ value?: unknown } | undefined> {
     try {
-      if (!isFresh((await stat(path)).mtimeMs)) return undefined;
+      if (!isFresh(await stat(path))) return undefined;
       return JSON.parse(await readFile(path, "utf8"));
     } catch {
       // Missing, or cut off by a crash: the function is asked again.

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
@@ -168,4 +168,10 @@ it("remembers results over a restart until they expire, and no failures", async 
   const third = await createMemoize(folder, 1).fn(look);
   await third("a", { x: 1 });
   expect(calls).toHaveLength(4);
+
+  // Stored before the clock was set back.
+  const tomorrow = new Date(Date.now() + 86_400_000);
+  for (const name of readdirSync(folder)) utimesSync(join(folder, name), tomorrow, tomorrow);
+  await second("a", { x: 1 });
+  expect(calls).toHaveLength(5);
 });

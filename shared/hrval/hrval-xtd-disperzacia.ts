@@ -14,7 +14,10 @@ export const validateXTDDisperzacia: Validator = async (_patient, hr, hrHelper, 
     const ending = tdLog.findIndex(
       ({ s, section, dHr }) => s === "xtd" && dHr === hr.time && sameText(section.id, id),
     );
-    return getTdDispState(id, ending, tdLog).state;
+    if (ending >= 0) return getTdDispState(id, ending, tdLog).state;
+    // Whoever closes the record at once is faster than the log: what the doctor last said of the diagnosis holds.
+    const own = { ownerId: hr.ownerId ?? "", s: "xtd", section: { id }, dHr: hr.time ?? "" };
+    return getTdDispState(id, tdLog.length, [...tdLog, own]).state;
   };
   const withoutReason = sectionsOf(hrHelper, "xtd").filter(
     (xtd) => codeOf(xtd) && isFollowed(codeOf(xtd)) && !getFieldValue(xtd.data.value.vyradenie),

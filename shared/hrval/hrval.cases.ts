@@ -380,6 +380,14 @@ const rules: { [name: string]: { accepted: Case[]; refused: [Case, ...string[]][
         'XTD: pre úspešné vytvorenie dispenzarizačnej dávky musíte uviesť "dôvod vyradenia".',
       ],
       [
+        // The log doesn't know of it yet.
+        given(
+          { ...hr(section("xtd", { id: code("I10.") })), ownerId: SPECIALIST.ownerId },
+          { info: { tdLog: tdLog.slice(0, 1) } },
+        ),
+        'XTD: pre úspešné vytvorenie dispenzarizačnej dávky musíte uviesť "dôvod vyradenia".',
+      ],
+      [
         given(hr(section("xtd", { id: code("E11.") }), section("xtd", { id: code("I10.") })), {
           info: { tdLog: tdLogOfTwo },
         }),

@@ -1,16 +1,14 @@
-import { toDate } from "../time-helper.ts";
-import { findLatest, isKolono } from "./records.ts";
+import { latestColonoscopy } from "./records.ts";
 import type { SummaryTransform } from "./types.ts";
 
 /** The latest colonoscopy. */
 export const kolono: SummaryTransform = {
   final(summary, sessions) {
-    const latest = findLatest(sessions, "pv", isKolono);
+    const latest = latestColonoscopy(sessions);
     if (!latest) return summary;
-    const { hrId, hr } = latest;
-    const time = toDate(hr.time).toISOString();
-    const preview = hr.data?.["pv"]?.slice(0, 1) ?? [];
-    summary.kolono = [{ hrId, d: time, time, hrPreview: { pv: preview }, data: {} }];
+    const { hrId, d, section } = latest;
+    const time = d.toISOString();
+    summary.kolono = [{ hrId, d: time, time, hrPreview: { pv: [section] }, data: {} }];
     return summary;
   },
 };

@@ -18,11 +18,14 @@ export const hasText = ({ value }: SectionEntry): boolean =>
   Object.values(value ?? {}).some((field) => htmlToText(asText(field?.value)).trim() !== "");
 
 /** The day that a section names, or else the time of its record. */
-export const dateOf = <Code extends string>(
+export function dateOf<Code extends string>(
   section: SectionHelper<Code>,
   field: FieldOf<Code>,
   hr: Hr,
-): string => asText(section.getPropertyValueFromField(field) || hr.time);
+): string {
+  const own = asText(section.getPropertyValueFromField(field));
+  return asText(Number.isNaN(toDate(own).getTime()) ? hr.time : own);
+}
 
 /** The latest record with a section of the code that passes the test, and its id. */
 export function findLatest(
@@ -35,19 +38,26 @@ export function findLatest(
   return hr && hrId !== undefined ? { hrId, hr } : undefined;
 }
 
-/** By the day of the vaccination: one of former years may have been written down today. */
-export function latestVaccination(
+/** The latest by the day that the section names: one of former years may have been written down today. */
+function latestByDay<Code extends string>(
   sessions: Sessions,
-  vaccine: string,
-): { hrId: string; d: Date } | undefined {
-  const vaccinations = Object.entries(sessions).flatMap(([hrId, hr]) =>
-    sectionsOf(hr, "oc")
-      .filter(({ data }) => codeOf(data).toUpperCase() === vaccine)
-      .map((section) => ({ hrId, d: toDate(dateOf(section, "datum", hr)) })),
+  code: Code,
+  field: FieldOf<Code>,
+  test: (section: SectionEntry) => boolean,
+): { hrId: string; d: Date; section: SectionEntry } | undefined {
+  const found = Object.entries(sessions).flatMap(([hrId, hr]) =>
+    sectionsOf(hr, code)
+      .filter(({ data }) => test(data))
+      .map((section) => ({ hrId, d: toDate(dateOf(section, field, hr)), section: section.data })),
   );
-  return vaccinations.sort((a, b) => a.d.getTime() - b.d.getTime()).at(-1);
+  return found.sort((a, b) => a.d.getTime() - b.d.getTime()).at(-1);
 }
 
+export const latestVaccination = (sessions: Sessions, vaccine: string) =>
+  latestByDay(sessions, "oc", "datum", (section) => codeOf(section).toUpperCase() === vaccine);
+
 /** The list stores its id beside the label; old records hold the id alone. */
-export const isKolono = (section: SectionEntry): boolean =>
+const isColonoscopy = (section: SectionEntry): boolean =>
   asText(getFieldValue(section.value?.["typ"])).toUpperCase() === "KOLONO";
+
+export const latestColonoscopy = (sessions: Sessions) => latestByDay(sessions, "pv", "date", isColonoscopy);

@@ -75,7 +75,14 @@ const summaries: [key: string, records: Hr[], expected: unknown, given?: Given][
   ],
   [
     "kolono",
-    [on("2023-01-02", section("pv", { typ: "kolono" })), on("2024-01-02", section("pv", { typ: "ekg" }))],
+    [
+      on("2023-01-02", section("pv", { typ: "kolono" })),
+      on(
+        "2024-01-02",
+        section("pv", { typ: "ekg" }),
+        section("pv", { typ: "kolono", date: date("2020-05-04") }),
+      ),
+    ],
     [
       {
         hrId: "2023-01-02",
@@ -492,6 +499,11 @@ const events: [
     ],
   ],
   [
+    "a planned item of another program, whose text is a number",
+    [on("2024-01-02", section("p", { text: [2027 as unknown as string, {}] }))],
+    [["2027", null, 0]],
+  ],
+  [
     "unread results",
     [
       on(
@@ -517,6 +529,14 @@ const events: [
       on("2024-05-03", section("pv", { typ: ["Kolonoskopia", { propValue: "KOLONO" }] })),
     ],
     [],
+  ],
+  [
+    "a test before an old colonoscopy was written down",
+    [
+      on("2024-05-02", vv("159a")),
+      on("2024-05-03", section("pv", { typ: "KOLONO", date: date("2020-05-04") })),
+    ],
+    [["pozit.", null, 3]],
   ],
   ["a negative test", [on("2024-05-02", vv("159z"), vv("159"))], []],
   [

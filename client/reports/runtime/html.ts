@@ -1,4 +1,5 @@
 import { escapeHtml } from "../../../shared/html-text.ts";
+import { asText } from "../../../shared/scalar.ts";
 import { findLabTables, setLabTable } from "./lab-table.ts";
 
 /** What `html` inserts as it is. Everything else is text, whatever signs it holds. */
@@ -71,10 +72,12 @@ function flattenTables(root: Element): void {
  * Stored markup as it may be printed: formatting elements without attributes, and a laboratory's tables in their columns.
  * With `tables`, also tables of markup and the classes by which a page styles them.
  */
-export function cleanMarkup(stored: string, { tables = false } = {}): Markup {
-  if (!stored.includes("<")) return new Markup(stored);
+export function cleanMarkup(stored: unknown, { tables = false } = {}): Markup {
+  // Other programs store numbers, too.
+  const text = asText(stored);
+  if (!text.includes("<")) return new Markup(text);
   // A document of its own runs and loads nothing.
-  const { body } = new DOMParser().parseFromString(stored, "text/html");
+  const { body } = new DOMParser().parseFromString(text, "text/html");
   if (!tables) flattenTables(body);
   const labTables = findLabTables(body);
   removeAllBut(tables ? withTables : formatting, tables ? ["class", "colspan", "rowspan"] : [], body);

@@ -67,6 +67,13 @@ describe("checking a record", () => {
     expect((await check({ ...visit, data: content(...cancelled) })).errors).toEqual([]);
   });
 
+  it("warns at a closing of a cancellation that names no prescription", async () => {
+    workAs("020", { neznamy: {} });
+    const data = content(section("xr", { barcode: "<br>" }), section("xr", { barcode: "250001" }));
+    const { errors } = await check({ ...visit, data }, true);
+    expect(errors).toEqual([{ text: expect.stringMatching(/^Storno bez čiarového kódu/) }]);
+  });
+
   it("lets the user go back only from a closing", async () => {
     workAs("020", { validateVvEmpty: { enabled: true } });
     expect((await check(visit, true)).confirmed).toBe(false);

@@ -74,6 +74,15 @@ function findLost({ data = {} }: Hr): string[] {
     );
 }
 
+/** A prescription that still waits for its insurer has no barcode, and will be registered after all. */
+function findIdleCancellation({ data = {} }: Hr): string[] {
+  if ((data["xr"] ?? []).every(barcodeOf)) return [];
+  return [
+    "Storno bez čiarového kódu nič nestornuje. " +
+      "Ak predpis ešte čaká na poisťovňu, odstráňte ho z dekurzu, v ktorom je napísaný.",
+  ];
+}
+
 /** With `isClosing`, the user can go back to the record instead of closing it as it is. */
 export async function checkHrDialog(
   patient: StorePatient,
@@ -88,7 +97,7 @@ export async function checkHrDialog(
     ),
   );
   const texts = results.filter(({ resolved }) => !resolved).flatMap(({ err }) => textsOf(err as Error));
-  if (isClosing) texts.push(...findLost(record));
+  if (isClosing) texts.push(...findLost(record), ...findIdleCancellation(record));
   const errors = texts.map((text) => ({ text: cleanHtml(text) }));
   if (errors.length === 0) {
     qzDispatchUiMessage({ text: "Záznam o vyšetrení je valídny.", severity: 1, autoremove: 4000 });

@@ -24,12 +24,18 @@ import { hotkeyMap } from "../configs/hotkey-map.ts";
 import { dekurzToText } from "../libs/record-text.ts";
 import { contextMenu } from "../resources/components/context-menu.ts";
 
-const item = (classId: string, code: string, displayName: string, props: object = {}): SearchItem => ({
+/** Only drugs have properties. */
+const item = (
+  classId: string,
+  code: string,
+  displayName: string,
+  props: { [name: string]: unknown } | null = null,
+): SearchItem => ({
   classId,
   itemId: `${classId}/${code}`,
   displayName,
   displayCode1: code,
-  payloadSlim: { ids: { id: code, classid: classId }, props: { ...props } },
+  payloadSlim: { ids: { id: code, classid: classId }, props },
 });
 
 export const codeLists: SearchItem[] = [
@@ -188,4 +194,5 @@ export function openEditor(
   return page;
 }
 
+export * as fields from "../../../lib/qzeditors/fields/index.ts";
 export { EditorMultiCtl, escapeHtml, getOlvaSections, getOlvaSectionsForAccountingDocument, JSONToDekurz };

@@ -121,6 +121,31 @@ it("stay open as typed when the server can't be reached, and are saved later", a
   expect(kept).not.toContain("tajne");
 });
 
+it("stay open when a price can't be read, say which, and store nothing until it can", async () => {
+  await openSettings(doctor);
+  await write(doctor, "a_details", "telephone", "+421900333444");
+  const before = fileOf(lipova);
+  for (const [typed, unreadable] of [
+    ["cenaBodu = 0,05 €", "cenaBodu = 0,05 €"],
+    ["koef=1;cenaBodu=0,05, kapitaciaDospely=3,1", "cenaBodu=0,05, kapitaciaDospely=3,1"],
+    ["cenaBodu 0,05", "cenaBodu 0,05"],
+  ] as const) {
+    await write(doctor, `${lipova}ceny_25`, "params", typed);
+    await doctor.press("Control+Enter");
+    await doctor.page.getByText(`Cenník pre ZP 25 má premennú "${unreadable}", ktorá`).waitFor();
+    await doctor.settled();
+  }
+  expect(fileOf(lipova)).toBe(before);
+  expect((await practice.call("GET", "/hello")).user.telephone).toBe("+421900111222");
+  await write(doctor, `${lipova}ceny_25`, "params", "cenaBodu = 0,05 ; kapitaciaDospely = 3,1;");
+  await doctor.press("Control+Enter");
+  await isLeft(doctor);
+  const { cennikyVlastne } = JSON.parse(fileOf(lipova)).config;
+  expect(doctor.faults.splice(0)).toEqual(Array(3).fill(expect.stringMatching(/^422 .*settings$/)));
+  expect(cennikyVlastne[25]).toEqual({ params: "cenaBodu=0,05;kapitaciaDospely=3,1;" });
+  expect((await practice.call("GET", "/hello")).user.telephone).toBe("+421900333444");
+});
+
 it("lead back to the page before them, also when the key is held down", async () => {
   await doctor.open(practice.patients[0]!.id, "history");
   await openSettings(doctor);

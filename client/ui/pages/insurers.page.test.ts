@@ -39,6 +39,7 @@ const close = async () => {
 it("closes a visit when its prescription has a diagnosis, and shows the barcode in the history", async () => {
   await doctor.open(idOf("Dubový"));
   await doctor.press().add("r", "perind").type("1-0-1");
+  await doctor.press("Tab", "End", "Shift+Home").type("2 bal");
   await close();
   await message("Chýba diagnóza, pre ktorú sa predpisuje.").waitFor();
   await doctor.inEditor();
@@ -49,8 +50,10 @@ it("closes a visit when its prescription has a diagnosis, and shows the barcode 
   const [prescription] = await registered();
   expect(prescription?.record).toMatchObject({
     KodDiagnozaVykazana: "I10",
+    MnozstvoVykazane: "2",
     Davkovanie: { TypDavkovania: "PEV", DenneDavkovanie1: { DenneDavkovanie1: ["1", "0", "1", "0"] } },
   });
+  expect(prescription?.record).not.toHaveProperty("KodOdporucajuciLekar");
   await doctor.page.locator(".history").getByText(String(prescription?.barcode)).waitFor();
 });
 

@@ -1,5 +1,6 @@
 /** The monthly closing: looked through, mended, closed. */
 import {
+  DAYS,
   FieldDate,
   FieldList,
   FieldN,
@@ -32,7 +33,7 @@ const form = (title: string): ConfiguratorForm =>
     new Section("opts", "Nastavenia", "", [
       new FieldDate("datumOdoslania", "Dátum odoslania").onNextLine(),
       new FieldSwitchLogical("reset", "Prepočítať?").setDefault(1).onNextLine(),
-      new FieldN("dniSplatnosti", "Počet dní splatnosti").onNextLine(),
+      new FieldN("dniSplatnosti", "Počet dní splatnosti").measuredIn(DAYS).onNextLine(),
       new FieldList("lekarId", "Zjednotiť pod lekára", "", [
         ...selListLekari(Store.instance.getState()),
       ]).onNextLine(),

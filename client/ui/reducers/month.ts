@@ -34,6 +34,8 @@ export const sagaSequenceChangeVars = createAction<{
   sequenceName: string;
   pattern: string;
   sequenceResult: string;
+  /** Goes on from it also when others have those behind it. */
+  isSure?: boolean;
   /** The sequence field that shows the result. */
   field?: { setValue(value: string, isDefault: boolean): void };
 }>("SAGA_SEQUENCE_CHANGE_VARS");

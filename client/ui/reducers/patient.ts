@@ -1,8 +1,14 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
-import { getTempSessionId, isTempPatientId, prepareNewHr } from "../../../shared/clever-data.ts";
+import {
+  followsPayer,
+  getTempSessionId,
+  isTempPatientId,
+  prepareNewHr,
+} from "../../../shared/clever-data.ts";
 import { hrStates, hrTypes, hrTypesDontCheckAge } from "../../../shared/cs.ts";
 import { getFieldValue } from "../../../shared/hr-helper.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
+import { sameText } from "../../../shared/scalar.ts";
 import type { RemotePayloads } from "../../../shared/types/frames.ts";
 import type { Hr, HrReporting, SectionEntry } from "../../../shared/types/record.ts";
 import { derived } from "../libs/derived.ts";
@@ -345,6 +351,20 @@ function showSummary(state: PatientState): PatientState {
     : state;
 }
 
+/** Today's open visits go to the new payer with the card, also one that is only prepared. */
+function setPatient(state: PatientState, id: string, patient: StorePatient): PatientState {
+  const next = state.set("patients", state.get("patients").set(id, patient));
+  const old = state.get("patients").get(id);
+  const { items, expandedItems } = sessionsOf(state, id);
+  if (!old || sameText(old.billTo, patient.billTo)) return next;
+  const followed = Object.entries(items).map(([key, record]) => [
+    key,
+    followsPayer(record, old.billTo) ? { ...record, billTo: patient.billTo } : record,
+  ]);
+  const sessions = collect<Hr>(Object.fromEntries(followed), expandedItems);
+  return next.set("sessions", state.get("sessions").set(id, sessions));
+}
+
 const initial: PatientState = ImmutableMap<PatientShape>({
   currentPatient: null,
   currentPatientSession: null,
@@ -386,10 +406,10 @@ export const patient = createReducer<PatientState>(initial, (on) => {
     const isQueued = (type: string) => (key: string) => queue.has(buildRefKey(type, id, key));
     let next = state;
     if (!state.get("patients").has(id) || !queue.has(buildRefKey("patient", id))) {
-      next = next.set("patients", state.get("patients").set(id, data));
+      next = setPatient(next, id, data);
     }
     if (sessions !== false) {
-      const loaded = sessionsOf(state, id);
+      const loaded = sessionsOf(next, id);
       const items = keepQueued(byKey(sessions ?? []), loaded, isQueued("session"));
       next = next.set("sessions", next.get("sessions").set(id, collect(items, loaded.expandedItems)));
       const copies = reportingsOf(state, id);
@@ -401,7 +421,7 @@ export const patient = createReducer<PatientState>(initial, (on) => {
   });
   on(redPatientPartialUpdate, (state, { patientId, data }) => {
     const old = state.get("patients").get(patientId);
-    return old ? state.set("patients", state.get("patients").set(patientId, { ...old, ...data })) : state;
+    return old ? setPatient(state, patientId, { ...old, ...data }) : state;
   });
   // What is told of him from now on names the new code.
   on("REMOTE_PATIENT_CODE_CHANGED", (state, payload) => {
@@ -419,9 +439,6 @@ export const patient = createReducer<PatientState>(initial, (on) => {
 
   on(redPushModelsToStore, (state, { patient: form, session, reporting }, root) => {
     let next = state;
-    if (form && next.get("patients").has(form.storeKey)) {
-      next = next.set("patients", next.get("patients").set(form.storeKey, form.data));
-    }
     if (session) {
       const collection = sessionsOf(next, session.patientKey);
       const old = collection.items[session.storeKey];
@@ -445,6 +462,8 @@ export const patient = createReducer<PatientState>(initial, (on) => {
         );
       }
     }
+    // Behind the visit, whose form still has the former payer.
+    if (form && next.get("patients").has(form.storeKey)) next = setPatient(next, form.storeKey, form.data);
     const patientId = next.get("currentPatient");
     return patientId && next !== state ? organize(next, { patientId }, root) : next;
   });

@@ -1,11 +1,12 @@
 /** The user's identity, settings, and leaving. */
 import { call, put, select } from "typed-redux-saga";
+import { escapeHtml } from "../../../shared/html-text.ts";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
 import { NavigationRefused, router } from "../commands/router.ts";
 import { type Hello, hello, keepLogin, logout, rememberIdentity } from "../commands/session.ts";
 import { qzDispatchUiMessage } from "../commands/ui-helpers.ts";
-import { orReport } from "../features/errors.ts";
+import { normalizeError, orReport } from "../features/errors.ts";
 import { type PromptModel, prompt } from "../libs/prompt.ts";
 import { currentKey } from "../libs/ref-key.ts";
 import { sagaRealtimeMessageSend } from "../reducers/app.ts";
@@ -86,7 +87,10 @@ export function* workSagaCuUpdate({ payload }: { payload: SettingsUpdate }) {
     return true;
   } catch (error) {
     console.error(error);
-    qzDispatchUiMessage({ id: "cu_update", text: "Chyba pri ukladaní konfigurácie", severity: 10 });
+    const { message, details } = yield* call(normalizeError, error);
+    // What was refused for its content can be mended there and then.
+    const reason = details.statusCode === 422 ? `: ${escapeHtml(message)}` : "";
+    qzDispatchUiMessage({ id: "cu_update", text: `Chyba pri ukladaní konfigurácie${reason}`, severity: 10 });
     return false;
   } finally {
     if (!isInPassing) Busy.instance.off();

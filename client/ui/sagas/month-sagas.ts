@@ -5,6 +5,7 @@ import { Busy } from "../commands/busy.ts";
 import { processBundle } from "../commands/closing-bundle.ts";
 import { blurActiveElement, qzDispatchUiMessage } from "../commands/ui-helpers.ts";
 import { handleErrorFromApi, isLostConnection, orReport, UiError } from "../features/errors.ts";
+import { Store } from "../features/store-adaptor.ts";
 import { openDialog } from "../libs/dialogs.ts";
 import {
   type ClosingRequest,
@@ -111,15 +112,24 @@ function* workRemoteDialog({ payload: { obdobie } }: { payload: { obdobie: strin
 
 /** Without the busy sign, which would hold back the keys: the doctor writes on in the next field. */
 export function* workSagaSequenceChangeVars({ payload }: ReturnType<typeof sagaSequenceChangeVars>) {
-  const { sequenceName, pattern, sequenceResult, field } = payload;
+  const { field, ...typed } = payload;
+  const { sequenceName, pattern, sequenceResult, isSure } = typed;
   try {
-    const answer = yield* call(hxPatchSequenceChangeVars, sequenceName, pattern, sequenceResult);
+    const answer = yield* call(hxPatchSequenceChangeVars, sequenceName, pattern, sequenceResult, isSure);
     if (hasErr(answer)) throw answer.err;
-    field?.setValue(answer.result, true);
-    const [name, next] = [escapeHtml(sequenceName), escapeHtml(answer.next)];
+    const { result, next, behindTyped } = answer;
+    field?.setValue(result, true);
+    // The last number, typed once more.
+    if (behindTyped === next) return;
+    const other = behindTyped && {
+      actionLabel: `Pokračovať číslom ${behindTyped}`,
+      action: () => Store.instance.dispatch(sagaSequenceChangeVars({ ...typed, isSure: true })),
+    };
     qzDispatchUiMessage({
-      text: `ďalšie číslo z číselného radu "${name}" bude "${next}"`,
-      autoremove: 15_000,
+      id: `sequence-${sequenceName}`,
+      text: `ďalšie číslo z číselného radu "${escapeHtml(sequenceName)}" bude "${escapeHtml(next)}"`,
+      autoremove: other ? 60_000 : 15_000,
+      ...other,
     });
   } catch (error) {
     yield* call(handleErrorFromSaga, "sequence", error);

@@ -4,7 +4,7 @@ import { Busy } from "../commands/busy.ts";
 import { blurActiveElement } from "../commands/ui-helpers.ts";
 import { createError } from "../features/errors.ts";
 import { openDialog } from "../libs/dialogs.ts";
-import { buildRefKey, currentKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import { buildRefKey, currentKey, currentPatientKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import type { RootState } from "../reducers/index.ts";
 import {
   patientModes,
@@ -88,7 +88,8 @@ export function* workSagaImportPatient(payload: PayloadOf<typeof sagaImportPatie
     yield* call(handleErrorFromSaga, "import");
     const isSaved = yield* call(saveModels, "workSagaImportPatient");
     if (!isSaved) throw createError("Import nebol úspešný.", { autoremove: 5000 });
-    const json = patientJSON as { [name: string]: unknown };
+    const { _id, ...data } = patientJSON as { _id?: string; [name: string]: unknown };
+    const json = _id ? { ...data, _id: currentPatientKey(_id) } : data;
     const patientId = yield* call(hxImportPatient, json, handlePatient, handleHr, createDummyPatient);
     if (hasErr(patientId)) throw patientId.err;
     const request = { patientId, changeMode: patientModes.MODE_SPLIT, reload: true };

@@ -10,7 +10,8 @@ import { toDate } from "../../../shared/time-helper.ts";
 import type { Appointment } from "./model.ts";
 import { findInRange, loadPatients } from "./query.ts";
 
-const domain = "olva.example";
+/** Of appointments that have no id from outside. */
+export const domain = "olva.example";
 const MONTHS = 3;
 const isDay = /^\d{4}-\d\d-\d\d$/;
 

@@ -2,13 +2,17 @@ import { readFile } from "node:fs/promises";
 import ICAL from "ical.js";
 import type { ServerApp } from "../../../lib/application.ts";
 import { createLogger } from "../../../lib/logger.ts";
-import type { Model } from "../../../lib/rest/index.ts";
+import { findPerson, isNobodys } from "../../../lib/patient-imports/known-patient.ts";
+import type { Instance, Model } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
 import { fixCode, rcToFields } from "../../../shared/clever-utils.ts";
 import { appoTypes } from "../../../shared/cs.ts";
+import { decodeText } from "../../../shared/decode-text.ts";
+import { htmlToText } from "../../../shared/html-text.ts";
 import { isOn } from "../../../shared/scalar.ts";
-import { localIso } from "../../../shared/time-helper.ts";
+import { localIso, toDate } from "../../../shared/time-helper.ts";
 import type { CalendarImport, CutSeries } from "../../../shared/types/appointments.ts";
+import { domain } from "./ical-export.ts";
 import { knowCentralEurope } from "./ical-zone.ts";
 import type { Appointment } from "./model.ts";
 
@@ -18,7 +22,8 @@ export interface IcalParams {
 }
 
 interface Booked {
-  id: string;
+  /** Missing where the number is somebody else's. */
+  id?: string;
   lastName?: string;
   firstName?: string;
 }
@@ -40,9 +45,16 @@ export async function importIcal(
   for (const event of events) {
     let extId = prefix + event.uid;
     try {
-      const patient = await findOrCreatePatient(model.app, event, isOn(nameFirst));
       extId = prefix + idOf(event);
-      await model.upsertWithWhere({ extId }, toAppointment(event, extId, patient));
+      if (isCancelled(event)) {
+        for (const { id } of await model.find({ where: { extId } })) await model.deleteById(id);
+        continue;
+      }
+      const own = await findOwn(model, event);
+      const patient = own ? undefined : await findOrCreatePatient(model.app, event, isOn(nameFirst));
+      const appointment = toAppointment(event, extId, patient);
+      if (own) await takeOver(model, own, event, appointment);
+      else await model.upsertWithWhere({ extId }, appointment);
     } catch (error) {
       log.error({ err: error }, "Could not upsert appointment with extId = %s", extId);
     }
@@ -58,9 +70,35 @@ export async function importIcal(
   return series.length > 0 ? { series } : undefined;
 }
 
+const isCancelled = ({ component }: ICAL.Event): boolean =>
+  String(component.getFirstPropertyValue("status") ?? "").toUpperCase() === "CANCELLED";
+
+/** The appointment that left this very calendar as the event. */
+const findOwn = async (model: Model<Appointment>, { uid }: ICAL.Event) =>
+  uid?.endsWith(`@${domain}`) ? model.findById(uid.slice(0, -domain.length - 1)) : undefined;
+
+/** Only what was changed outside: the file has plain texts and whole seconds, and knows nothing of records. */
+async function takeOver(
+  model: Model<Appointment>,
+  own: Instance<Appointment>,
+  { startDate, endDate }: ICAL.Event,
+  { title, description, start, end }: Partial<Appointment>,
+): Promise<void> {
+  const isOtherText = (one: unknown, other: unknown) => htmlToText(one) !== other;
+  const isOtherTime = (one: string, other: ICAL.Time) =>
+    Math.abs(toDate(one).getTime() - other.toJSDate().getTime()) >= 1000;
+  const changes = {
+    ...(isOtherText(own.title, title) && { title }),
+    ...(isOtherText(own.description, description) && { description }),
+    ...(isOtherTime(own.start, startDate) && { start }),
+    ...(isOtherTime(own.end, endDate) && { end }),
+  };
+  if (Object.keys(changes).length > 0) await model.updateAttributes(own.id, changes);
+}
+
 /** Dates that were moved are events of their own. */
 function cutSeries(event: ICAL.Event, all: ICAL.Event[]): CutSeries | undefined {
-  if (!event.isRecurring() || event.isRecurrenceException()) return undefined;
+  if (!event.isRecurring() || event.isRecurrenceException() || isCancelled(event)) return undefined;
   const title = event.summary || String(event.startDate);
   const rules = event.component.getAllProperties("rrule").map((rule) => rule.getFirstValue() as ICAL.Recur);
   if (rules.some((rule) => !rule.isFinite())) return { title, left: null };
@@ -71,10 +109,14 @@ function cutSeries(event: ICAL.Event, all: ICAL.Event[]): CutSeries | undefined 
   return left > 0 ? { title, left } : undefined;
 }
 
+/** Long lines are broken, by some programs in the middle of a letter. */
+const unfold = (content: Buffer): Buffer =>
+  Buffer.from(content.toString("latin1").replace(/\r?\n[ \t]/g, ""), "latin1");
+
 async function readEvents(filepath: string): Promise<ICAL.Event[]> {
   knowCentralEurope();
   try {
-    const parsed = ICAL.parse((await readFile(filepath, "utf8")).replace(/^\uFEFF/, ""));
+    const parsed = ICAL.parse(decodeText(unfold(await readFile(filepath))));
     // Some programs write a calendar for each event.
     const calendars: object[][] = typeof parsed[0] === "string" ? [parsed] : parsed;
     if (calendars.length === 0) throw new Error("je prázdny");
@@ -104,14 +146,14 @@ function toAppointment(event: ICAL.Event, extId: string, patient: Booked | undef
     description: event.description ?? "",
     start: localIso(start),
     end: localIso(Number(end) === Number(start) ? new Date(start.getTime() + SHORTEST) : end),
-    patient: name,
+    patient: patient?.id ? name : "",
     ref: { extId, patientId: patient?.id ?? null },
   };
 }
 
 /** The patient stands as "<code>@code" in the address of the only attendee, and "x" for nobody. */
 async function findOrCreatePatient(
-  { models }: ServerApp,
+  app: ServerApp,
   { attendees }: ICAL.Event,
   nameFirst: boolean,
 ): Promise<Booked | undefined> {
@@ -119,17 +161,20 @@ async function findOrCreatePatient(
   const [, number] = /^mailto:(.+)@code$/i.exec(String(attendee?.getFirstValue() ?? "")) ?? [];
   if (!attendee || attendees.length > 1 || !number || fixCode(number) === "X") return undefined;
   const { code, rc, gender, birthDate } = rcToFields(number);
+  const commonName = [attendee.getParameter("cn")].flat()[0];
   try {
-    const known = await models.patient.findOne({ where: { code } });
+    // Whatever order was chosen for the names: the surname may stand on either side.
+    const { known, other } = await findPerson(app, { code, rc: number, lastName: commonName });
     if (known) return known;
+    if (other || isNobodys(number)) return { lastName: commonName };
   } catch (error) {
     log.error({ err: error }, "Could not search for patient by RC");
   }
   try {
-    return await models.patient.create({
+    return await app.models.patient.create({
       code,
       ...(rc && { rc, gender, birthDate: birthDate?.toISOString() }),
-      ...parseName([attendee.getParameter("cn")].flat()[0], nameFirst),
+      ...parseName(commonName, nameFirst),
     });
   } catch (error) {
     log.error({ err: error }, "Could not create patient");

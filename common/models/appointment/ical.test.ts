@@ -1,4 +1,5 @@
 import { readFile, writeFile } from "node:fs/promises";
+import iconv from "iconv-lite";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { type ClinicalApp, startClinicalApp } from "../../../test/clinical-app.ts";
 import { custom } from "../custom/model.ts";
@@ -15,7 +16,7 @@ beforeEach(async () => {
 const calendar = (...events: string[][]): string =>
   ["BEGIN:VCALENDAR", "VERSION:2.0", ...events.flat(), "END:VCALENDAR", ""].join("\r\n");
 const event = (...lines: string[]): string[] => ["BEGIN:VEVENT", ...lines, "END:VEVENT"];
-const upload = (text: string, params?: object) => {
+const upload = (text: string | Uint8Array<ArrayBuffer>, params?: object) => {
   const form = new FormData();
   form.set("file", new File([text], "objednavky.ics"));
   form.set("type", "ical");
@@ -82,16 +83,18 @@ describe("import", () => {
     const person = (uid: string, attendee: string) =>
       event(`UID:${uid}`, "DTSTART:20260305T070000Z", `ATTENDEE${attendee}`);
     const attendees = [
-      ";CN=niekto iný:MAILTO:760216/1237@code",
+      ";CN=nováková ján:MAILTO:760216/1237@code",
       ';CN="EVA mária NOVÁKOVÁ-malá":mailto:7652161234@code',
-      ";CN=iné meno:mailto:7652161234@code",
+      ";CN=mária iná:mailto:7652161234@code",
+      ";CN=Peter Novák:mailto:7652161234@code",
       ";CN=kováč:mailto:BE123@code",
       ":mailto:BE124@code",
       ";CN=Nikto:mailto:x@code",
+      ";CN=Bez Čísla:mailto:0@code",
       ";CN=Niekto:mailto:niekto@example.com",
     ];
     const two = event(
-      "UID:8",
+      "UID:9",
       "DTSTART:20260305T070000Z",
       "ATTENDEE:mailto:1@code",
       "ATTENDEE:mailto:2@code",
@@ -101,9 +104,11 @@ describe("import", () => {
       ["Novák Ján", "Novák Ján", "O"],
       ["Nováková-Malá Eva Mária", "Nováková-Malá Eva Mária", "O"],
       ["Nováková-Malá Eva Mária", "Nováková-Malá Eva Mária", "O"],
+      ["", "Peter Novák", "O"],
       ["Kováč NEZNÁME", "Kováč NEZNÁME", "O"],
       ["NEZNÁME NEZNÁME", "NEZNÁME NEZNÁME", "O"],
       ["", "O", "O"],
+      ["", "Bez Čísla", "O"],
       ["", "O", "O"],
       ["", "O", "O"],
     ]);
@@ -115,9 +120,37 @@ describe("import", () => {
       ["BE124", undefined],
     ]);
 
-    const surnameFirst = person("9", ";CN=SVOBODA ján pavol:mailto:BE125@code");
+    const surnameFirst = person("99", ";CN=SVOBODA ján pavol:mailto:BE125@code");
     await upload(calendar(surnameFirst), { nameFirst: false });
     expect((await stored()).at(-1)?.patient).toBe("Svoboda Ján Pavol");
+  });
+
+  it("reads files from Windows, and letters that a line's end has cut; twins stay two", async () => {
+    const twin = (uid: string, name: string) =>
+      event(`UID:${uid}`, "DTSTART:20260305T070000Z", `ATTENDEE;CN=${name}:mailto:2008029045@code`);
+    const file = calendar(twin("1", "Žišková Šárka"), twin("2", "Žišková Ľubica"));
+    const windows = Uint8Array.from(iconv.encode(file, "windows-1250"));
+    const folded = Buffer.from(file).toString("latin1").replace("\xc5\xbd", "\xc5\r\n \xbd");
+    for (const content of [windows, Uint8Array.from(Buffer.from(folded, "latin1"))]) {
+      await rest.models.patient.destroyAll();
+      await upload(content, { nameFirst: false });
+      const shown = (await stored()).map(({ title, patient, ref }) => [title, patient, !ref?.patientId]);
+      expect(shown).toEqual([
+        ["Žišková Šárka", "Žišková Šárka", false],
+        ["Žišková Ľubica", "", true],
+      ]);
+    }
+  });
+
+  it("takes away what was cancelled since, and brings nothing that is", async () => {
+    const at = (uid: string, ...more: string[]) =>
+      event(`UID:${uid}`, "DTSTART:20260305T070000Z", "ATTENDEE;CN=A B:mailto:BE1@code", ...more);
+    await upload(calendar(at("1"), at("2")));
+    await rest.models.patient.destroyAll();
+    await upload(
+      calendar(at("1", "STATUS:CANCELLED"), at("2", "STATUS:CONFIRMED"), at("3", "STATUS:Cancelled")),
+    );
+    expect((await stored()).map(({ ref }) => ref?.extId)).toEqual(["2"]);
   });
 
   it("goes on behind an event that can't be stored; a moved date of a series is one of its own", async () => {
@@ -200,6 +233,19 @@ describe("export", () => {
       }),
     ]);
     expect(await rest.models.patient.find()).toHaveLength(1);
+  });
+
+  it("brings back, into the calendar that it left, only what was changed outside", async () => {
+    const at = { start: "2026-03-29T08:00:00+02:00", end: "2026-03-29T08:00:00+02:00" };
+    const texts = { title: "Kontrola&nbsp;&amp; odber", description: "a<br>b", type: "K", patient: "Novák" };
+    const own = { ...texts, ...at, ref: { source: "session", objId: "o" } };
+    const { id: _id, ...appointment } = await rest.models.appointment.create(own);
+    await rest.get("/appointments/export?dateFrom=2026-03-29&dateTo=2026-03-29&file=tam.ics");
+    const file = await fileOf("tam.ics");
+    await upload(file);
+    expect(await stored()).toEqual([expect.objectContaining(appointment)]);
+    await upload(file.replace("DTSTART:20260329T060000Z", "DTSTART:20260329T050000Z"));
+    expect(await stored()).toEqual([expect.objectContaining({ ...own, start: "2026-03-29T07:00:00+02:00" })]);
   });
 
   it("covers the next three months, and writes nowhere but into the data folders", async () => {

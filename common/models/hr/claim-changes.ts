@@ -1,5 +1,11 @@
 import type { ServerApp } from "../../../lib/application.ts";
-import { claimedFor, claimOf, closedWithout, isClaimable } from "../../../lib/closing/late-visit.ts";
+import {
+  claimedFor,
+  claimOf,
+  closedWithout,
+  isClaimable,
+  isReportedApart,
+} from "../../../lib/closing/late-visit.ts";
 import { createLogger } from "../../../lib/logger.ts";
 import { OneAfterAnother } from "../../../lib/one-after-another.ts";
 import type { HookContext, Instance } from "../../../lib/rest/index.ts";
@@ -59,7 +65,9 @@ async function follow(
   const claimed = await claimedFor(app, before);
   const late = claimed || after?.state !== hrStates.closed ? undefined : await closedWithout(app, after);
   const month = claimed ?? late;
-  if (!month || edit.claim === claimOf(after)) {
+  const isApart =
+    !month && after?.state === hrStates.closed && (await isReportedApart(app, after, edit.claim));
+  if ((!month && !isApart) || edit.claim === claimOf(after)) {
     if (edits.delete(before.id)) tell({ text: true });
     return;
   }
@@ -71,7 +79,10 @@ async function follow(
   const name = [patient?.lastName, patient?.firstName].filter(Boolean).join(" ");
   const [what, it] = late ? ["Dekurz", "ho"] : ["Zmena dekurzu", "ju"];
   const visit = `${what} z ${formatDay(time ?? "")} (${escapeHtml(name)})`;
-  const text = `${visit} sa poisťovni nevykáže, lebo mesiac ${month} je už uzavretý. Vykážte ${it} opravnou dávkou mimo programu.`;
+  const why = isApart
+    ? "dekurz má svoje výkazníctvo. Opravte aj to."
+    : `mesiac ${month} je už uzavretý. Vykážte ${it} opravnou dávkou mimo programu.`;
+  const text = `${visit} sa poisťovni nevykáže, lebo ${why}`;
   // Whoever has read and deleted it, and goes on writing, doesn't get it again.
   tell({ text, severity: 10, stays: true, refresh: now - edit.toldAt < PAUSE });
   edits.set(before.id, { ...edit, toldAt: now });

@@ -20,6 +20,8 @@ export function beforeSave(ctx: Context): void {
     record.time = isoTime(record.time);
     if (!record.time) throw invalid(ctx.model.name, { time: "presence" });
   }
+  // Other programs write texts, and a cancelled visit must never count as a valid one.
+  if (typeof record.state === "string" && /^\d+$/.test(record.state)) record.state = Number(record.state);
   keepSafetyCopy(ctx, record);
 }
 

@@ -7,14 +7,18 @@ import type { CallOptions, Instance } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
 import { rcDigits } from "../../../shared/clever-utils.ts";
 import { hrStates } from "../../../shared/cs.ts";
+import { textToValue } from "../../../shared/html-text.ts";
+import { hasSameSurname } from "../../../shared/same-person.ts";
+import { asText } from "../../../shared/scalar.ts";
 import { toDate } from "../../../shared/time-helper.ts";
-import type { Hr } from "../../../shared/types/record.ts";
+import type { Hr, StoredField } from "../../../shared/types/record.ts";
 import type { PatientOwner } from "../patient/owners.ts";
 import { tellWindows } from "./alter.ts";
 
 export interface IncomingHr {
   patientCode: string;
-  data: Hr;
+  /** `lastName` is the surname that came with it. */
+  data: Hr & { lastName?: string };
   /** Laboratories often know only the birth number. */
   fallbackToRc: boolean;
   /** The day's results of one patient go into one record. */
@@ -27,10 +31,12 @@ const deliveries = new OneAfterAnother();
 /** Stores a record that comes from outside with its patient; null when it was joined to the day's record. */
 export async function insertHrByPatientCode(
   app: ServerApp,
-  { patientCode, data, fallbackToRc, pushToExisting }: IncomingHr,
+  { patientCode, data: { lastName, ...data }, fallbackToRc, pushToExisting }: IncomingHr,
   options: CallOptions,
 ): Promise<Instance<Hr> | null> {
   const { patientId, code, owner, ownerId } = await findOwner(app, patientCode, fallbackToRc);
+  const patient = await app.models.patient.findById(patientId);
+  if (!hasSameSurname(patient?.lastName, lastName)) nameInHeadings(data, lastName);
   const record: Hr = {
     ...data,
     patientId,
@@ -49,6 +55,15 @@ export async function insertHrByPatientCode(
     tellWindows(hr, stored, { id: patientId, code });
     return isJoined ? null : stored;
   });
+}
+
+/** The number alone finds the patient: the reader has to see that it may have been copied wrongly. */
+function nameInHeadings({ data }: Hr, lastName: string | undefined): void {
+  for (const { value } of data?.["b-lv"] ?? []) {
+    const author = asText(value["lab"]?.value);
+    const text = [author, textToValue(`na meno ${lastName}`)].filter(Boolean).join(", ");
+    value["lab"] = { ...value["lab"], value: text } as StoredField;
+  }
 }
 
 async function findOwner(app: ServerApp, patientCode: string, fallbackToRc: boolean): Promise<PatientOwner> {

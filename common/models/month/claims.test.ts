@@ -237,6 +237,22 @@ it("the statistics count the company's records", async () => {
   });
 });
 
+it("stored variables that the price lists can't use are told", async () => {
+  const lists = configOf(lipova).config?.cenniky;
+  Object.assign(lists?.["25"] ?? {}, { params: "cenaBodu = 0,05;spad=0,04 ; kapitaciaDieta=4" });
+  Object.assign(lists?.["27"] ?? {}, { params: "cenaBodu=0,05 €" });
+  const { body } = await rest.post("/months/makeContext", { ...asked, reset: true });
+  const batch: DavkaData = body.files.find(({ title }: Partial<DavkaData>) => title === "Výkony");
+  const told = batch.globalErrors.map(({ message, comment }) => `${comment}: ${message}`);
+  const unused = (payer: string, variable: string) =>
+    `ZP ${payer}: premenná cenníka "${variable}" sa nepoužila. Zapíšte ju v Nastaveniach bez medzier, napr. cenaBodu=0,05.`;
+  expect(told.filter((finding) => finding.includes("premenná"))).toEqual([
+    unused("25", "cenaBodu = 0,05"),
+    unused("25", "kapitaciaDieta=4"),
+    unused("27", "cenaBodu=0,05 €"),
+  ]);
+});
+
 it("a month's visits become the batches and invoices of each company, to the byte", async () => {
   await expect(shown(await close(lipova))).toMatchFileSnapshot("golden/lipa.txt");
   await expect(shown(await close(gastanova))).toMatchFileSnapshot("golden/gastan.txt");
@@ -298,10 +314,15 @@ it("doctors are paid for those whom they hold also when nobody came, and not for
   expect(body.error?.message).toContain("Údaje mesiaca 2026/04 sa od posledného výpočtu zmenili.");
 });
 
-it("a score stays with its performance when the doctor has changed what is reported", async () => {
+it("a score stays with its performance, wherever it was written and whatever is reported differently", async () => {
   const time = "2026-05-05T08:00:00Z";
   const data = (...more: SectionDraft[]) => content(vd("I10"), vv("H0006", {}, 1), ...more, vv("1", {}, 1));
-  await rest.store([visit("5. 8:00", novak, [], { time, data: data(section("h-score", { risk: "4" })) })]);
+  const score = section("h-score", { risk: "4" });
+  const usual = content(score, vd("I10"), vv("160", {}, 1), vv("H0006", {}, 1));
+  await rest.store([
+    visit("5. 8:00", novak, [], { time, data: data(score) }),
+    visit("6. 8:00", novak, [], { time: "2026-05-06T08:00:00Z", data: usual }),
+  ]);
   const copy = { originHrId: "Novák5", patientId: "Novák", type: "session", time, ownerId: lipova };
   await rest.models.hrReporting.create({ ...copy, mode: "rProper", data: data() });
   const { body } = await rest.post("/months/makeContext", { ...asked, refDate: "2026/05" });
@@ -309,6 +330,8 @@ it("a score stays with its performance when the doctor has changed what is repor
   expect(reports[0]?.content.slice(2).map((line) => line.split("|").slice(5, 16).join("|"))).toEqual([
     "I10|H0006|1|||N|120||SKOR02|1.00|0.00",
     "I10|1|1|||N|80||||",
+    "I10|160|1|||N|540||||",
+    "I10|H0006|1|||N|120||SKOR02|1.00|0.00",
   ]);
 });
 

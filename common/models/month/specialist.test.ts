@@ -234,3 +234,34 @@ it("who changes, moves or cancels a visit of a closed month reads once that the 
       "gone",
     ]);
 });
+
+it("who changes a visit that has a reporting copy reads that the copy is claimed", async () => {
+  const frames: unknown[][] = [];
+  rest.app.set("hxToUI", (...frame) => void frames.push(frame));
+  const told = () =>
+    frames.flatMap(([type, message]) => (type === "MESSAGE" ? (message as UiMessagePayload).text : []));
+  const counted = (count: number, ...more: SectionDraft[]) =>
+    content(od, vd("E11.9"), vv("60", {}, count), ...more);
+  await store(on("02-04", mala, performed));
+  const id = "Malá 02-04";
+  const change = (fields: object) => rest.patch("/hrs", { id, ...fields });
+  await change({ data: counted(1) });
+  const copy = await rest.models.hrReporting.create({
+    originHrId: id,
+    patientId: mala._id,
+    type: "reporting",
+    mode: "rProper",
+    data: counted(2),
+  });
+  // The visit's own day and payer are claimed, and so is what the copy says, too.
+  await change({ time: "2027-02-05T08:00:00.000Z" });
+  await change({ data: counted(1, section("t", { t: "áno" })) });
+  await change({ data: counted(2) });
+  await change({ data: counted(2, vv("1", {}, 1)) });
+  const text =
+    "Zmena dekurzu z 05.02.2027 (Malá Eva) sa poisťovni nevykáže, lebo dekurz má svoje výkazníctvo. Opravte aj to.";
+  await expect.poll(told).toEqual([text]);
+  await rest.models.hrReporting.deleteById(copy.id);
+  await change({ data: counted(3) });
+  await expect.poll(told).toEqual([text, true]);
+});

@@ -2,6 +2,7 @@ import { createLogger } from "../../../lib/logger.ts";
 import type { Changeset, HookContext } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
 import { rcDigits } from "../../../shared/clever-utils.ts";
+import { sameText } from "../../../shared/scalar.ts";
 import type { ServerMessage } from "../../../shared/types/plugin.ts";
 import { takeBack } from "./duplicity.ts";
 import type { StoredPatient } from "./model.ts";
@@ -52,6 +53,12 @@ export async function afterSave(ctx: Context): Promise<void> {
     const { id: patientId, code } = instance;
     app.get("hxToUI")?.("PATIENT_CODE_CHANGED", { patientId, old: currentInstance.code, code });
   }
+  const { billTo = "0" } = instance;
+  // Nobody waits for a visit that is just being closed.
+  if (currentInstance && !options["bulkRun"] && !sameText(currentInstance.billTo, billTo)) {
+    const change = { patientId: instance.id, former: currentInstance.billTo, billTo };
+    void orLog(instance.id, () => app.models.hr.changePayer(change, options));
+  }
   // Other windows hear of his new insurer or address with it; an import has thousands of patients.
   if (hasNewCode || (currentInstance && !options["bulkRun"]))
     app.models.patientInfo.debouncedRebuildInfo(instance.id, null);
@@ -77,7 +84,7 @@ async function orLog(patientId: string, consequence: () => Promise<unknown>): Pr
   try {
     await consequence();
   } catch (error) {
-    log.error({ err: error }, "patient %s: search index or information is not current", patientId);
+    log.error({ err: error }, "patient %s: what follows from his card is not current", patientId);
   }
 }
 

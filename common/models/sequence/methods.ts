@@ -70,10 +70,12 @@ export const changeVars = method({
     pattern: arg.string().optional(),
     sequenceResult: arg.string(),
     date: arg.date().optional(),
+    isSure: arg.boolean().default(false),
   },
-  handler: ({ sequenceName, pattern, sequenceResult, date }, { app, options }) => {
+  handler: ({ sequenceName, pattern, sequenceResult, date, isSure }, { app, options }) => {
     const definition = definitionOf(sequenceName, pattern);
-    return app.models.sequence.followNumber(callersProvider(options), definition, sequenceResult, date);
+    const how = { date, isSure };
+    return app.models.sequence.followNumber(callersProvider(options), definition, sequenceResult, how);
   },
 });
 

@@ -28,6 +28,8 @@ export interface TypedNumber {
   result: string;
   /** What the next document will get. */
   next: string;
+  /** What it would get if the sequence went on from the typed number, which it doesn't: it stands before the last one. */
+  behindTyped?: string;
 }
 
 type When = Date | string | null | undefined;
@@ -67,8 +69,16 @@ export interface SequenceOperations {
     req?: Pick<IncomingMessage, "headers">,
     cb?: Callback<Instance<Sequence> | undefined>,
   ): Promise<Instance<Sequence> | undefined>;
-  /** Goes on from a number that a user typed. */
-  followNumber(pzsId: string, definition: string, number: string, date?: When): Promise<TypedNumber>;
+  /**
+   * Goes on from a number that a user typed, but not back: others have those behind an old one on paper. Only who is sure
+   * begins a block with lower numbers.
+   */
+  followNumber(
+    pzsId: string,
+    definition: string,
+    number: string,
+    options?: { date?: Date | string | undefined; isSure?: boolean },
+  ): Promise<TypedNumber>;
 }
 
 declare module "../../../lib/application.ts" {

@@ -5,6 +5,7 @@ import { getIdentityFromReq, makeHxError, parsePzsKodFromIdentity } from "../../
 import {
   buildSequenceDef,
   parseSequenceParts,
+  type SequencePart,
   sequenceResolvePattern,
 } from "../../../shared/clever-sequence.ts";
 import { matchNumber } from "./match.ts";
@@ -38,6 +39,34 @@ const unknownSequence = (name: string) => makeHxError(`neznámy číselný rad "
 function checkCounter(n: number): number {
   if (!Number.isSafeInteger(n) || n < -1) throw makeHxError(`číselný rad nemôže pokračovať od čísla ${n}`);
   return n;
+}
+
+/** "B" is behind "A", and "AA" behind "Z". */
+const compareText = (a: string, b: string): number => a.length - b.length || Number(a > b) - Number(a < b);
+
+/**
+ * Whether a typed number stands behind the last one: a block of forms with the next letter does, whatever its counter.
+ * One of an earlier year or month is an old one. Before the first number was issued, each is behind it.
+ */
+function isFurther(
+  parts: SequencePart[],
+  { n, day }: { n: number; day: Date | string },
+  last: Sequence,
+): boolean {
+  if (last.n < 0) return true;
+  for (const kind of ["@R", "@M", "@D"]) {
+    const part = parts.find(({ name }) => name === kind);
+    if (!part) continue;
+    const order = compareText(part.newValue ?? "", sequenceResolvePattern(part.match, null, day));
+    if (order < 0) return false;
+    if (order > 0) break;
+  }
+  for (const { name, value = "", newValue = "" } of parts) {
+    if (name.startsWith("@")) continue;
+    const order = compareText(newValue, last.vars?.[name] ?? value);
+    if (order !== 0) return order > 0;
+  }
+  return n > last.n;
 }
 
 export function numbering(model: Model<Sequence>): SequenceOperations {
@@ -171,7 +200,7 @@ export function numbering(model: Model<Sequence>): SequenceOperations {
       return answerTo(cb, run());
     },
 
-    followNumber: (pzsId, definition, number, date) =>
+    followNumber: (pzsId, definition, number, { date, isSure = false } = {}) =>
       inTurn(pzsId, async () => {
         const record = await enforce({ pzsId, definition });
         const { pattern, stored } = patternFor(record, definition);
@@ -179,12 +208,16 @@ export function numbering(model: Model<Sequence>): SequenceOperations {
         if (!parsed) throw makeHxError(`"${number}" nezodpovedá číselnému radu "${record.name ?? pattern}"`);
         const typed = Object.fromEntries(parsed.vars.map(({ name, newValue = "" }) => [name, newValue]));
         const n = typed["@N"] === undefined ? record.n : checkCounter(Number(typed["@N"]));
-        const vars = Object.fromEntries(Object.entries(typed).filter(([name]) => !name.startsWith("@")));
-        await model.updateAttributes(record.id, { n, vars: { ...record.vars, ...vars }, pattern: stored });
-        return {
-          result: sequenceResolvePattern(pattern, n, null, typed),
-          next: sequenceResolvePattern(pattern, n + 1, date || new Date(), vars),
-        };
+        const own = Object.fromEntries(Object.entries(typed).filter(([name]) => !name.startsWith("@")));
+        const vars = { ...record.vars, ...own };
+        const day = date || new Date();
+        const result = sequenceResolvePattern(pattern, n, null, typed);
+        const behindTyped = sequenceResolvePattern(pattern, n + 1, day, vars);
+        if (isSure || isFurther(parsed.vars, { n, day }, record)) {
+          await model.updateAttributes(record.id, { n, vars, pattern: stored });
+          return { result, next: behindTyped };
+        }
+        return { result, next: sequenceResolvePattern(pattern, record.n + 1, day, record.vars), behindTyped };
       }),
   };
 }

@@ -166,6 +166,34 @@ it("follows a typed number with its editable part, and keeps the typed date", as
   expect(await draw(`"pn-cislo"${pattern}`)).toEqual(["B260314"]);
 });
 
+it("goes back to an earlier number only for who is sure", async () => {
+  const sequence = { sequenceName: "pn-cislo", pattern: "`pref;A;[A-Z]{1}`{NNNNNN}" };
+  const typed = async (sequenceResult: string, more = {}) =>
+    (await rest.patch(`/sequences?${query({ ...sequence, sequenceResult, ...more })}`)).body;
+  const answers: [string, object][] = [
+    // The first one begins a block, whatever it is.
+    ["C7", { result: "C000007", next: "C000008" }],
+    ["C5", { result: "C000005", next: "C000008", behindTyped: "C000006" }],
+    ["C7", { result: "C000007", next: "C000008", behindTyped: "C000008" }],
+    ["B900", { result: "B000900", next: "C000008", behindTyped: "B000901" }],
+    ["C12", { result: "C000012", next: "C000013" }],
+    ["D3", { result: "D000003", next: "D000004" }],
+  ];
+  for (const [number, answer] of answers) expect(await typed(number)).toEqual(answer);
+  expect(await typed("B900", { isSure: "true" })).toEqual({ result: "B000900", next: "B000901" });
+  expect(await draw(`"pn-cislo"${sequence.pattern}`)).toEqual(["B000901"]);
+
+  // Each year begins anew, and somebody continues a document of the last one.
+  const dated = { ...sequence, sequenceName: "doklad", pattern: "{RR}{NNN}", date };
+  const next = async (sequenceResult: string) =>
+    (await rest.patch(`/sequences?${query({ ...dated, sequenceResult })}`)).body.next;
+  expect([await next("26003"), await next("25480"), await next("26004")]).toEqual([
+    "26004",
+    "26004",
+    "26005",
+  ]);
+});
+
 it("refuses a number over which its pattern would think for years", async () => {
   const sequenceResult = `${"a".repeat(100)}1`;
   const answer = await rest.patch("/sequences", { pattern: "`x;ab;(a+)+b`{N}", sequenceResult });

@@ -50,6 +50,13 @@ it("says who prescribes what to whom, when and why", () => {
     ZakazVydaniaNahrady: false,
     VynutenyZapis: false,
   });
+  const untouched = section("zl", { id: ["", {}] });
+  expect(sent([r("", "", { ...drug(), recommendedBy: ["", {}] }), untouched])).toMatchObject({
+    KodOdporucajuciLekar: undefined,
+    KodOdporucajucaNZ: undefined,
+    KodZastupovanyLekar: undefined,
+    KodZastupovanaNZ: undefined,
+  });
   expect(sent([r("", "", drug())])).not.toHaveProperty("KodATCVykazany");
   expect(sent([r("")]).KodDiagnozaVykazana).toBeUndefined();
 });

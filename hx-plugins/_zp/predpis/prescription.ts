@@ -70,11 +70,11 @@ function substance(section: Section): object {
   };
 }
 
-/** A doctor who is named in a field, and his practice. */
+/** A doctor who was chosen into a field, and his practice. A field that nobody touched is stored, too. */
 function doctorIn(section: Section | false | undefined, field: string) {
   const found = section ? section.getField(field) : false;
-  const isChosen = found ? found.data.props : false;
-  return found && isChosen ? { doctor: found.getId(), practice: found.getId("pzs") } : undefined;
+  const doctor = found ? found.getId() : "";
+  return found && doctor ? { doctor, practice: found.getId("pzs") } : undefined;
 }
 
 function foreigner({ patient }: PrescriptionContext): object | undefined {

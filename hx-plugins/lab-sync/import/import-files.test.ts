@@ -245,6 +245,33 @@ it("keeps what finds no patient until the practice says whose it is", async () =
   expect(lab.waiting).toEqual([ownFiles.fixes]);
 });
 
+it("shows a correction that came with an earlier sample, and tells when results came for another surname", async () => {
+  const patient = patients[20]!;
+  const lab = new Laboratory("corrected");
+  const potassium = { code: "K", name: "Draslík" };
+  lab.deliver("a.xml", {
+    ...report(patient, { ...potassium, value: "6,9" }),
+    lastName: patient.lastName.toUpperCase(),
+  });
+  await lab.import();
+  const urine = { code: "U", name: "Moč 24 h", value: "1", taken: "2026-03-04T08:00:00" };
+  lab.deliver("b.xml", {
+    ...report(patient, urine, { ...potassium, value: "4,1" }),
+    lastName: "Šťastná & spol.",
+    reported: "2026-03-07T12:00:00",
+  });
+  await lab.import();
+  const records = (await recordsOf(patient)).sort((a, b) => (a.time! < b.time! ? 1 : -1));
+  const { head, body } = lvTable(records);
+  const column = head.findIndex(({ label }) => label === "Draslík");
+  expect(body.map((row) => row[column]?.value)).toEqual(["4.1", ""]);
+  expect(records.map(({ data }) => htmlToText(data?.["b-lv"]?.[0]?.value["lab"]?.value))).toEqual([
+    "Laboratórium Údolie",
+    "Laboratórium Údolie, na meno Šťastná & spol.",
+  ]);
+  expect(records.some((record) => "lastName" in record)).toBe(false);
+});
+
 it("records all that can be read, and names the files of the rest", async () => {
   const patient = patients[19]!;
   const lab = new Laboratory("odd");

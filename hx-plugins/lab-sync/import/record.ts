@@ -54,7 +54,7 @@ const result = (value: LabValue, place: number) => ({
 
 /** The record of one patient's results as the server takes it; false when there is nothing to record. */
 export function buildHr(
-  { patientCode, labName, idRequest, dLab, rs, labResubmit }: LabData,
+  { patientCode, lastName, labName, idRequest, dLab, rs, labResubmit }: LabData,
   fileName: string | undefined,
   { useDate }: Pick<LabServiceDef, "useDate">,
 ): { patientCode: string; hr: Hr } | false {
@@ -79,6 +79,8 @@ export function buildHr(
     patientCode,
     hr: {
       code: patientCode,
+      // The server compares it with the patient's.
+      ...(lastName && { lastName }),
       type: hrTypes.labResults,
       time: time.toISOString(),
       summary: "lab. výsledky",

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { content, type FieldDraft, pl, section, vd, vv } from "../../../test/builders.ts";
+import { content, type FieldDraft, pl, type SectionDraft, section, vd, vv } from "../../../test/builders.ts";
 import { claimsRun, filesOf, findingsOf, javor, person, visit } from "../../../test/claims.ts";
 import { BulkBuilder751a } from "./751a.ts";
 
@@ -111,6 +111,26 @@ test("drugs, supplements and scores follow the performance in which they were us
   ]);
 });
 
+test("a score goes out with its performance, wherever it was written", async () => {
+  const score = section("h-score", { risk: "4" });
+  const risk = vv("H0006", {}, 1);
+  const orders: SectionDraft[][] = [
+    [score, vd("I10"), vv("160", {}, 1), risk],
+    [vd("I10"), vv("160", {}, 1), score, risk],
+    [vd("I10"), vv("160", {}, 1), vd("E78.0"), risk, vv("1", {}, 1), score],
+  ];
+  for (const sections of orders) {
+    const batch = new BulkBuilder751a(claimsRun());
+    await batch.addHr(visit("9. 8:00", novak, sections));
+    const [text = ""] = Object.values(await filesOf(batch));
+    const items = text.split("\n").flatMap((line) => {
+      const [, , , , , code, , , , , , , item] = line.split("|");
+      return item ? [`${code} ${item}`] : [];
+    });
+    expect(items).toEqual(["H0006 SKOR02"]);
+  }
+});
+
 test("what is billed are the points that the batch claims", async () => {
   const batch = new BulkBuilder751a(claimsRun());
   // The record holds the general points; the second performance is in no code list.
@@ -169,6 +189,14 @@ test.each([
   ["another month", {}, { time: "2026-03-31T22:10:00Z" }, ["zly timezone! [2026/04 !== 2026/03]"]],
   ["no birth number", { rc: "" }, {}, ["RČ pacienta je neznáme | 1"]],
   ["a homeless person without a number", { code: "BE" }, {}, ["BIČ cudzinca nie je neznáme | 1"]],
+  [
+    "a foreigner's number that was corrected on the card",
+    { code: "1234567890-AT" },
+    { code: "1234567809-AT" },
+    [
+      "tip: číslo poistenca na karte je iné (1234567890-AT), vykáže sa z dekurzu (1234567809-AT). Ak je nesprávne, opravte ho aj tam.",
+    ],
+  ],
   ["an insurer without a price list", {}, { billTo: "99" }, ["neznámy cenník pre ZP 99"]],
   [
     "an unknown performance, and a range of diagnoses",
@@ -180,7 +208,8 @@ test.each([
     "a wrong formula in the price list",
     {},
     { data: content(vd("J00"), vv("3", {}, 1)) },
-    ["chybný vzorec v cenníku (konzultácia) | 1"],
+    // For the visit as a whole, and at its line.
+    ["chybný vzorec v cenníku (konzultácia)", "chybný vzorec v cenníku (konzultácia) | 1"],
   ],
   [
     "a performance before the first of several diagnoses, and a drug before any performance",

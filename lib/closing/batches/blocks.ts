@@ -1,5 +1,6 @@
 import { vvTypes } from "../../../shared/cs.ts";
 import type { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
+import { RISK } from "../../../shared/hrval/hrval-h-score.ts";
 import { codeOf, sectionsOf } from "../../../shared/hrval/sections.ts";
 import { asText } from "../../../shared/scalar.ts";
 
@@ -28,22 +29,26 @@ export const isReported = (section: SectionHelper): boolean =>
 
 const isClaimed = (vv: SectionHelper): boolean => isReported(vv) && !isForSocPoist(vv);
 
+/** The score is written before the performance that it is paid with, and others come between the two. */
+function scoresOf(reader: HrHelper, vv: SectionHelper, end: number | null): SectionHelper[] {
+  const paid = sectionsOf(reader, "vv").find((other) => codeOf(other) === RISK);
+  if (!paid) return reader.getSectionsBetweenOrder("h-score", vv.order, end);
+  return vv.order === paid.order ? sectionsOf(reader, "h-score") : [];
+}
+
 /** A single diagnosis holds for the whole record; of several, each for the performances behind it. */
 export function blocksOf(reader: HrHelper, billTo: unknown): Block[] {
   const diagnoses = diagnosesOf(reader);
   const isWhole = diagnoses.length === 1;
-  const itemCodes = asText(billTo) === zpVszp ? ["pl", "h-score"] : ["pl"];
+  const takesScores = asText(billTo) === zpVszp;
   return diagnoses.flatMap((vd, index) => {
     const nextVd = diagnoses[index + 1]?.order ?? null;
     const performances = reader.getSectionsBetweenOrder("vv", isWhole ? null : vd.order, nextVd);
     return performances.filter(isClaimed).map((vv) => {
       const next = performances.filter(({ order }) => order > vv.order).map(({ order }) => order);
       const end = next.length > 0 ? Math.min(...next) : nextVd;
-      return {
-        vd,
-        vv,
-        polozky: itemCodes.flatMap((code) => reader.getSectionsBetweenOrder(code, vv.order, end)),
-      };
+      const drugs = reader.getSectionsBetweenOrder("pl", vv.order, end);
+      return { vd, vv, polozky: takesScores ? [...drugs, ...scoresOf(reader, vv, end)] : drugs };
     });
   });
 }

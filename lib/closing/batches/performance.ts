@@ -31,6 +31,7 @@ import { jeBezdomovec, jeCudzinec, stripBIC } from "./insured.ts";
 import { type Polozka, polozkaOf } from "./items.ts";
 import { adviceOn, type Price, performance, priceOf } from "./pricing.ts";
 import { ReportBuilderBase, type ReportRef } from "./report-builder.ts";
+import { autoComment } from "./visit.ts";
 
 /** What both batches of performances have in common: a line for each performance and for each of its items. */
 
@@ -179,7 +180,12 @@ export abstract class ReportBuilderVV<Additional extends object>
 
   /** Nothing for what costs nothing. */
   async #priceOf(section: SectionEntry, cennik: PriceBuilder): Promise<Price | undefined> {
-    const asked = { cennik, month: this.ref.month, visit: this.visit, tell: this.addError };
+    const tell = (message: string) => {
+      this.addError(message);
+      // It is missing on the invoice, so the doctor is asked about it before he closes the month.
+      this.bulkBuilder.addError(message, this.visit.hr._id, this.autoComment());
+    };
+    const asked = { cennik, month: this.ref.month, visit: this.visit, tell };
     const price = await priceOf(section, asked);
     return price?.price ? price : undefined;
   }
@@ -249,6 +255,11 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
           ? `nepodarilo sa určiť charakter dávky (kód pacienta: ${patient.code})`
           : `neznámy charakter dávky: kód pacienta(=${patient.code}) sa nezhoduje s kodom na dekurze`,
       );
+    }
+    // It may have been corrected on the card, or have changed since the visit.
+    if (jeCudzinec(hr.code) && stripBIC(patient.code) !== stripBIC(hr.code)) {
+      const tip = `číslo poistenca na karte je iné (${patient.code}), vykáže sa z dekurzu (${hr.code}). Ak je nesprávne, opravte ho aj tam.`;
+      this.addError(tip, hr._id, autoComment(hr, patient), 0);
     }
     if (hr.data?.["vv"]?.length && !hr.data["vd"]?.length) findings.push("dekurz s výkonmi bez diagnózy");
     findings.push(...this.#unpaidIn(hr));

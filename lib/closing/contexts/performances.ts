@@ -5,6 +5,7 @@ import { createLogger } from "../../logger.ts";
 import type { Payer } from "../../practice/types.ts";
 import { monthToString, parsePzsKodFromIdentity } from "../../utils.ts";
 import { autoComment } from "../batches/visit.ts";
+import { changedVariables, unusedVariables } from "../price-variables.ts";
 import type { DavkaSummaryEntry, RecordItem } from "../types.ts";
 import { DavkaKapStav } from "./capitation.ts";
 import { InvoiceRows } from "./invoice-rows.ts";
@@ -48,6 +49,12 @@ function openingOf({ contractId, contractDate }: Payer, charakter: string, month
 
 /** The batches of a practice's performances, and an invoice to each insurer for each kind of insured persons. */
 export class DavkaVV extends DavkaReportHrs {
+  override async make(): Promise<void> {
+    const findings = [...unusedVariables(this.company), ...(await changedVariables(this.masterState))];
+    for (const { message, comment } of findings) this.bulkBuilder.addError(message, undefined, comment);
+    await super.make();
+  }
+
   protected override async createFa(summary: DavkaSummaryEntry[]): Promise<Invoice[]> {
     const batches = summary.filter(({ charakterDavky }) => charakterDavky && charakterDavky !== "false");
     const billed = [...batches, ...this.#withoutVisits(batches)];

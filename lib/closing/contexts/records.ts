@@ -2,12 +2,10 @@ import { createHash } from "node:crypto";
 import { mergeHrReporting } from "../../../shared/clever-data.ts";
 import { hrModes, hrStates } from "../../../shared/cs.ts";
 import { formatDay } from "../../../shared/date-math.ts";
-import { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
-import { RISK } from "../../../shared/hrval/hrval-h-score.ts";
-import { codeOf } from "../../../shared/hrval/sections.ts";
+import { HrHelper } from "../../../shared/hr-helper.ts";
 import { amountText } from "../../../shared/money.ts";
 import { sameText } from "../../../shared/scalar.ts";
-import type { DekurzJSON, HrReporting } from "../../../shared/types/record.ts";
+import type { Hr, HrReporting } from "../../../shared/types/record.ts";
 import { giveWay } from "../../give-way.ts";
 import type { Payer } from "../../practice/types.ts";
 import type { Instance } from "../../rest/index.ts";
@@ -43,26 +41,19 @@ interface Draft {
 
 const customerKeys = ["name", "address", "city", "psc", "ico", "dic", "icdph", "contractId", "contractDate"];
 
-/** The first copy of the mode. It must be a fresh one: the merge renumbers its sections. */
-const copyFor = (hrRep: Instance<HrReporting>[] = [], mode: string) =>
-  hrRep.find((copy) => copy.mode === mode);
+/** Whoever was claimed before is claimed once more when he was amended. */
+const modeOf = (hr: Hr) => (hr["timeReportProper"] ? hrModes.rAmend : hrModes.rProper);
 
-/**
- * The copy's performances come to stand behind all that it doesn't hold. The cardiovascular score has to follow the one
- * that it belongs to, or the insurer doesn't pay for it.
- */
-function moveScores(data: DekurzJSON): void {
-  const risk = data["vv"]?.find((vv) => codeOf(new SectionHelper("vv", vv)) === RISK);
-  if (risk) for (const score of data["h-score"] ?? []) score.order = risk.order + 0.5;
-}
+/** The first copy that is claimed in place of the record. It must be a fresh one: the merge renumbers its sections. */
+export const copyFor = (hr: Hr, hrRep: Instance<HrReporting>[] = []) =>
+  hrRep.find(({ mode }) => mode === modeOf(hr));
 
 /** What is claimed of a record; nothing when it was claimed before and has not been amended. */
 function toBeClaimed({ hr, hrRep, ...item }: RecordItem): RecordItem | undefined {
-  const mode = hr["timeReportProper"] ? hrModes.rAmend : hrModes.rProper;
-  const copy = copyFor(hrRep, mode);
+  const mode = modeOf(hr);
+  const copy = copyFor(hr, hrRep);
   if (!copy) return mode === hrModes.rAmend ? undefined : { ...item, hr: { ...hr, _reportingMode: mode } };
   const { data } = mergeHrReporting(mode, hr, copy, new HrHelper(hr).getMaxOrder());
-  if (data && copy.data) moveScores(data);
   const reported: ReportedHr = {
     ...hr,
     ...(data && { data }),

@@ -174,38 +174,54 @@ describe("a stray key that is taken back", () => {
   });
 });
 
-describe("an appointment's time", () => {
-  const corrected = async (typed: string) => {
-    await editor.start();
-    await editor.page.evaluate(() => {
-      const { editor: shown } = window.shown;
-      shown.insertSection("obj");
-      shown.focusEditable(shown.elEdit.querySelector<HTMLElement>('div[data-name="time"]')!, true);
-    });
-    await editor
-      .type("5.1.2027 10:30")
-      .press("Tab", "Shift+Tab", "End", "Shift+Home", "Backspace")
-      .type(typed)
-      .press("Tab");
-    const { text, propValue }: { text: string; propValue?: string } = await attributes("time");
+describe("a field that was filled, and is written over", () => {
+  const written = async (place: string, first: string, typed: string) => {
+    const [code, name] = place.split(".") as [string, string];
+    await start(code, name);
+    await editor.press("End", "Shift+Home", "Backspace").type(first).press("Tab");
+    await editor.page.evaluate((field) => {
+      const { editor: shown, events } = window.shown;
+      events.length = 0;
+      shown.focusEditable(shown.elEdit.querySelector<HTMLElement>(`div[data-name="${field}"]`)!, true);
+    }, name);
+    if (first) await editor.press("End", "Shift+Home", "Backspace");
+    await editor.type(typed).press("Tab");
+    const { text, propValue }: { text: string; propValue?: string } = await attributes(name);
     const messages = await editor.page.evaluate(() =>
       window.shown.events.flatMap(({ name, detail }) =>
         name === "ui-message" ? [(detail as { text: string }).text] : [],
       ),
     );
-    return [text, propValue, messages];
+    return [text, propValue, ...messages];
   };
-  const unreadable = (typed: string) => [`Termín "${typed}" sa nedá prečítať, ostáva 05.01.2027 10:30.`];
+  const term = "5.1.2027 10:30";
+  const unread = (typed: string, stays: string) => `"${typed}" sa nedá prečítať, ostáva ${stays}.`;
 
   it.each([
-    ["10:45", "05.01.2027 10:45", "2027-01-05T09:45:00.000Z", []],
-    ["9:5", "05.01.2027 09:05", "2027-01-05T08:05:00.000Z", []],
-    ["6.1.2027 8:00", "06.01.2027 08:00", "2027-01-06T07:00:00.000Z", []],
-    ["zajtra", "05.01.2027 10:30", "2027-01-05T09:30:00.000Z", unreadable("zajtra")],
-    ["25:00", "05.01.2027 10:30", "2027-01-05T09:30:00.000Z", unreadable("25:00")],
-    ["", "", undefined, []],
-  ])("corrected to %j is %j", async (typed, text, instant, messages) => {
-    expect(await corrected(typed)).toEqual([text, instant, messages]);
+    ["obj.time", term, "10:45", ["05.01.2027 10:45", "2027-01-05T09:45:00.000Z"]],
+    ["obj.time", term, "9:5", ["05.01.2027 09:05", "2027-01-05T08:05:00.000Z"]],
+    ["obj.time", term, "6.1.2027 8:00", ["06.01.2027 08:00", "2027-01-06T07:00:00.000Z"]],
+    ["obj.time", term, "", ["", undefined]],
+    [
+      "obj.time",
+      term,
+      "25:00",
+      ["05.01.2027 10:30", "2027-01-05T09:30:00.000Z", `Termín ${unread("25:00", "05.01.2027 10:30")}`],
+    ],
+    [
+      "pn.date",
+      "5.1.2027",
+      "včera",
+      ["05.01.2027", "2027-01-04T23:00:00.000Z", `Dátum ${unread("včera", "05.01.2027")}`],
+    ],
+    ["b-lv.date", "", "včera", ["", undefined, `Dátum ${unread("včera", "prázdny")}`]],
+    ["td.from", "2010", "2010", ["2010", "2009-12-31T23:00:00.000Z"]],
+    ["r.qty", "2", "II", ["2", undefined, `Číslo ${unread("II", "2")}`]],
+    ["r.qty", "2", "0", ["0", undefined]],
+    ["zfp.temp", "37,5", "99 °F", ["37,5", "37.50", `Číslo ${unread("99 °F", "37,5")}`]],
+    ["zfp.pulse", "", "10-15", ["0", undefined, `Číslo ${unread("10-15", "0")}`]],
+  ])("%s, %j by %j", async (place, first, typed, expected) => {
+    expect(await written(place, first, typed)).toEqual(expected);
   });
 });
 
@@ -442,40 +458,6 @@ describe("a number of a sequence", () => {
     expect(await editor.page.locator("[data-name=id]").textContent()).toBe("");
     await editor.type(number!).press("End").type("7").press("Tab");
     expect(await numbers()).toEqual([`${number}7`]);
-  });
-
-  it("is told again only when the practice has followed another one since", async () => {
-    await editor.start('<section data-type="pn" data-x-id="1"><div data-name="id">A000004</div></section>');
-    const write = async (number: string) => {
-      await editor.page.locator("[data-name=id]").click();
-      await editor.press("End", "Shift+Home", "Backspace").type(number).press("Tab");
-      return numbers();
-    };
-    expect([await write("A000004x"), await write(""), await write("A000004")]).toEqual([
-      ["A000004x"],
-      [],
-      [],
-    ]);
-    // A drawn one gives way to the number that stands on paper: the practice goes on behind those issued since.
-    await editor.page.locator("[data-name=id]").click();
-    await editor.press("End", "Shift+Home", "Backspace", "F2");
-    const text = () => editor.page.locator("[data-name=id]").textContent();
-    await expect.poll(text).toMatch(/^\d+$/);
-    const drawn = (await text())!;
-    expect([await write("A000004"), await write(`${drawn}x`), await write(drawn)]).toEqual([
-      [],
-      [`${drawn}x`],
-      [],
-    ]);
-    expect(await write("A000009")).toEqual(["A000009"]);
-    await editor.page.evaluate(() => {
-      const { editor: shown } = window.shown;
-      const element = shown.elEdit.querySelector<HTMLElement>("[data-name=id]")!;
-      const field = shown.kinds.fieldOf(element)!;
-      field.node = element;
-      field.setValue("A000009", true);
-    });
-    expect(await write("A000004")).toEqual(["A000004"]);
   });
 
   it("is issued once, however long the key is held until it comes", async () => {

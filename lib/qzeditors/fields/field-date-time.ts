@@ -1,4 +1,3 @@
-import { escapeHtml } from "../../../shared/html-text.ts";
 import { type DateValue, toDate } from "../../../shared/time-helper.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { parseValue, type SectionData } from "../data/read.ts";
@@ -7,12 +6,12 @@ import { DatePicker } from "../date-picker.ts";
 import { formatDateTime, isValidDate } from "../date-time.ts";
 import type { DomElement } from "../dom.ts";
 import type { FieldPlace } from "../editor-interface.ts";
-import { stringToDate } from "../string-to-date.ts";
+import { firstDayOf, stringToDate } from "../string-to-date.ts";
 import { OPEN_ON_HOTKEY, type OpenMode } from "./constants.ts";
 import { type AnyField, Field, type FieldInput, type FormattedValue } from "./field.ts";
 import { FieldSearchOnce } from "./field-search-once.ts";
 import { typedText } from "./typed-text.ts";
-import { bringBack, valueBefore } from "./value-before.ts";
+import { valueBefore } from "./value-before.ts";
 
 /** Beside a typed text: a date, true for now, or seconds since 1970. */
 export type DateInput = FieldInput | Date;
@@ -23,6 +22,7 @@ export type ReferenceDate =
 /** A point in time: shown in the Slovak form, with the exact instant as the property `value`. */
 export class FieldDateTime extends Field {
   static override _our = "FieldDateTime";
+  override _noun = "Termín";
   format = "DD.MM.YYYY HH:mm";
   /** Typed digits are a time rather than a date. */
   preferTime = false;
@@ -30,15 +30,21 @@ export class FieldDateTime extends Field {
   override _allowUserOverride: boolean | undefined = true;
   override _staysEmpty = true;
   _isAhead = false;
+  _takesYear = false;
   _defaultTime: string | (() => string) | undefined;
   _searchInCalendar: string | ((data: SectionData) => string) | undefined;
   _refDate: ReferenceDate | undefined;
-  _keepsUnreadable = false;
   #picker: DatePicker | undefined;
 
   /** Typed without a year, a day is today or the next such one. */
   ahead(): this {
     this._isAhead = true;
+    return this;
+  }
+
+  /** Of what began years ago, often the year alone is known, or the month: that is shown, and its first day stored. */
+  yearWillDo(): this {
+    this._takesYear = true;
     return this;
   }
 
@@ -56,12 +62,6 @@ export class FieldDateTime extends Field {
   /** The date from which typed durations ("2 dni") count, instead of now. */
   refDate(reference: ReferenceDate): this {
     this._refDate = reference;
-    return this;
-  }
-
-  /** A typed text that can't be read gives way to the date before it, and the doctor is told so. */
-  keepDateWhenUnreadable(keeps = true): this {
-    this._keepsUnreadable = keeps;
     return this;
   }
 
@@ -152,26 +152,15 @@ export class FieldDateTime extends Field {
     return super.evalExpr(this.#withDay(this._committedText(text)));
   }
 
-  override _commit(): void {
-    const { node } = this;
-    const before = node && this._keepsUnreadable ? valueBefore(node) : undefined;
-    const typed = typedText(node?.innerHTML ?? "");
-    const isRead = () => (this._evalExpr(typed) || this._formatValue(this.#withDay(typed))).value;
-    if (!node || !before?.attributes["data-prop-value"] || !typed || isRead()) {
-      super._commit();
-      return;
-    }
-    bringBack(node, before);
-    const text = `Termín "${escapeHtml(typed)}" sa nedá prečítať, ostáva ${escapeHtml(node.textContent)}.`;
-    this.editor?.uiMessage({ id: "unreadable-date", text, severity: 5, autoremove: 12_000, stays: true });
+  override _canRead(typed: string): boolean {
+    return Boolean((this._evalExpr(typed) || this._formatValue(this.#withDay(typed))).value);
   }
 
   #referenceDate(): Date {
     const reference = this._refDate;
     if (reference === undefined) return new Date();
     if (typeof reference !== "function") return toDate(reference);
-    const section = this.node && this.editor?.getParentSection(this.node);
-    return toDate(reference(section ? parseValue(section.innerHTML) : {}, this));
+    return toDate(reference(this._sectionData(), this));
   }
 
   #formatDate(date: Date): FormattedValue {
@@ -186,6 +175,8 @@ export class FieldDateTime extends Field {
     if (typeof value === "object" && value !== null) return value;
     const text = typedText(String(value || ""));
     if (!text) return { value: null, props: { value: null } };
+    const monthOrYear = this._takesYear && firstDayOf(text);
+    if (monthOrYear) return { value: text, props: { value: monthOrYear.toISOString() } };
     const reference = () => this.#referenceDate();
     const { display, date } = stringToDate(text, this.format, reference, this.preferTime, this._isAhead);
     return { value: display, props: { value: date } };

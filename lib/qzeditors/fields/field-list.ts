@@ -42,6 +42,13 @@ export function isListItem(entry: ListEntry): entry is ListItem {
   return !("getValues" in entry);
 }
 
+/** A remembered value may have lost its class; an id has it from a search in any case. */
+function wasFoundBy(search: FieldSearch | undefined, { ids }: FormattedValue): boolean {
+  const classId = asText(ids?.["classid"]);
+  if (!search || !asText(ids?.["id"])) return false;
+  return !classId || search.isResultTypeValid({ classId });
+}
+
 /** One value of a list, chosen from a dropdown or by cycling through the items. */
 export class FieldList extends Field {
   static override _our = "FieldList";
@@ -97,11 +104,16 @@ export class FieldList extends Field {
     return known ? value : { value: "" };
   }
 
-  /** Imports and older programs stored only what is shown: other fields depend on which item that is. */
+  /**
+   * Imports and older programs stored only what is shown, or what the search of an item has found: other fields depend
+   * on which item that is.
+   */
   #findItem(value: FormattedValue): FormattedValue {
     const text = typedText(value.value ?? "");
     if (!text || asText(value.props?.["value"])) return value;
-    const item = this.values.filter(isListItem).find(({ label }) => typedText(textToValue(label)) === text);
+    const item = this.values
+      .filter(isListItem)
+      .find(({ label, action }) => typedText(textToValue(label)) === text || wasFoundBy(action, value));
     return item ? { ...value, props: { ...value.props, value: item.id } } : value;
   }
 
@@ -134,10 +146,18 @@ export class FieldList extends Field {
     return super.setValue(value, defaultValue);
   }
 
+  /** The item that searches; the histories hold what it has found. */
+  get #searching(): ListItem | undefined {
+    return this.values.filter(isListItem).find(({ action }) => action);
+  }
+
+  /** Search fields share the memory: the id of an item would stand there for the name that was found. */
   #remember(value: FormattedValue): void {
+    const { value: _item, ...props } = value.props ?? {};
+    const kept = this.#searching ? { ...value, props } : value;
     for (const source of this.values) {
       if (isListItem(source)) continue;
-      source.addValue(value).catch((error) => console.error("Value could not be remembered", error));
+      source.addValue(kept).catch((error) => console.error("Value could not be remembered", error));
     }
   }
 
@@ -209,7 +229,7 @@ export class FieldList extends Field {
   }
 
   async #entries(): Promise<DropdownItem<Choice>[]> {
-    const nested = this.values.find((entry) => isListItem(entry) && entry.action) as ListItem | undefined;
+    const nested = this.#searching;
     const search = nested?.action ?? new FieldSearch("");
     const entries = this.values.map(async (entry): Promise<DropdownItem<Choice>[]> => {
       if (isListItem(entry)) {

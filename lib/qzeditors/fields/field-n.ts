@@ -1,13 +1,16 @@
-import { evaluateArithmetic } from "../arithmetic.ts";
+import { evaluateArithmetic, splitUnit } from "../arithmetic.ts";
+import type { SectionData } from "../data/read.ts";
 import { Field, type FieldInput, type FormattedValue } from "./field.ts";
 import { typedText } from "./typed-text.ts";
+import { inUnit, type Units } from "./units.ts";
 
 /** A whole number, typed as a number or as an arithmetic expression. */
 export class FieldN extends Field {
   static override _our = "FieldN";
+  override _noun = "Číslo";
   _decimals = 0;
   _appendZeros = false;
-  #unit: RegExp | undefined;
+  #units: Units | ((data: SectionData) => Units) | undefined;
 
   decimals(count: number): this {
     this._decimals = count;
@@ -15,19 +18,34 @@ export class FieldN extends Field {
   }
 
   /**
-   * May be written behind the number, in any of these spellings. Any other unit would make it a wrong number, and stays
-   * no number.
+   * The units that may be written behind the number, which then is converted. Any other unit would make it a wrong
+   * number, and stays no number. Where nothing is declared, whatever stands behind a number is ignored: "2 bal".
    */
-  unit(...spellings: string[]): this {
-    // Also "mm Hg", "/ min" and "kg.".
-    const unit = spellings.map((spelling) => [...spelling, ""].join("\\s*")).join("|");
-    this.#unit = new RegExp(`(?<=\\d)\\s*(?:${unit})\\.?$`, "i");
+  measuredIn(units: Units | ((data: SectionData) => Units)): this {
+    this.#units = units;
     return this;
   }
 
   override _committedText(html: string): string {
-    const text = typedText(html);
-    return this.#unit ? text.replace(this.#unit, "") : text;
+    return typedText(html);
+  }
+
+  /** Those of the section to which the present element belongs, the field's own first. */
+  get units(): Units | undefined {
+    return typeof this.#units === "function" ? this.#units(this._sectionData()) : this.#units;
+  }
+
+  /** In the field's own unit. Nothing for a text that is no number. */
+  #evaluate(text: string): number | undefined {
+    const { expression, unit } = splitUnit(text);
+    const units = unit ? this.units : undefined;
+    const count = units ? inUnit(units, unit) : 1;
+    const number = evaluateArithmetic(expression);
+    return number === undefined || count === undefined ? undefined : number * count;
+  }
+
+  override _canRead(typed: string): boolean {
+    return this.#evaluate(this._parseExpr(typed) || typed) !== undefined;
   }
 
   /** The rounded number as fixed-point text, and as shown: with a comma, by default without closing zeros. */
@@ -42,7 +60,7 @@ export class FieldN extends Field {
   _readNumber(value: Exclude<FieldInput, object>): ReturnType<FieldN["_formatNumber"]> | undefined {
     if (typeof value === "number") return Number.isFinite(value) ? this._formatNumber(value) : undefined;
     const text = this._committedText(String(value ?? ""));
-    return text ? this._formatNumber(evaluateArithmetic(text)) : undefined;
+    return text ? this._formatNumber(this.#evaluate(text) ?? 0) : undefined;
   }
 
   /** The field-editor key works the typed expression out in place. */

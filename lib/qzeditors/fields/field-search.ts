@@ -210,8 +210,10 @@ export class FieldSearch extends Field {
   override _formatValue(value: FieldInput): FormattedValue {
     if (typeof value !== "object" || value === null) return { value: String(value ?? "") };
     const item: SearchItem = value;
-    const merged = deepMerge(item, item.payloadSlim ?? {});
-    return merged.value ? merged : { ...merged, value: textToValue(this.#displayText(merged)) };
+    // Doctors have no properties; such a null would win over those of the list item that asked for a doctor.
+    const { props, ...merged } = deepMerge(item, item.payloadSlim ?? {});
+    const formatted: SearchItem = props ? { ...merged, props } : merged;
+    return formatted.value ? formatted : { ...formatted, value: textToValue(this.#displayText(formatted)) };
   }
 }
 

@@ -76,7 +76,7 @@ export class FieldSequenceDynamic extends FieldModalDialog {
     else super._openCustomEditor(payload);
   }
 
-  /** The wizard has told the practice itself: told again later, the number would take back those issued since. */
+  /** The wizard has told the practice itself, or was asked not to. */
   override editorSubmitted(response: FieldInput | false): void {
     this._commingFromCustomEditor = true;
     try {

@@ -4,12 +4,7 @@ import type { DomElement } from "../dom.ts";
 import { fireEditorEvent } from "../editor-interface.ts";
 import type { Title } from "../title.ts";
 import { OPEN_ON_HOTKEY } from "./constants.ts";
-import { Field, type FieldInput, type FormattedValue } from "./field.ts";
-import { typedText } from "./typed-text.ts";
-import { valueBefore } from "./value-before.ts";
-
-/** The numbers that the sequence has given or followed, on an element where another one was typed since. */
-const FOLLOWED = "data-ignore-followed";
+import { Field, type FormattedValue } from "./field.ts";
 
 export const SEQUENCE_HELP = "Stlačte <kbd>Ctrl</kbd> + <kbd>medzera</kbd> pre vygenerovanie čísla";
 
@@ -80,26 +75,8 @@ export class FieldSequence extends Field {
     requestNumber(this, this._prefix, this._pattern);
   }
 
-  override handleInput(): void {
-    super.handleInput();
-    const { node } = this;
-    const before = node && valueBefore(node);
-    if (before && node.getAttribute(FOLLOWED) === null) node.setAttribute(FOLLOWED, typedText(before.html));
-  }
-
-  override setValue(value: FieldInput, defaultValue = false): this {
-    const followed = this.node?.getAttribute(FOLLOWED) ?? undefined;
-    if (defaultValue) this.node?.removeAttribute(FOLLOWED);
-    else if (followed !== undefined && this._commingFromCustomEditor) {
-      this.node?.setAttribute(FOLLOWED, `${followed}\n${typedText(String(value ?? ""))}`);
-    }
-    return super.setValue(value, defaultValue);
-  }
-
-  /** An old number, typed again after one that was refused or drawn by mistake, would take back those issued since. */
   #reportChange(value: FormattedValue): void {
     if (this._commingFromCustomEditor || !this.editor || !value.value) return;
-    if (this.node?.getAttribute(FOLLOWED)?.split("\n").includes(typedText(value.value))) return;
     fireEditorEvent(this.editor, "dispatch-sequence-change", { field: this, value });
   }
 }

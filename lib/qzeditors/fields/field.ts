@@ -24,13 +24,16 @@ import {
   TYPED,
   VISITED,
 } from "./constants.ts";
+import { typedText } from "./typed-text.ts";
 import {
+  bringBack,
   giveUpExprEditing,
   isEditingExpr,
   markTyped,
   noteEntered,
   noteWritten,
   takeBack,
+  valueBefore,
 } from "./value-before.ts";
 
 /** What a class's formatting gives: like a `FieldValue`, but nothing has to be there. */
@@ -118,6 +121,8 @@ export class Field {
   _highlight = { field: "", label: "" };
   _onSetValue: ((value: FormattedValue, field: AnyField) => void) | undefined;
   _showIfFn: ShowFieldRule | undefined;
+  /** What the doctor is told that he typed wrong. */
+  _noun = "Údaj";
   _autoOpen: OpenMode = OPEN_IF_EMPTY;
   _ignoreCustomEditWhenVisited = false;
   _calcFn: CalcFn | undefined;
@@ -296,6 +301,12 @@ export class Field {
   _openCustomEditor?(payload?: unknown): void;
 
   _closeCustomEditor(): void {}
+
+  /** Of the section to which the present element belongs. */
+  _sectionData(): SectionData {
+    const section = this.node && this.editor?.getParentSection(this.node);
+    return section ? parseValue(section.innerHTML) : {};
+  }
 
   // Rendering
 
@@ -601,7 +612,30 @@ export class Field {
     const { node } = this;
     if (!node || takeBack(node)) return;
     const text = node.innerHTML;
-    this.setValue(node.getAttribute("data-expr") === null ? this.evalExpr(text) : text);
+    const typed = typedText(text);
+    if (typed && !this._canRead(typed)) this.#refuse(node, text);
+    else this.setValue(node.getAttribute("data-expr") === null ? this.evalExpr(text) : text);
+  }
+
+  /** Whether the field can make a value of what was typed. */
+  _canRead(_typed: string): boolean {
+    return true;
+  }
+
+  /** The value before the typed text comes back, if there was any, and the doctor is told. */
+  #refuse(node: DomElement, html: string): void {
+    const before = valueBefore(node);
+    if (before && typedText(before.html)) bringBack(node, before);
+    else this.setValue(html);
+    const stays = escapeHtml(node.textContent || "prázdny");
+    const text = `${this._noun} "${escapeHtml(typedText(html))}" sa nedá prečítať, ostáva ${stays}.`;
+    this.editor?.uiMessage({
+      id: `unreadable-${this.name}`,
+      text,
+      severity: 5,
+      autoremove: 12_000,
+      stays: true,
+    });
   }
 
   /** Codes, an expression, or somebody who is told of new values: a stray key must not cost them. */

@@ -20,3 +20,4 @@ export * from "./field-sequence-dynamic.ts";
 export * from "./field-switch.ts";
 export * from "./field-time.ts";
 export * from "./month-list.ts";
+export * from "./units.ts";

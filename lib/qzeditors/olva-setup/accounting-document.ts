@@ -3,6 +3,7 @@ import { toDate } from "../../../shared/time-helper.ts";
 import type { SectionData } from "../data/index.ts";
 import { addDuration } from "../date-time.ts";
 import {
+  DAYS,
   Field,
   FieldDate,
   FieldList,
@@ -69,7 +70,7 @@ const sectionList = cachedList(() => [
       "dodanie",
       "dátum dodania / zdanitelného plnenia (dátum vytvorenia dokladu, ak prázdne)",
     ),
-    new FieldN("dni", "dní splatnosti", "počet dní splatnosti"),
+    new FieldN("dni", "dní splatnosti", "počet dní splatnosti").measuredIn(DAYS),
     new FieldDate("splatnost", "splatnosť", "dátum splatnosti").setCalc(["dni"], dueDate),
   ]).once(),
   new Section("subjekt", "Subjekt", "", [

@@ -12,9 +12,9 @@ export const recommendation = () => ({
   recommendedDate: new FieldDate("recommendedDate", "dátum odp.", "dátum odporúčania").showIf(
     hasText("recommendedBy"),
   ),
-  untilDate: new FieldDate("untilDate", "platné do", "obmedzuje platnosť odporúčania ak vyplnené").showIf(
-    hasText("recommendedBy"),
-  ),
+  untilDate: new FieldDate("untilDate", "platné do", "obmedzuje platnosť odporúčania ak vyplnené")
+    .ahead()
+    .showIf(hasText("recommendedBy")),
 });
 
 export const updateRecommendation: SectionAction = {

@@ -70,24 +70,30 @@ describe("fields are calculated", () => {
   });
 });
 
-it.each([
-  ["sys", "130 mmHg", "130", "130 kg"],
-  ["diast", "85 mm Hg", "85", "85 %"],
-  ["pulse", "72/min", "72", "72 bpm"],
-  ["sf", "72 / min", "72", "72 %"],
-  ["df", "16/min", "16", "16 cm"],
-  ["weight", "3,455 kg", "3,455", "3450 g"],
-  ["weight", "78 kg.", "78", "78 g."],
-  ["height", "52,5 cm", "52,5", "1,75 m"],
-  ["oh", "92 cm", "92", "0,92 m"],
-  ["op", "35,5cm", "35,5", "355 mm"],
-  ["o2", "98 %", "98", "98 cm"],
-  ["temp", "37,5 °C", "37,5", "99 °F"],
-  ["temp", "38,5 C", "38,5", "99 F"],
-  ["temp", "38,5°", "38,5", "38,5 %"],
-])("%s reads %j as %s, and with another unit as nothing measured", (name, typed, value, other) => {
-  const section = editSections(fresh("zfp"));
-  section.set({ [name]: typed });
+it.each<[string, string, string, string, { [name: string]: FieldInput }?]>([
+  ["zfp.sys", "130 mmHg", "130", "130 kg"],
+  ["zfp.diast", "85 mm Hg", "85", "85 %"],
+  ["zfp.pulse", "72/min", "72", "72 bpm"],
+  ["zfp.df", "16 / min", "16", "16 cm"],
+  ["zfp.weight", "78 kg.", "78", "78 lb"],
+  ["zfp.weight", "3480 g", "3,48", "3480 mg"],
+  ["zfp.height", "1,75 m", "175", "175 °C"],
+  ["zfp.oh", "0,92 m", "92", "92 kg"],
+  ["zfp.op", "355 mm", "35,5", "35,5 ks"],
+  ["zfp.o2", "98 %", "98", "98 cm"],
+  ["zfp.temp", "37,5 °C", "37,5", "99 °F"],
+  ["zfp.temp", "38,5°", "38,5", "38,5 %"],
+  ["u-umrtie.dieta_hmotnost", "3,48 kg", "3480", "3480 ml"],
+  ["obj.duration", "1,5 hod.", "90", "2 dni"],
+  ["r.repeatAfter", "2 mesiace", "60", "1 rok"],
+  ["doklad.dni", "2 týždne", "14", "14 eur"],
+  ["td.dlzka", "1,5 roka", "18", "3 týždne"],
+  ["td.frekvencia", "6 mes.", "6", "1 rok", { dispenzarizacia: 1, ok: "M" }],
+  ["td.frekvencia", "1 rok", "1", "6 mes.", { dispenzarizacia: 1, ok: "R" }],
+])("%s reads %j as %s, and %j as nothing measured", (place, typed, value, other, given = {}) => {
+  const [code, name] = place.split(".") as [string, string];
+  const section = editSections(fresh(code));
+  section.set({ ...given, [name]: typed });
   expect(section.text(name)).toBe(value);
   section.set({ [name]: other });
   expect(section.text(name)).toBe("0");

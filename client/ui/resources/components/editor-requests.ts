@@ -9,8 +9,6 @@ import type {
   FieldModalDialog,
   FieldSearch,
 } from "../../../../lib/qzeditors/fields/index.ts";
-import { completeNumber } from "../../../../shared/clever-sequence.ts";
-import { hrStates } from "../../../../shared/cs.ts";
 import { htmlToText, textToValue } from "../../../../shared/html-text.ts";
 import { createCbNavigateToHistoryAndApplyMask } from "../../commands/callbacks.ts";
 import { blurActiveElement, qzDispatchUiMessage } from "../../commands/ui-helpers.ts";
@@ -212,7 +210,7 @@ class EditorRequests {
 
   // The rest
 
-  /** A new block of forms begins with a typed number. One that is corrected later is old: others have those behind it. */
+  /** A new block of forms begins with a typed number. */
   changeSequence({ field, value }: { field: SequenceField; value: { value: string; props?: object } }): void {
     const place = field.node && this.editor.placeOf(field.node as unknown as HTMLElement);
     const props = (value.props ?? {}) as { name?: string; pattern?: string };
@@ -227,12 +225,6 @@ class EditorRequests {
       field.setValue(textToValue(result), isDefault);
       field.node = current;
     };
-    if (field.getAppData("sessionModel")()?.state !== hrStates.open) {
-      const whole = completeNumber(pattern, typed.trim());
-      // The field is still being written.
-      if (whole) queueMicrotask(() => setValue(whole, true));
-      return;
-    }
     const sequenceName = field._prefix || props.name || "";
     dispatch(sagaSequenceChangeVars({ sequenceName, pattern, sequenceResult: typed, field: { setValue } }));
   }

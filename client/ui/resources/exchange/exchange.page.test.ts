@@ -104,6 +104,60 @@ it("gives chosen records to the open patient, or to a temporary one", async () =
   await page.getByText("Nález").first().waitFor();
 });
 
+it("gives a child under its mother's number a card of his own, unless a hand says that it is hers", async () => {
+  const [mother] = practice.patients.splice(2, 1);
+  const { code, lastName } = mother!;
+  const data = { code, lastName, firstName: "Kristián", billTo: "25", __: { hrs: { data: [] } } };
+  const text = Buffer.from(JSON.stringify({ type: "pacient", msg: "", data })).toString("base64");
+  const cards = async () =>
+    (await practice.call("GET", "/patients"))
+      .filter((one: { lastName: string }) => one.lastName === lastName)
+      .map((one: { code: string; firstName: string }) => `${one.code} ${one.firstName}`);
+  const before = await cards();
+  await window.open(mother!.id, "history");
+  await openImport(text);
+  await dialog().getByText("počet HR záznamov").waitFor();
+  await window.press("Control+Enter");
+  await page.getByText(`Kristián ${lastName}`, { exact: true }).waitFor();
+  const both = [...before, `TMP${code}KRISTIAN Kristián`].sort();
+  expect((await cards()).sort()).toEqual(both);
+
+  await window.open(mother!.id, "history");
+  await openImport(text);
+  await dialog().getByText("počet HR záznamov").waitFor();
+  await window.press("Control+Enter");
+  await dialog().getByText("už máte v evidencii").waitFor();
+  await window.press("Escape", "Alt+a", "Control+Enter");
+  await dialog().getByText("Import zmení pacienta").waitFor();
+  await window.press("Enter");
+  await expect.poll(cards).toContain(`${code} Kristián`);
+  expect(await cards()).toHaveLength(both.length);
+});
+
+it("takes a telephone list in, but for the row whose number is somebody else's", async () => {
+  const [known, mistyped] = practice.patients.splice(4).filter(({ rc }) => rc);
+  const rows = [
+    "Priezvisko,Meno,Rodné číslo,Telefón",
+    `Nová,${known!.firstName},${known!.rc},+421900111222`,
+    `Cudzí,Ctibor,${mistyped!.rc},+421900333444`,
+  ];
+  const admin = await practice.openWindow("admin");
+  await admin.press("Alt+Shift+e");
+  const exchange = admin.page.getByRole("dialog");
+  const file = { name: "telefony.csv", mimeType: "text/csv", buffer: Buffer.from(rows.join("\r\n")) };
+  await exchange.locator('input[type="file"]').setInputFiles(file);
+  await admin.press("Control+Enter");
+  const { firstName, lastName, rc } = mistyped!;
+  const said = admin.page.frameLocator("iframe").getByRole("listitem");
+  await said.waitFor();
+  expect(await said.allInnerTexts()).toEqual([`číslo ${rc} už má ${firstName} ${lastName}: riadok 3`]);
+  expect(await practice.call("GET", `/patients/${mistyped!.id}`)).toMatchObject(mistyped!);
+  expect(await practice.call("GET", `/patients/${known!.id}`)).toMatchObject({
+    lastName: "Nová",
+    telephone: "+421900111222",
+  });
+});
+
 it("exports templates whole, and lists them where they arrive", async () => {
   const template = {
     title: "Môj",

@@ -5,13 +5,14 @@ const jan = { code: "0101010000", firstName: "Ján", lastName: "<b>Malý" };
 const either = ["current", "dummy"];
 
 it.each([
-  ["the open patient", jan, jan.code, either, "current"],
-  ["another one", jan, "1", [], "included"],
+  ["the open patient", jan, jan, either, "current"],
+  ["another one", jan, { code: "1" }, [], "included"],
+  ["somebody under his number", jan, { ...jan, firstName: "Jana" }, ["included", "current"], "included"],
   ["nobody's", jan, undefined, [], "included"],
-  ["records alone", {}, "1", either, "current"],
+  ["records alone", {}, { code: "1" }, either, "current"],
   ["records alone, and nobody open", {}, undefined, ["dummy"], "dummy"],
-])("of %s", (_name, data, activeCode, enabled, chosen) => {
-  expect(targetsFor(data, activeCode)).toEqual({ enabled, chosen });
+])("of %s", (_name, data, active, enabled, chosen) => {
+  expect(targetsFor(data, active)).toEqual({ enabled, chosen });
 });
 
 it("asks whenever something that is there may change, with names as they are written", () => {

@@ -223,21 +223,20 @@ describe("what is typed", () => {
     await page.unrouteAll({ behavior: "wait" });
     await window.saved();
 
-    // Corrected in the closed visit, it leaves the numbers of the next sick leaves alone.
+    // Corrected in the closed visit to an old one, it leaves the numbers of the next sick leaves alone.
     const { id } = (await openRecord(patient))!;
     await practice.call("PATCH", `/hrs/${id}`, { state: 1 });
     await window.open(practice.patients.at(-1)!.id);
     await window.open(patient, "history");
     await page.evaluate((visitId) => window.ui["createCbNavigateToEditClosedDekurz"](visitId)(), id);
-    const changes: string[] = [];
-    page.on("request", (request) => {
-      if (request.method() === "PATCH" && request.url().includes("/sequences")) changes.push(request.url());
-    });
     await page.locator(".session .dekurz [data-type=pn] [data-name=id]").click();
-    await window.press("End", "Shift+Home", "Backspace").type("A79").press("Control+End").type(".");
+    await window.press("End", "Shift+Home", "Backspace").type("A12").press("Control+End").type(".");
+    await expect.poll(async () => (await window.lines())[0]).toMatch(/^pn: A000012, /);
     await window.saved();
-    expect((await window.lines())[0]).toMatch(/^pn: A000079, /);
-    expect(changes).toEqual([]);
+    const [{ n }] = (await practice.call("GET", "/sequences?pzsId=P90001020101")).filter(
+      ({ name }: { name?: string }) => name === "pn-cislo",
+    );
+    expect(n).toBe(78);
   });
 
   it("is saved and left before the record is changed from outside", async () => {

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, expect, it } from "vitest";
-import { content, type SectionDraft, section } from "../../../../test/builders.ts";
+import { content, type SectionDraft, section, vv } from "../../../../test/builders.ts";
 import { type Desktop, installDesktop } from "../../../../test/desktop.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
 import { shareForTries } from "../../../../test/tries.ts";
@@ -139,6 +139,46 @@ it("marks a planned item as done for all windows, and follows what is written", 
   await window.type("zfp.").type("135/85").press("Tab");
   await chip("135/85mmHg").waitFor();
   await other.page.close();
+});
+
+it("goes on warning of a positive stool test when an old colonoscopy is written down", async () => {
+  const { id } = patient("Klenová");
+  await write(id, vv("159a"));
+  await window.open(id);
+  await chip("pozit.").waitFor();
+  await window.type("pv.").press("Control+Space").listed();
+  await page.locator(".editor-dropdown").getByText("Kolonoskopia").click();
+  await window.type("5.4.2020").press("Tab");
+  await chip(/KOLONO\s*05\.04\.20/).waitFor();
+  expect(await chips()).toContainEqual(expect.stringContaining("pozit."));
+});
+
+it("shows the allergies of a patient from another program, whatever types it writes", async () => {
+  const visit = (day: number, state: unknown, ...sections: SectionDraft[]) => ({
+    ...{ ownerId: "A90001020@P90001020101", type: "examination", state, data: content(...sections) },
+    time: `2026-03-0${day}T08:00:00.000Z`,
+  });
+  const data = [
+    visit(
+      1,
+      "1",
+      section("aa", { text: "penicilín" }),
+      section("p", { text: [2027 as unknown as string, {}] }),
+    ),
+    visit(2, "2", section("aa", { text: "neguje alergie" })),
+  ];
+  const person = {
+    code: "CUDZI1",
+    firstName: "Eva",
+    lastName: "Prenesená",
+    billTo: "25",
+    __: { hrs: { data } },
+  };
+  await window.open(await practice.call("POST", "/patients/import", { data: person }));
+  await chip("penicilín").waitFor();
+  await chip("2027").waitFor();
+  await window.type("aa.").press("F1");
+  await expect.poll(() => window.lines()).toContain("aa: penicilín");
 });
 
 it("works with the groups of the identity that the capitation chose", async () => {

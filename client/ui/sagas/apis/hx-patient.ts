@@ -1,7 +1,8 @@
 import { isTempSessionId, prepareDummyPatient } from "../../../../shared/clever-data.ts";
 import { hrStates } from "../../../../shared/cs.ts";
+import { codeBeside, isSamePerson, type Named } from "../../../../shared/same-person.ts";
 import type { AlterTask } from "../../../../shared/types/alter-task.ts";
-import type { Hr, HrReporting } from "../../../../shared/types/record.ts";
+import type { Hr, HrReporting, Patient } from "../../../../shared/types/record.ts";
 import { orReport } from "../../features/errors.ts";
 import type { PatientSummary, StorePatient } from "../../reducers/patient-actions.ts";
 import { apiToValues, orErr, valuesToApi } from "./api-helpers.ts";
@@ -125,11 +126,13 @@ export const hxExportPatient = (
     apiS.get(["patients", "export"], hrIds ? { patientId, hrIds, excludePatient: true } : { patientId }),
   );
 
-/** Codes are kept in capitals; an import finds them however they are written. */
-export const hxHasPatient = (code: string): Failable<boolean> =>
+/** Whether an import finds his card: codes are kept in capitals, and his may be another's. */
+export const hxHasPatient = (person: Named & { code?: string }): Failable<boolean> =>
   orErr(async () => {
-    const filter = { where: { code: code.toUpperCase() }, limit: 1 };
-    return (await apiS.get<unknown[]>("patients", { filter })).length > 0;
+    const code = (person.code ?? "").toUpperCase();
+    const own = codeBeside({ code }, person);
+    const found = await apiS.get<Patient[]>("patients", { filter: { where: { code: [code, own] } } });
+    return found.some((one) => one.code === own || isSamePerson(one, person));
   });
 
 export const hxFindPatientId = async (code: string): Promise<string | undefined> => {

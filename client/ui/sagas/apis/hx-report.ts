@@ -95,9 +95,14 @@ export const fetchPrehladyAmbulancie = (query: Query) =>
 
 export const hxBuildPatientInfo = () => orErr(hxRebuildInfo);
 
-export const hxPatchSequenceChangeVars = (sequenceName: string, pattern: string, sequenceResult: string) =>
+export const hxPatchSequenceChangeVars = (
+  sequenceName: string,
+  pattern: string,
+  sequenceResult: string,
+  isSure = false,
+) =>
   orErr(() =>
-    apiS.patch<{ result: string; next: string }>("sequences", {
-      query: { sequenceName, sequenceResult, pattern, date: new Date().toISOString() },
+    apiS.patch<{ result: string; next: string; behindTyped?: string }>("sequences", {
+      query: { sequenceName, sequenceResult, pattern, date: new Date().toISOString(), isSure },
     }),
   );

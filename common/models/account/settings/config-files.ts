@@ -66,6 +66,11 @@ export function saveSettings(app: ServerApp, key: string, sections: SettingsSect
     const priceLists = config?.cenniky ?? practice?.config?.cenniky;
     const changed = changeEntry(key, sections, before ?? {}, file, priceLists);
     if (!changed) return;
+    if (before?.ico && changed.ico !== undefined && String(changed.ico) !== String(before.ico)) {
+      const former = new Set([...(before.formerIcos ?? []), String(before.ico)]);
+      former.delete(String(changed.ico));
+      changed.formerIcos = [...former];
+    }
     // A `config` of its own takes the place of the inherited one, of which nothing must get lost.
     if (changed.config && !file.config) changed.config = { ...config, ...changed.config };
 

@@ -1,10 +1,12 @@
 import type { ServerApp } from "../../../../lib/application.ts";
+import { keepClosedMonths } from "../../../../lib/closing/former-ico.ts";
 import { OneAfterAnother } from "../../../../lib/one-after-another.ts";
 import type { CallOptions } from "../../../../lib/rest/index.ts";
 import type { DekurzJSON } from "../../../../shared/types/record.ts";
 import { hasAnyRole } from "../identities.ts";
 import { saveSettings } from "./config-files.ts";
 import { readSettings } from "./content.ts";
+import { checkPriceLists } from "./practice.ts";
 import { accountChanges } from "./preferences.ts";
 import { isAdminOf, readPractices } from "./read.ts";
 
@@ -24,6 +26,7 @@ export async function saveAllSettings(
 ): Promise<void> {
   const { account } = app.models;
   const { own, groups } = readSettings(content);
+  for (const sections of groups.values()) checkPriceLists(sections);
   // The page and a quick switch save at the same time: each finds what the other stored.
   const { username } = await turns.run(id, async () => {
     const stored = await account.getById(id);
@@ -38,4 +41,5 @@ export async function saveAllSettings(
       : Object.hasOwn(pzsConfig, key) && isAdminOf(pzsConfig[key], username);
     if (mayChange) await saveSettings(app, key, sections);
   }
+  if (groups.size > 0) await keepClosedMonths(app);
 }

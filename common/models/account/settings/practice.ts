@@ -1,7 +1,8 @@
 import { isDeepStrictEqual } from "node:util";
 import { isMap } from "../../../../lib/is-map.ts";
-import { parsePriceParams } from "../../../../lib/practice/pzs-data.ts";
+import { parsePriceParams, tidyPriceParams } from "../../../../lib/practice/pzs-data.ts";
 import type { ConfigEntry, PracticeSettings, PriceListEntry } from "../../../../lib/practice/types.ts";
+import { makeHxError } from "../../../../lib/utils.ts";
 import { given, type SettingsSection } from "./content.ts";
 
 type Map = { [name: string]: unknown };
@@ -50,10 +51,16 @@ const practiceTexts = [
   "odborny_zastupca_kod",
 ];
 
+/** People write it in groups; batches, invoices and the folders of closed months name it as one number. */
+function practiceValues(section: SettingsSection): Map {
+  const values = texts(section, practiceTexts);
+  return { ...values, ...(typeof values["ico"] === "string" && { ico: values["ico"].replace(/\s/g, "") }) };
+}
+
 const practiceReaders: { [kind: string]: Reader } = {
   "": (section) => ({
     entry: {
-      ...texts(section, practiceTexts),
+      ...practiceValues(section),
       ...address(section, "address"),
       ...address(section, "reg_address", "reg_"),
     },
@@ -87,7 +94,8 @@ const login =
 const priceList: Reader = (section, { config }, payer) => {
   const old = config?.cenniky?.[payer];
   const sync = section.isOn("sync");
-  const params = section.text("params");
+  const typed = section.text("params");
+  const params = typed === undefined ? undefined : tidyPriceParams(typed).text;
   const isSameMap =
     params !== undefined &&
     typeof old?.params === "object" &&
@@ -103,6 +111,19 @@ const priceList: Reader = (section, { config }, payer) => {
   };
   return { priceLists: { [payer]: changed } };
 };
+
+/** Refuses a form whose prices nobody could read. */
+export function checkPriceLists(sections: SettingsSection[]): void {
+  for (const section of sections) {
+    const [unreadable] = tidyPriceParams(section.text("params") ?? "").unreadable;
+    if (unreadable === undefined) continue;
+    const payer = section.code.split("ceny_").at(-1);
+    const list = payer === "soc" ? "Sociálnu poisťovňu" : `ZP ${payer}`;
+    throw makeHxError(
+      `Cenník pre ${list} má premennú "${unreadable}", ktorá sa nedá prečítať. Zapíšte ju ako názov=číslo, viaceré oddeľte bodkočiarkou: cenaBodu=0,05;koef=1,2`,
+    );
+  }
+}
 
 const laboratory: Reader = (section, { config }, key) => {
   const labs = mapOf(config?.["lab-sync"]);

@@ -4,9 +4,7 @@ import JSON5 from "json5";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { readPzsFiles } from "../../../../lib/practice/pzs-data.ts";
 import type { PzsConfig } from "../../../../lib/practice/types.ts";
-import { sectionsToJSON } from "../../../../lib/qzeditors/data/index.ts";
 import {
-  type Field,
   FieldAddress,
   FieldFiles,
   FieldHtml,
@@ -16,9 +14,8 @@ import {
   FieldSwitchLogical,
   FieldTime,
 } from "../../../../lib/qzeditors/fields/index.ts";
-import { Section } from "../../../../lib/qzeditors/sections/index.ts";
-import type { DekurzJSON } from "../../../../shared/types/record.ts";
 import { startRestApp, type TestRestApp } from "../../../../test/rest-app.ts";
+import { type SettingsDraft, settingsForm } from "../../../../test/settings-form.ts";
 
 const company = "P22222";
 const pzs = "P22222333444";
@@ -70,17 +67,6 @@ beforeEach(async () => {
   ({ userId } = await rest.loginAs("doktor"));
 });
 
-/** A form as the window sends it; "g-" sections begin a group. */
-function form(sections: { code: string; fields?: Field[]; parent?: number }[]): DekurzJSON {
-  const content: DekurzJSON = {};
-  for (const [order, { code, fields = [], parent }] of sections.entries()) {
-    const json = sectionsToJSON([new Section(code, code, "", fields)], [[code, order + 1]]);
-    const entry = { ...json[code]![0]!, order };
-    if (parent) entry.props.parent = parent;
-    content[code] = [...(content[code] ?? []), entry];
-  }
-  return content;
-}
 const text = (name: string, value: string) => new FieldHtml(name).setDefault(value);
 const password = (name: string, value = "") => new FieldPassword(name).setDefault(value);
 const list = (name: string, id: string | number) =>
@@ -88,8 +74,8 @@ const list = (name: string, id: string | number) =>
 const flag = (name: string, on: number) => new FieldSwitchLogical(name).setDefault(on);
 const number = (name: string, value: number | null) => new FieldN(name).decimals(2).setDefault(value);
 
-const save = async (sections: Parameters<typeof form>[0]) => {
-  const { status, body } = await rest.post(`/accounts/${userId}/settings`, form(sections));
+const save = async (sections: SettingsDraft[]) => {
+  const { status, body } = await rest.post(`/accounts/${userId}/settings`, settingsForm(sections));
   expect(body).toBeUndefined();
   expect(status).toBe(204);
 };
@@ -163,7 +149,7 @@ describe("the user's own settings", () => {
     const send = (value: string) =>
       rest.post(
         `/accounts/${id}/settings`,
-        form([{ code: "a_details", fields: [password("_password", value)] }]),
+        settingsForm([{ code: "a_details", fields: [password("_password", value)] }]),
       );
     expect((await send("&nbsp;<br>")).status).toBe(204);
     expect(await login("x")).toBe(200);

@@ -2,6 +2,11 @@ import { Field, FieldDate, FieldList, FieldN } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
 import { chosen } from "../rules.ts";
 
+const began = (name: string) =>
+  new FieldDate(name, "začal užívať od", "dátum odkedy začal pacient požívať dané množstvo").yearWillDo();
+const gaveUp = (name: string) =>
+  new FieldDate(name, "abstinuje od", "dátum od kedy pacient začal abstinovať").yearWillDo();
+
 export const ab = () =>
   new Section("ab", "Abúzy", "", [
     new FieldList("fajciar", "Fajčiar", "", [
@@ -10,14 +15,8 @@ export const ab = () =>
       { id: "2", label: "Ex-fajčiar" },
     ]).onNextLine(),
     new FieldN("cigariet", "denná dávka(počet cigariet)", "udajte v kusoch").showIf(chosen("fajciar", 1, 2)),
-    new FieldDate(
-      "fajciardlzka",
-      "začal užívať od",
-      "dátum odkedy začal pacient požívať dané množstvo",
-    ).showIf(chosen("fajciar", 1, 2)),
-    new FieldDate("fajciarexdate", "abstinuje od", "dátum od kedy pacient začal abstinovať").showIf(
-      chosen("fajciar", 2),
-    ),
+    began("fajciardlzka").showIf(chosen("fajciar", 1, 2)),
+    gaveUp("fajciarexdate").showIf(chosen("fajciar", 2)),
     new Field("fajciarpoznamka", "poznámka").showIf(chosen("fajciar", 1, 2)),
     new FieldList("alkohol", "Alkohol", "", [
       { id: "0", label: "Nie" },
@@ -30,12 +29,8 @@ export const ab = () =>
       "denná dávka(v jednotkách alkoholu)",
       "1 jednotka = 10 g absolutného (100%) etanolu",
     ).showIf(chosen("alkohol", 1, 2)),
-    new FieldDate("alkdlzka", "začal užívať od", "dátum odkedy začal pacient požívať dané množstvo").showIf(
-      chosen("alkohol", 1, 2),
-    ),
-    new FieldDate("alkexdate", "abstinuje od", "dátum od kedy pacient začal abstinovať").showIf(
-      chosen("alkohol", 2),
-    ),
+    began("alkdlzka").showIf(chosen("alkohol", 1, 2)),
+    gaveUp("alkexdate").showIf(chosen("alkohol", 2)),
     new Field("alkpoznamka", "poznámka").showIf(chosen("alkohol", 1, 2, 3)),
     new FieldList("kava", "Káva", "", [
       { id: "0", label: "Nie" },
@@ -45,12 +40,8 @@ export const ab = () =>
     new FieldN("kavadavka", "denná dávka(počet espress)", "zadajte equivalent počtu espress").showIf(
       chosen("kava", 1, 2),
     ),
-    new FieldDate("kavadlzka", "začal užívať od", "dátum odkedy začal pacient požívať dané množstvo").showIf(
-      chosen("kava", 1, 2),
-    ),
-    new FieldDate("kavaexdate", "abstinuje od", "dátum od kedy pacient začal abstinovať").showIf(
-      chosen("kava", 2),
-    ),
+    began("kavadlzka").showIf(chosen("kava", 1, 2)),
+    gaveUp("kavaexdate").showIf(chosen("kava", 2)),
     new Field("kavapoznamka", "poznámka").showIf(chosen("kava", 1, 2)),
     new FieldList("drogy", "Drogy", "", [
       { id: "0", label: "Nie" },
@@ -58,12 +49,8 @@ export const ab = () =>
       { id: "2", label: "Ex-užívateľ" },
     ]).onNextLine(),
     new FieldN("drogydavka", "denná dávka(číselne)").showIf(chosen("drogy", 1, 2)),
-    new FieldDate("drogydlzka", "začal užívať od", "dátum odkedy začal pacient požívať dané množstvo").showIf(
-      chosen("drogy", 1, 2),
-    ),
-    new FieldDate("drogyexdate", "abstinuje od", "dátum od kedy pacient začal abstinovať").showIf(
-      chosen("drogy", 2),
-    ),
+    began("drogydlzka").showIf(chosen("drogy", 1, 2)),
+    gaveUp("drogyexdate").showIf(chosen("drogy", 2)),
     new Field("drogypoznamka", "poznámka").showIf(chosen("drogy", 1, 2)),
   ])
     .once()

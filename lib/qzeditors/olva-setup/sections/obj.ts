@@ -1,7 +1,15 @@
 import { sameText } from "../../../../shared/scalar.ts";
 import type { SectionData } from "../../data/index.ts";
 import type { RecordEditor } from "../../editor-interface.ts";
-import { Field, FieldDateTime, FieldList, FieldN, isListItem, type ListItem } from "../../fields/index.ts";
+import {
+  Field,
+  FieldDateTime,
+  FieldList,
+  FieldN,
+  isListItem,
+  type ListItem,
+  unitsOfTime,
+} from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
 import { uniqueId } from "../../unique-id.ts";
 import { propValue } from "../rules.ts";
@@ -35,8 +43,10 @@ export class SectionObjednanie extends Section {
       new FieldList("cal", "kalendár", "", calendars)
         .setDefault((field: FieldList) => (field.values[0] as ListItem | undefined)?.id)
         .showIf((_data, field: FieldList) => field.values.length > 1),
-      new FieldDateTime("time", "termín").ahead().keepDateWhenUnreadable(),
-      ofType("duration", "trvanie", "dĺžka trvania v minútach"),
+      new FieldDateTime("time", "termín").ahead(),
+      ofType("duration", "trvanie", "dĺžka trvania v minútach").measuredIn(
+        unitsOfTime({ minutes: 1, hours: 60 }),
+      ),
       new Field("text", "poznámka", "iná poznámka k termínu"),
       ofType("display", "zobrazenie"),
       ofType("style", "štýl"),

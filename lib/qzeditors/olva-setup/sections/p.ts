@@ -5,7 +5,7 @@ export class SectionPoznamka extends Section {
   constructor() {
     super("p", "Poznámka", "", [
       new FieldHtml("text", "", "text poznámky"),
-      new FieldDateTime("at", "upozorňovať od"),
+      new FieldDateTime("at", "upozorňovať od").ahead(),
       new FieldList("priority", "dôležité", "", [
         { id: 0, label: "bežne" },
         { id: 10, label: "stredne" },

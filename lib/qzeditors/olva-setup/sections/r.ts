@@ -1,6 +1,7 @@
 import { asNumber, asText, isOn, sameText } from "../../../../shared/scalar.ts";
 import type { SectionData } from "../../data/index.ts";
 import {
+  DAYS,
   Field,
   FieldDate,
   type FieldInput,
@@ -106,7 +107,7 @@ export class SectionRecept extends Section {
         "je potrebné do dekurzu pridať jednu alebo viac sekcií r-zl",
       ).showIf((data) => isDrug(data) && isGeneric(data)),
       new FieldN("repeatCount", "opakovaní").setDefault(1),
-      new FieldN("repeatAfter", "dní medzi výberom").setDefault(30).showIf(isRepeated),
+      new FieldN("repeatAfter", "dní medzi výberom").measuredIn(DAYS).setDefault(30).showIf(isRepeated),
       new FieldDate("repeatLast", "posledný výber")
         .showIf(isRepeated)
         .dontCopy()

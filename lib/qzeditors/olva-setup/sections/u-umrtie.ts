@@ -8,7 +8,9 @@ import {
   FieldN,
   FieldSearch,
   FieldSwitchX,
+  GRAMS,
   OPEN_ON_HOTKEY,
+  unitsOfTime,
 } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
 import { chosen } from "../rules.ts";
@@ -32,17 +34,17 @@ export const uUmrtie = () =>
     new FieldSearch("prevoz_kde", "V (mesto)", "", ["psc"], "@mesto "),
     new FieldDate("prevoz_date", "Dňa"),
     new FieldBool("dieta_1rok", "Ide o dieťa mladšie ako jeden rok? ").onNextLine(),
-    new FieldN(
-      "dieta_dlzka_zivota",
-      "Pri umrti do 24h zadajte dĺžku života",
-      'U starších detí vpíšte "99"',
-    ).showIf(chosen("dieta_1rok", 1)),
+    new FieldN("dieta_dlzka_zivota", "Pri umrti do 24h zadajte dĺžku života", 'U starších detí vpíšte "99"')
+      .measuredIn(unitsOfTime({ hours: 1 }))
+      .showIf(chosen("dieta_1rok", 1)),
     new FieldList("dieta_kde", "Kde nastalo umrtie", "", [
       { id: "1", label: "v ústave" },
       { id: "2", label: "doma" },
       { id: "3", label: "inde" },
     ]).showIf(chosen("dieta_1rok", 1)),
-    new FieldN("dieta_hmotnost", "Pôrodna hmotnosť (v gramoch)").showIf(chosen("dieta_1rok", 1)),
+    new FieldN("dieta_hmotnost", "Pôrodna hmotnosť (v gramoch)")
+      .measuredIn(GRAMS)
+      .showIf(chosen("dieta_1rok", 1)),
     new FieldList("dieta_otec", "Bol otec dieťaťa manželom matky", "", [
       { id: "1", label: "áno" },
       { id: "2", label: "nie" },

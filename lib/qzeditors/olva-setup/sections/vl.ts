@@ -21,6 +21,7 @@ export const vl = () =>
       .setDefault("bezne")
       .showIf(chosen("extended", 1)),
     new FieldDate("platnost", "platnosť", "platnosť výmenného lístka")
+      .ahead()
       .setDefault(today({ years: 1, days: -1 }))
       .showIf(chosen("extended", 1)),
   ]);

@@ -17,7 +17,7 @@ export const xtd = () =>
       .allowUserOverride()
       .onSearchSelect(takeNoteOver),
     new Field("text", "poznámka"),
-    new FieldDate("from", "zistené dňa"),
+    new FieldDate("from", "zistené dňa").yearWillDo(),
     new FieldList("vyradenie", "dôvod vyradenia", "", [
       { id: "Z", label: "zrušenie dispenzarizácie ktorá bola nesprávne zaslaná" },
       { id: "T", label: "nedodržanie plánovaného termínu bez\u00a0ospravedlnenia" },

@@ -1,11 +1,23 @@
 import { specializationCodes } from "../../../../shared/cs.ts";
 import { specializationsOf } from "../../../../shared/odbornost.ts";
+import { splitUnit } from "../../arithmetic.ts";
 import type { SectionData } from "../../data/index.ts";
 import { findFieldElement } from "../../dom.ts";
-import { type Field, type FieldInput, FieldN, FieldR } from "../../fields/index.ts";
+import {
+  CENTIMETRES,
+  type Field,
+  type FieldInput,
+  FieldN,
+  FieldR,
+  KILOGRAMS,
+  type Units,
+} from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
 import { identityInfo } from "../app-data.ts";
 import { hasText, shownNumber } from "../rules.ts";
+
+const PRESSURE: Units = { mmhg: 1 };
+const RATE: Units = { "/min": 1 };
 
 /** The last measurement that the patient's summary knows. Children grow: their doctors measure anew. */
 function measuredBefore(field: Field) {
@@ -24,7 +36,8 @@ function bodyMassIndex(data: SectionData): number | "" | undefined {
 /** "130/85" is how a pressure is written; the lower value goes to its own field. */
 class FieldUpperPressure extends FieldN {
   override evalExpr(text: string): FieldInput {
-    const [, upper, lower] = /^(\d{2,3})\s*\/\s*(\d{2,3})$/.exec(this._committedText(text)) ?? [];
+    const [, upper, lower] =
+      /^(\d{2,3})\s*\/\s*(\d{2,3})$/.exec(splitUnit(this._committedText(text)).expression) ?? [];
     const { node, editor } = this;
     const section = node && editor?.getParentSection(node);
     const other = section && findFieldElement(section, "diast");
@@ -39,19 +52,23 @@ class FieldUpperPressure extends FieldN {
 
 export const zfp = () =>
   new Section("zfp", "Základné fyzikálne parametre", "", [
-    new FieldUpperPressure("sys", "tlak sys. (mmHg)").unit("mmHg"),
-    new FieldN("diast", "tlak diast. (mmHg)").unit("mmHg"),
-    new FieldN("pulse", "pulz").unit("/min"),
-    new FieldN("sf", "SF (/min)", "srdcová frekvencia").unit("/min").minor(),
-    new FieldN("df", "DF (/min)", "dychová frekvencia").unit("/min").minor(),
+    new FieldUpperPressure("sys", "tlak sys. (mmHg)").measuredIn(PRESSURE),
+    new FieldN("diast", "tlak diast. (mmHg)").measuredIn(PRESSURE),
+    new FieldN("pulse", "pulz").measuredIn(RATE),
+    new FieldN("sf", "SF (/min)", "srdcová frekvencia").measuredIn(RATE).minor(),
+    new FieldN("df", "DF (/min)", "dychová frekvencia").measuredIn(RATE).minor(),
     // Babies are dosed by their weight, and their growth is judged by half centimetres.
-    new FieldN("weight", "hmotnosť (kg)").decimals(3).unit("kg").onNextLine(),
-    new FieldN("height", "výška (cm)").decimals(1).unit("cm").setDefault(measuredBefore),
+    new FieldN("weight", "hmotnosť (kg)").decimals(3).measuredIn(KILOGRAMS).onNextLine(),
+    new FieldN("height", "výška (cm)").decimals(1).measuredIn(CENTIMETRES).setDefault(measuredBefore),
     new FieldR("bmi", "BMI").setLock().setCalc(["height", "weight"], bodyMassIndex),
-    new FieldN("oh", "Obvod pásu (cm)").unit("cm").minor(),
-    new FieldN("op", "Obvod hlavy (cm)").decimals(1).unit("cm").setDefault(measuredBefore).minor(),
-    new FieldN("o2", "sat. O2 (%)").unit("%").minor(),
-    new FieldR("temp", "teplota (°C)").unit("°C", "C", "°").minor(),
+    new FieldN("oh", "Obvod pásu (cm)").measuredIn(CENTIMETRES).minor(),
+    new FieldN("op", "Obvod hlavy (cm)")
+      .decimals(1)
+      .measuredIn(CENTIMETRES)
+      .setDefault(measuredBefore)
+      .minor(),
+    new FieldN("o2", "sat. O2 (%)").measuredIn({ "%": 1 }).minor(),
+    new FieldR("temp", "teplota (°C)").measuredIn({ "°c": 1, c: 1, "°": 1 }).minor(),
   ])
     .once()
     .useLastValue();

@@ -70,6 +70,19 @@ it("keeps the corrected result of a day, and the last one within a record", () =
   expect(table.head[1]?.hasProblems).toBe(false);
 });
 
+it("keeps the result of the later report, also where its record bears an earlier day", () => {
+  const taken = { date: date("2024-03-02") };
+  const from = (dLab?: string) => section("b-lv", {}, dLab ? { dLab: `${dLab}T12:00:00.000Z` } : {});
+  const shown = (...records: Hr[]) => read(lvTable(records)).at(1)?.[1];
+  const wrong = [from("2024-03-03"), lv("K", "6,9", { ...taken, rank: "H" })];
+  const right = [from("2024-03-04"), lv("K", "4,1", taken)];
+  expect(shown(on("2024-03-02T09:00:00", ...wrong), on("2024-03-01T09:00:00", ...right))).toBe("4,1");
+  expect(shown(on("2024-03-02T09:00:00", ...right), on("2024-03-01T09:00:00", ...wrong))).toBe("4,1");
+  // Typed by hand, or taken in before the reports' times were kept.
+  const typed = [from(), lv("K", "5", taken)];
+  expect(shown(on("2024-03-02T09:00:00", ...typed), on("2024-03-01T09:00:00", ...right))).toBe("5");
+});
+
 it("tells problems: flags, priorities, and texts other than a negative finding", () => {
   const records = [
     on(

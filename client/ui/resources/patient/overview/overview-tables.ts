@@ -52,6 +52,15 @@ interface Row {
   cells: Map<string, Cell>;
 }
 
+interface Result {
+  name: string;
+  date: Date;
+  section: SectionHelper<"lv">;
+  record: Hr;
+  /** When the laboratory made the report; empty for what came otherwise. */
+  reportedAt: string;
+}
+
 const DATE = "date";
 const emptyCell: Cell = { value: "" };
 
@@ -108,10 +117,13 @@ export function zfpTable(records: readonly Hr[]): Table {
 }
 
 /** When the sample was taken: as the result says, or the heading above it, or the record. */
-function dateOfResult(section: SectionHelper<"lv">, reader: HrHelper, record: Hr): Date {
+function dateOfResult(
+  section: SectionHelper<"lv">,
+  heading: SectionHelper<"b-lv"> | undefined,
+  record: Hr,
+): Date {
   const own = toDate(asText(section.getPropertyValueFromField("date")));
   if (isValidDate(own)) return own;
-  const heading = reader.findBefore("b-lv", section) || undefined;
   const ofHeading = toDate(asText(heading?.getPropertyValueFromField("date")));
   return isValidDate(ofHeading) ? ofHeading : toDate(record.time);
 }
@@ -144,34 +156,41 @@ function resultCell(section: SectionHelper<"lv">, column: Column): Cell {
   };
 }
 
+/** A correction may lie in an older record: its report also brought a sample of an earlier day. */
+const replaces = ({ record, reportedAt }: Result, shown: Result | undefined): boolean =>
+  !shown || record === shown.record || (shown.reportedAt !== "" && reportedAt > shown.reportedAt);
+
 /**
- * One row for each day, one column for each test. Of two results of a test and day the newer record's stays, and
- * within a record the last one.
+ * One row for each day, one column for each test. Of two results of a test and day the one that was reported later stays,
+ * else the newer record's, and within a record the last one.
  *
  * @param records newest first
  */
 export function lvTable(records: readonly Hr[]): Table {
-  const columns = new Map<string, Column>();
-  const rows = new Map<string, Row>();
+  const results = new Map<string, Result>();
   for (const record of records) {
     const reader = new HrHelper(record);
-    const own = new Set<string>();
     for (const section of reader.getSectionsByType("lv") || []) {
       const name = htmlToText(section.getValueFromField("id"))
         .replace(/\[[^\]]*\]/g, "")
         .trim();
       if (!name) continue;
-      const date = dateOfResult(section, reader, record);
-      const day = dateText(date);
-      const row = rows.get(day) ?? { date, cells: new Map() };
-      rows.set(day, row);
-      const place = `${day} ${name}`;
-      if (row.cells.has(name) && !own.has(place)) continue;
-      own.add(place);
-      const column = columns.get(name) ?? newColumn(name, name);
-      columns.set(name, column);
-      row.cells.set(name, resultCell(section, column));
+      const heading = reader.findBefore("b-lv", section) || undefined;
+      const date = dateOfResult(section, heading, record);
+      const result = { name, date, section, record, reportedAt: asText(heading?.getProperty("dLab")) };
+      const place = `${dateText(date)} ${name}`;
+      if (replaces(result, results.get(place))) results.set(place, result);
     }
+  }
+  const columns = new Map<string, Column>();
+  const rows = new Map<string, Row>();
+  for (const { name, date, section } of results.values()) {
+    const day = dateText(date);
+    const row = rows.get(day) ?? { date, cells: new Map() };
+    rows.set(day, row);
+    const column = columns.get(name) ?? newColumn(name, name);
+    columns.set(name, column);
+    row.cells.set(name, resultCell(section, column));
   }
   return toTable([...columns.values()], [...rows.values()]);
 }

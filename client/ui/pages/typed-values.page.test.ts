@@ -1,0 +1,114 @@
+/** What a hand types or chooses in a field, and what is stored, claimed and sent of it. */
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { BulkBuilder753a } from "../../../lib/closing/batches/753a.ts";
+import type { Hr } from "../../../shared/types/record.ts";
+import { claimsRun, filesOf, findingsOf, javor, person, visit } from "../../../test/claims.ts";
+import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+
+let practice: Practice;
+let doctor: PracticeWindow;
+let lastPatient = 0;
+const nextPatient = () => practice.patients[lastPatient++]!.id;
+
+beforeAll(async () => {
+  practice = await openPractice();
+  doctor = await practice.openWindow("internista");
+});
+afterAll(async () => {
+  await practice?.close();
+  expect(doctor.faults).toEqual([]);
+});
+
+async function newest(patientId: string): Promise<Hr & { id: string }> {
+  await doctor.saved();
+  const records = await practice.records(patientId);
+  return records.sort((a, b) => String(b.time).localeCompare(String(a.time)))[0]!;
+}
+const stored = async (patientId: string) => (await newest(patientId)).data!;
+
+const vrbova = "[A91001001/P91000001101] Vrbová Alena";
+
+/** Its last line in the batch of a specialist, and what is wrong. */
+async function claimed(data: Hr["data"]): Promise<[string[] | undefined, string[]]> {
+  const batch = new BulkBuilder753a(claimsRun());
+  await batch.addHr(visit("9. 8:00", person("Novák", "Ján"), [], { ownerId: javor, data }));
+  const [text] = Object.values(await filesOf(batch));
+  return [text?.split("\r\n").at(-1)?.split("|"), findingsOf(batch)];
+}
+
+it("claims the referring doctor, searched, remembered or stored without the reason", async () => {
+  const claim = ["O", "P91000001101", "A91001001", "", "", "M", "20260302"];
+  const sender = async (patient: string) => {
+    const [line, findings] = await claimed(await stored(patient));
+    expect(findings).toEqual([]);
+    return line?.slice(16, 23);
+  };
+  const write = async (chooseDoctor: () => PromiseLike<unknown>) => {
+    const patient = nextPatient();
+    await doctor.open(patient);
+    await doctor.type("od.").listed();
+    await chooseDoctor();
+    expect(await doctor.caret()).toBe("datum:");
+    await doctor.type("2.3.26").press("Control+End").add("vd", "i10").press("Control+End").add("vv", "5702");
+    return patient;
+  };
+
+  const patient = await write(() =>
+    doctor.press("ArrowDown", "ArrowDown", "Enter").found().type("vrbova").found().press("Enter").inEditor(),
+  );
+  expect(await sender(patient)).toEqual(claim);
+
+  // Prescriptions share the memory: "O" is no doctor who recommends. They remember him without any properties.
+  const remembered = await doctor.page.evaluate(() => {
+    const memory = JSON.parse(localStorage.getItem("expandHistory")!);
+    const values = Object.values<{ value: { props: unknown } }>(memory.od).map(({ value }) => value);
+    const before = values.map(({ props }) => props);
+    for (const value of values) value.props = null;
+    localStorage.setItem("expandHistory", JSON.stringify(memory));
+    return before;
+  });
+  expect(remembered).toEqual([{}]);
+  const next = await write(() => doctor.press("ArrowUp", "Enter").inEditor());
+  expect(await sender(next)).toEqual(claim);
+
+  const old = nextPatient();
+  const { id: _id, _id: _key, _rev, ...copy } = (await newest(patient)) as Hr & { [key: string]: unknown };
+  const data = copy.data!;
+  const { propValue: _reason, ...ids } = data["od"]![0]!.value["reason"]!.props!;
+  const od = [{ ...data["od"]![0]!, value: { reason: { value: vrbova, props: ids } } }];
+  await practice.call("POST", `/patients/${old}/hrs`, { ...copy, patientId: old, data: { ...data, od } });
+  await doctor.open(old);
+  await doctor.press("Control+Home", "Tab").type("2.3.26").press("Tab");
+  expect(await sender(old)).toEqual(claim);
+}, 120_000);
+
+it("reads units where they were typed, and claims them", async () => {
+  const patient = nextPatient();
+  await doctor.open(patient);
+  await doctor.type("od.").listed().press("ArrowDown", "Enter").press("Control+End").add("vd", "i10");
+  await doctor.press("Control+End").add("vv", "5702").press("Control+End").add("pl", "inj");
+  await doctor.press("End", "Shift+Home").type("2 amp").press("Tab").type("3,5 eur").press("Control+End");
+  await doctor
+    .press("Control+End")
+    .add("td", "i10")
+    .press("Tab")
+    .type("2010")
+    .press("Tab", "Tab", "Space", "Tab");
+  await doctor
+    .press()
+    .listed()
+    .press("ArrowDown", "Enter")
+    .type("12 mes.")
+    .press("Tab")
+    .type("2 roky")
+    .press("Tab");
+
+  const data = await stored(patient);
+  const [line, findings] = await claimed(data);
+  expect([line?.slice(12, 15), findings]).toEqual([["C33156", "2.00", "7.00"], []]);
+  expect(data["td"]![0]!.value).toMatchObject({
+    from: { value: "2010", props: { propValue: "2009-12-31T23:00:00.000Z" } },
+    frekvencia: { value: "12" },
+    dlzka: { value: "24" },
+  });
+}, 120_000);

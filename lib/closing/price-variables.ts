@@ -1,0 +1,75 @@
+import { isDeepStrictEqual } from "node:util";
+import { parsePriceParams, tidyPriceParams } from "../practice/pzs-data.ts";
+import type { Company, MasterState } from "./types.ts";
+
+/** The variables of the price lists have no date: the new ones of January also price a December that is closed later. */
+
+/** By doctor identity and payer. */
+export type PriceVariables = { [identity: string]: { [payer: string]: { [name: string]: unknown } } };
+
+/** Those in force: the practice's own over those of the published lists. */
+export async function variablesOf({ pzsConfig, configHelper }: Company): Promise<PriceVariables> {
+  const variables: PriceVariables = {};
+  for (const identity of Object.keys(pzsConfig).filter((key) => key.includes("@"))) {
+    const { _hasError, _info, ...builders } = { ...(await configHelper.getPriceBuilders(identity)) };
+    variables[identity] = Object.fromEntries(
+      Object.entries(builders).map(([payer, { data }]) => [
+        payer,
+        Object.fromEntries(Object.entries(data.params ?? {}).map(([name, { value }]) => [name, value])),
+      ]),
+    );
+  }
+  return variables;
+}
+
+const shown = (value: unknown): string => String(value).replace(".", ",");
+
+interface Finding {
+  message: string;
+  comment: string;
+}
+
+const payerName = (payer: string): string => (payer === "soc" ? "Sociálna poisťovňa" : `ZP ${payer}`);
+
+/** Whether the price list gets what was meant. Settings that were saved long ago are as they were typed then. */
+function isUsed(part: string): boolean {
+  const { text, unreadable } = tidyPriceParams(part);
+  return unreadable.length === 0 && isDeepStrictEqual(parsePriceParams(part), parsePriceParams(text));
+}
+
+/** Stored variables without which the list calculates, each once. */
+export function unusedVariables({ pzsConfig }: Company): Finding[] {
+  const unused = new Map<string, Finding>();
+  for (const [identity, { config }] of Object.entries(pzsConfig)) {
+    if (!identity.includes("@")) continue;
+    for (const [payer, { params, nosync }] of Object.entries(config?.cenniky ?? {})) {
+      if (nosync || typeof params !== "string") continue;
+      for (const part of params.split(";").filter((typed) => !isUsed(typed))) {
+        const message = `premenná cenníka "${part.trim()}" sa nepoužila. Zapíšte ju v Nastaveniach bez medzier, napr. cenaBodu=0,05.`;
+        unused.set(`${payer} ${part}`, { message, comment: payerName(payer) });
+      }
+    }
+  }
+  return [...unused.values()];
+}
+
+/** One finding for each payer whose variables differ from those with which the last month before was closed. */
+export async function changedVariables({ company, closed, monthId }: MasterState): Promise<Finding[]> {
+  const { month, variables: before } = (await closed.variablesBefore(monthId)) ?? {};
+  if (!month || !before) return [];
+  const changes = new Map<string, Set<string>>();
+  for (const [identity, payers] of Object.entries(await variablesOf(company))) {
+    for (const [payer, values] of Object.entries(payers)) {
+      const old = before[identity]?.[payer] ?? {};
+      for (const [name, value] of Object.entries(values)) {
+        if (!Object.hasOwn(old, name) || shown(old[name]) === shown(value)) continue;
+        const known = changes.get(payer) ?? new Set();
+        changes.set(payer, known.add(`${name} ${shown(old[name])} → ${shown(value)}`));
+      }
+    }
+  }
+  return [...changes].map(([payer, changed]) => ({
+    message: `nové ceny: ${[...changed].join(", ")}. Ak platia až neskôr, vráťte staré, uzavrite, zadajte nové.`,
+    comment: `${payerName(payer)}, oproti mesiacu ${month}`,
+  }));
+}
