@@ -85,7 +85,7 @@ describe("what is written goes on behind it", () => {
       async () => {
         await page.keyboard.press(key);
         await page.locator(".search-bar.open").waitFor();
-        await page.mouse.click(300, 700);
+        await page.mouse.click(60, 600);
       },
     ]),
     ["a menu from which nothing is chosen", () => page.getByLabel("Typ záznamu").click()],

@@ -23,6 +23,7 @@ let left: HTMLElement | undefined;
 
 export const forgetWriting = (): void => {
   place = undefined;
+  left = undefined;
 };
 
 /** The search line is closed by a click, and has no place for more letters then. */
@@ -63,14 +64,20 @@ async function goOn({ text, selection }: Place): Promise<void> {
 /** Where the user goes on when what he opens now is closed again. */
 export const placeToGoOn = (): HTMLElement | null => (place && isShown(place) ? place.text : focusedPlace());
 
+/** The program has taken the focus away, and is about to give it back. */
+const interrupted = (): Place | undefined =>
+  left && isFocusFree() ? { text: left, selection: undefined } : undefined;
+
 // The mouse
 
 function notePlace(): void {
-  const { activeElement: text } = document;
-  if (!isWritten(text)) return;
+  const { activeElement } = document;
   const selection = getSelection();
-  place = { text, selection: selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined };
-  clicked = null;
+  if (isWritten(activeElement)) {
+    const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
+    place = { text: activeElement, selection: range };
+    clicked = null;
+  } else place ??= interrupted();
 }
 
 function onMousedown({ target }: MouseEvent): void {
@@ -127,16 +134,11 @@ function onKeydown(event: KeyboardEvent): void {
   // Whoever has dragged something has never let it go here.
   isPressed = false;
   const { activeElement } = document;
-  if (
-    !place ||
-    event.defaultPrevented ||
-    isModifierKey(event) ||
-    activeElement?.matches("select") ||
-    isWritten(activeElement)
-  )
-    return;
-  if (!(isWriting(event) || isSilent(event) || isPasting(event)) || !isShown(place)) return;
-  const going = goOn(place);
+  const meant = place ?? interrupted();
+  const takesKeys = activeElement?.matches("select") || isWritten(activeElement);
+  if (!meant || takesKeys || event.defaultPrevented || isModifierKey(event)) return;
+  if (!(isWriting(event) || isSilent(event) || isPasting(event)) || !isShown(meant)) return;
+  const going = goOn(meant);
   // The browser joins an accent and its letter by itself, and pastes.
   if (!isWriting(event)) return;
   event.preventDefault();
