@@ -309,11 +309,9 @@ const moves = [
   ...["Control+ArrowUp", "Control+ArrowDown", "Alt+o", "Control+a"],
 ];
 
-interface Target {
+/** What lies under a press. Lines move, as sections unfold when they are entered. */
+interface Pressed {
   name: string;
-  x: number;
-  y: number;
-  /** The field that is hit. */
   field?: string;
   /** Whether a click there chooses a place: a field or its caption. */
   isChosen: boolean;
@@ -322,8 +320,35 @@ interface Target {
   isSwitch: boolean;
 }
 
-/** Somewhere that can be seen: in a field, on a caption, in the white beside a line or below all. */
-const aim = (page: Page, numbers: number[]): Promise<Target | undefined> =>
+declare global {
+  interface Window {
+    pressed: Pressed;
+  }
+}
+
+const notePresses = (page: Page): Promise<void> =>
+  page.evaluate(() => {
+    const note = ({ target, detail }: MouseEvent): void => {
+      if (detail > 1) return;
+      const hit = target as Element;
+      const field = hit.closest<HTMLElement>("div[data-name]");
+      const caption = hit.closest("label");
+      const key =
+        field && `${hit.closest<HTMLElement>("section[data-type]")?.dataset["xId"]}.${field.dataset["name"]}`;
+      const isName = caption?.matches(".section-label") === true;
+      window.pressed = {
+        name: key ?? (hit.closest(".record-text") ? (caption?.textContent ?? "white") : "outside"),
+        ...(key && { field: key }),
+        isChosen: Boolean(field || caption) && !isName,
+        isName,
+        isSwitch: /FieldSwitch|FieldBool/.test(field?.className ?? ""),
+      };
+    };
+    addEventListener("mousedown", note, true);
+  });
+
+/** Somewhere that can be seen: in a field, on a caption, in the white beside a line or below all, on the patient's name. */
+const aim = (page: Page, numbers: number[]): Promise<[x: number, y: number] | undefined> =>
   page.evaluate(([kind = 0, which = 0, across = 0, down = 0]) => {
     const view = document.querySelector<HTMLElement>(".session .record-text")!.getBoundingClientRect();
     const root = document.querySelector<HTMLElement>(".session .dekurz")!;
@@ -336,46 +361,32 @@ const aim = (page: Page, numbers: number[]): Promise<Target | undefined> =>
     };
     const within = (box: DOMRect | undefined) =>
       box && [box.left + 1 + across * (box.width - 2), box.top + 2 + down * (box.height - 4)];
-    const line = pick("section");
-    const bottom = Math.max(view.top, root.lastElementChild?.getBoundingClientRect().bottom ?? 0);
-    const name = document.querySelector(".patient-header h2")?.getBoundingClientRect();
-    const point =
-      kind < 0.5
-        ? within(pick("section div[data-name]"))
-        : kind < 0.6
-          ? within(pick("section label"))
-          : kind < 0.75
-            ? line && [
-                line.left + (0.6 + across * 0.4) * (view.right - 30 - line.left),
-                line.top + 4 + down * 12,
-              ]
-            : kind < 0.87
-              ? bottom < view.bottom - 12 && [
-                  view.left + 10 + across * (view.width - 40),
-                  bottom + 6 + down * (view.bottom - bottom - 10),
-                ]
-              : kind < 0.95
-                ? [view.left + 3 + across * (view.width - 25), view.top + 3 + down * (view.height - 8)]
-                : within(name);
-    const [x, y] = point || [];
-    if (x === undefined || y === undefined) return undefined;
-    const hit = document.elementFromPoint(x, y);
-    const isInView = hit?.closest(".record-text");
-    if (!hit || (kind < 0.95 && !isInView) || hit.closest("aside, button, a")) return undefined;
-    const field = hit.closest<HTMLElement>("div[data-name]");
-    const caption = hit.closest("label");
-    const section = hit.closest<HTMLElement>("section[data-type]");
-    const key = field && `${section?.dataset["xId"]}.${field.dataset["name"]}`;
-    return {
-      name:
-        key ?? (isInView ? (caption?.textContent ?? `white ${Math.round(x)} ${Math.round(y)}`) : "outside"),
-      x,
-      y,
-      ...(key && { field: key }),
-      isChosen: Boolean(field || caption) && !caption?.matches(".section-label"),
-      isName: Boolean(caption?.matches(".section-label")),
-      isSwitch: /FieldSwitch|FieldBool/.test(field?.className ?? ""),
+    const beside = () => {
+      const line = pick("section");
+      const left = line && line.left + (0.6 + across * 0.4) * (view.right - 30 - line.left);
+      return line && [left!, line.top + 4 + down * 12];
     };
+    const below = () => {
+      const bottom = Math.max(view.top, root.lastElementChild?.getBoundingClientRect().bottom ?? 0);
+      const y = bottom + 6 + down * (view.bottom - bottom - 10);
+      return bottom < view.bottom - 12 ? [view.left + 10 + across * (view.width - 40), y] : undefined;
+    };
+    const anywhere = () => [
+      view.left + 3 + across * (view.width - 25),
+      view.top + 3 + down * (view.height - 8),
+    ];
+    const places: [upTo: number, point: () => number[] | undefined][] = [
+      [0.5, () => within(pick("section div[data-name]"))],
+      [0.6, () => within(pick("section label"))],
+      [0.75, beside],
+      [0.87, below],
+      [0.95, anywhere],
+      [1, () => within(document.querySelector(".patient-header h2")?.getBoundingClientRect())],
+    ];
+    const [x, y] = places.find(([upTo]) => kind < upTo)?.[1]() ?? [];
+    const hit = x === undefined || y === undefined ? null : document.elementFromPoint(x, y);
+    const isThere = hit && !hit.closest("aside, button, a") && (kind >= 0.95 || hit.closest(".record-text"));
+    return isThere ? [x!, y!] : undefined;
   }, numbers);
 
 export async function openCarets(): Promise<Carets> {
@@ -388,6 +399,7 @@ export async function openCarets(): Promise<Carets> {
   const { mouse } = page;
   const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
   await doctor.open(practice.patients[0]!.id);
+  await notePresses(page);
 
   /** As a visit that was written half and is opened again. */
   const open = async (visit: DekurzJSON): Promise<void> => {
@@ -435,34 +447,28 @@ export async function openCarets(): Promise<Carets> {
       for (let count = upTo(4); count > 0; count--) {
         const way = random();
         if (way < 0.6) {
-          const target = await aim(page, [random(), random(), random(), random()]);
-          if (!target) continue;
-          const { x, y } = target;
+          const point = await aim(page, [random(), random(), random(), random()]);
+          if (!point) continue;
           const presses = [1, 1, 1, 2, 2, 3][upTo(6)]!;
-          const isDrag = random() < 0.25;
-          const end = isDrag ? await aim(page, [random(), random(), random(), random()]) : undefined;
-          await mouse.move(x, y);
+          const end = random() < 0.25 ? await aim(page, [random(), random(), random(), random()]) : undefined;
+          await mouse.move(...point);
           if (end) {
             await mouse.down();
-            await mouse.move((x + end.x) / 2, (y + end.y) / 2);
-            await mouse.move(end.x, end.y);
+            await mouse.move(...end, { steps: 2 });
             await mouse.up();
-            steps.push(`drag ${target.name} – ${end.name}`);
-            if (target.name !== "outside") choice = { isChosen: target.isChosen || undefined };
           } else {
             for (let clickCount = 1; clickCount <= presses; clickCount++) {
               await mouse.down({ clickCount });
               await mouse.up({ clickCount });
             }
-            steps.push(`${presses}× ${target.name}`);
-            if (target.name !== "outside")
-              choice = {
-                isChosen: target.isChosen,
-                isBack: target.isName,
-                ...(target.field && { field: target.field }),
-              };
-            if (target.isSwitch && presses > 1) switched.add(target.field!);
           }
+          const { name, field, isChosen, isName, isSwitch } = await page.evaluate(() => window.pressed);
+          steps.push(end ? `${name} dragged to ${end.map(Math.round).join()}` : `${presses}× ${name}`);
+          if (isSwitch && !end && presses > 1) switched.add(field!);
+          if (name !== "outside")
+            choice = end
+              ? { isChosen: isChosen || undefined, isBack: isName }
+              : { isChosen, isBack: isName, ...(field && { field }) };
         } else {
           const key = moves[upTo(moves.length)]!;
           const before = await look(page);

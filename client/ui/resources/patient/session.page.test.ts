@@ -447,7 +447,7 @@ describe("the page answers the editor", () => {
   });
 
   it("with a whole earlier visit, written anew: at today's prices, without its appointments", async () => {
-    const patient = nextPatient();
+    const patient = practice.patients[0]!.id;
     const drug = (id: string, propDpl: number) => ({
       id: { value: `[${id}] liek`, props: { id, idClassid: "liek", propDpl } },
       schedule: { value: "1-0-1", props: {} },
@@ -463,15 +463,15 @@ describe("the page answers the editor", () => {
         props: { type: "p" },
         value: { text: { value: "hotové", props: {} }, done: { value: "1.1.2024", props: {} } },
       },
-      { props: { type: "odp" }, value: { odp: { value: "Pokoj<br>", props: {} } } },
+      { props: { type: "odp" }, value: { odp: { value: "Pokojovo<br>", props: {} } } },
     ] as Pick<SectionEntry, "props" | "value">[];
     await addRecord(patient, known!, old!, order!, batch!, done!, reminder!);
     await window.open(patient);
-    await window.press("F9", "ArrowDown", "Enter").found();
+    await window.press("Control+End", "F9", "ArrowDown", "Enter").found().type("pokojovo").found();
     await page.locator(".result").first().waitFor();
     await window.press("ArrowUp", "Enter").inEditor();
-    await expect.poll(async () => (await window.lines()).length).toBeGreaterThan(1);
-    const lines = await window.lines();
+    await expect.poll(async () => (await window.lines()).at(-1)).toBe("odp: Pokojovo");
+    const lines = (await window.lines()).slice(-4);
     expect(lines.map((line) => line.split(":")[0])).toEqual(["r", "r-p", "oc", "odp"]);
     expect(lines[0]).toMatch(/^r: \[0002] AMOXICILÍN .*, 1-0-1, 2, 1,8,/);
     expect(lines[2]).not.toContain("šarža");
