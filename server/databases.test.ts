@@ -1,7 +1,9 @@
+import { once } from "node:events";
 import { mkdtemp, rm } from "node:fs/promises";
-import type { Server } from "node:http";
+import { type IncomingMessage, request, type Server } from "node:http";
 import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { accessTokenSource } from "../lib/db/access-tokens.ts";
 import { createConnector } from "../lib/db/connector.ts";
@@ -70,6 +72,21 @@ it("hands the templates of workstations on to the server that keeps the data", a
   expect((await ask("/ambdata/one"))[0]).toBe(403);
   const own = await fetch(`${addressOf(front)}/ambdata/one`);
   expect(own.status).toBe(403);
+
+  // A request in the body of another one would come from the server itself.
+  const hidden = `PUT /ambdata/hidden HTTP/1.1\r\nHost: 127.0.0.1\r\nContent-Length: 2\r\n\r\n{}`;
+  const headers = { authorization: "t", "content-length": hidden.length };
+  const outer = request(`${addressOf(front)}/amb-templates`, { headers }).end(hidden);
+  const [answer] = (await once(outer, "response")) as [IncomingMessage];
+  expect(JSON.parse(await text(answer))).toMatchObject({ db_name: "amb-templates" });
+  expect((await ask("/amb-templates/one"))[0]).toBe(200);
+  expect(await open("ambdata").allDocs()).toMatchObject({ total_rows: 1 });
+
+  // A window that waits for news hears when the keeper has gone.
+  const news = `${addressOf(front)}/amb-templates/_changes?feed=longpoll&heartbeat=10&since=now`;
+  const waiting = await fetch(news, { headers: { authorization: "t" } });
+  keeper.closeAllConnections();
+  await expect(waiting.text()).rejects.toThrow();
 });
 
 it("reaches the databases in a process of their own, also under this computer's name", async () => {

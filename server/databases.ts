@@ -1,8 +1,14 @@
-import { request as httpRequest, type RequestListener } from "node:http";
+import {
+  request as httpRequest,
+  type IncomingMessage,
+  type OutgoingHttpHeaders,
+  type RequestListener,
+} from "node:http";
 import { request as httpsRequest } from "node:https";
 import { hostname } from "node:os";
+import { pipeline } from "node:stream";
 import type { ServerApp } from "../lib/application.ts";
-import { isHeaderOfProxy, isOwnHost } from "../lib/db/callers.ts";
+import { isOwnHost } from "../lib/db/callers.ts";
 import { defaultRemote } from "../lib/db/client.ts";
 import { guard, openToWorkstations } from "../lib/db/guard.ts";
 import type { OpenDatabase } from "../lib/db/pouch.ts";
@@ -40,6 +46,15 @@ export function foreignRemote(port: number): string | undefined {
   return isOwn && remotePort === port ? undefined : remote;
 }
 
+/**
+ * All that replication needs. Others say how the caller's connection works, or who he is: the databases of this computer
+ * would take the server for a proxy or for a page of others.
+ */
+const handedOn = ["accept", "accept-encoding", "content-type", "if-none-match"];
+
+const headersOf = ({ headers }: IncomingMessage): OutgoingHttpHeaders =>
+  Object.fromEntries(Object.entries(headers).filter(([name]) => handedOn.includes(name)));
+
 /** Hands what workstations replicate on to the server that keeps the data, with that server's login. */
 export function forwardTemplates(remote: string): RequestListener {
   const base = new URL(remote);
@@ -53,11 +68,6 @@ export function forwardTemplates(remote: string): RequestListener {
       );
       return;
     }
-    const { host, origin, authorization, cookie, referer, "content-length": length, ...others } = req.headers;
-    // With them, the databases of this computer would take the server for a proxy or for a page of others.
-    const headers = Object.fromEntries(
-      Object.entries(others).filter(([name]) => !isHeaderOfProxy(name) && !name.startsWith("sec-fetch-")),
-    );
     const [path, query] = url.split(/\?(.*)/s);
     const parameters = new URLSearchParams(query);
     parameters.delete("access_token");
@@ -69,14 +79,16 @@ export function forwardTemplates(remote: string): RequestListener {
         auth: base.username && `${decodeURIComponent(base.username)}:${decodeURIComponent(base.password)}`,
         method: req.method,
         path: `${base.pathname.replace(/\/$/, "")}${path}?${parameters}`,
-        headers,
+        headers: headersOf(req),
       },
       (answer) => {
+        // How that connection works is no matter of the caller's, which may be one in HTTP/1.0.
         const kept = Object.entries(answer.headers).filter(
-          ([name]) => !/^(access-control-|set-cookie)/.test(name),
+          ([name]) => !/^(access-control-|set-cookie|connection|keep-alive|transfer-encoding)/.test(name),
         );
         res.writeHead(answer.statusCode ?? 502, Object.fromEntries(kept));
-        answer.pipe(res);
+        // What is cut off there ends here, too: windows wait for news and then ask again.
+        pipeline(answer, res, () => {});
       },
     );
     forwarded.on("error", () => {
@@ -84,9 +96,11 @@ export function forwardTemplates(remote: string): RequestListener {
       else res.writeHead(502, { "Content-Type": "application/json" }).end('{"error":"bad_gateway"}\n');
     });
     res.on("close", () => forwarded.destroy());
-    // The guard has read some bodies already.
-    const { body } = req as { body?: unknown };
-    if (body === undefined) req.pipe(forwarded);
+    // The guard has read some bodies already. What came with a GET would go out without its length, and the databases
+    // would take it for a next request, of the server itself.
+    const { method, body } = req as { method?: string; body?: unknown };
+    if (method === "GET" || method === "HEAD") forwarded.end();
+    else if (body === undefined) req.pipe(forwarded);
     else forwarded.end(JSON.stringify(body));
   };
 }

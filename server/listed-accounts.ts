@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import type { ServerApp } from "../lib/application.ts";
 import { replaceFile } from "../lib/flush.ts";
+import { isMap } from "../lib/is-map.ts";
 import { createLogger } from "../lib/logger.ts";
 import { verifyPassword } from "../lib/passwords.ts";
 import { readJson5 } from "../lib/read-json5.ts";
@@ -11,16 +12,25 @@ import type { Refusal, SeedItem } from "./seeding.ts";
 
 const log = createLogger("dbserver");
 
-/** A password of digits may have been written without quotation marks. Beyond this, a number is not what was written. */
+/** Digits may have been written without quotation marks. Beyond this, a number is not what was written. */
 const textOf = (value: unknown): unknown => (Number.isSafeInteger(value) ? String(value) : value);
 
-export function readAccounts(path: string): SeedItem[] | undefined {
+const withTexts = (item: SeedItem): SeedItem => {
+  const texts = ["username", "password"].filter((name) => name in item);
+  return { ...item, ...Object.fromEntries(texts.map((name) => [name, textOf(item[name])])) };
+};
+
+export function readAccounts(app: ServerApp, path: string): SeedItem[] | undefined {
   if (!existsSync(path)) return undefined;
   const content = readJson5(path);
-  if (!Array.isArray(content)) return undefined;
-  return content.map((item: SeedItem) =>
-    "password" in item ? { ...item, password: textOf(item["password"]) } : item,
-  );
+  if (Array.isArray(content) && content.every(isMap)) return content.map(withTexts);
+  tell(app, `Súbor ${path} sa nepoužil: kontá v ňom majú byť v zozname, [{ … }, { … }].`);
+  return undefined;
+}
+
+function tell(app: ServerApp, warning: string): void {
+  app.forUI(warning);
+  log.warn(warning);
 }
 
 class Unmarked extends Error {}
@@ -59,6 +69,8 @@ function reasonOf({ item, error }: Refusal): string {
     return "heslo treba napísať v úvodzovkách";
   const { username, email, password } = (error as Partial<RestError>).details?.codes ?? {};
   if (username) return "chýba username";
+  // Who exists has an e-mail.
+  if (email && "__update" in item && !("email" in item)) return "také konto nie je";
   if (email) return item["email"] ? `e-mail ${item["email"]} už má iné konto` : "chýba e-mail";
   if (password) return "chýba heslo";
   return (error as Error).message;
@@ -69,7 +81,8 @@ export function tellRefused(app: ServerApp, path: string, refused: readonly Refu
   const reasons = refused.map(
     (refusal) => `${asText(refusal.item["username"]) || "?"}: ${reasonOf(refusal)}`,
   );
-  const warning = `Tieto kontá sa nevytvorili ani nezmenili. Opravte ich v súbore ${path} a spustite server znova. ${reasons.join("; ")}.`;
-  app.forUI(warning);
-  log.warn(warning);
+  tell(
+    app,
+    `Tieto kontá sa nevytvorili ani nezmenili. Opravte ich v súbore ${path} a spustite server znova. ${reasons.join("; ")}.`,
+  );
 }

@@ -121,7 +121,7 @@ it("keeps a mother and the child under her number apart, also at the next starts
   const { patient, hr } = rest.models;
   write("4", ["anafylaxia"], [], { firstName: "Jana" });
   renameSync(join(folder, "4.json"), join(folder, "4-a.json"));
-  write("4", ["neguje alergie"], [], { firstName: "Ján" });
+  write("4", ["neguje alergie"], [], { firstName: "Ján", birthDate: "2020-01-05" });
   for (const when of [1, 2, 2]) {
     importWhen(when);
     await importPatients(rest.app);
@@ -134,6 +134,32 @@ it("keeps a mother and the child under her number apart, also at the next starts
     );
     expect(stored.sort()).toEqual(["4 anafylaxia", "TMP4JAN neguje alergie"]);
     expect(await patient.find()).toHaveLength(5);
+  }
+  // His card gets the number that he has meanwhile.
+  const [child] = await patient.find({ where: { code: "TMP4JAN" } });
+  await patient.updateAttributes(child!.id, { code: "2001050007", birthDate: "2020-01-04T23:00:00.000Z" });
+  await importPatients(rest.app);
+  expect(await patient.find()).toHaveLength(5);
+  expect(await patient.findById(child!.id)).toMatchObject({ code: "2001050007" });
+});
+
+it("leaves a mother her number, also when the child that has it comes first", async () => {
+  const code = "7652161234";
+  for (const [file, firstName, birthDate] of [
+    ["4-a", "Ján", "2020-01-05"],
+    ["4-b", "Jana", "1976-02-16"],
+  ] as const) {
+    write(code, [firstName], [], { firstName, birthDate, rc: "765216/1234" });
+    renameSync(join(folder, `${code}.json`), join(folder, `${file}.json`));
+  }
+  for (const when of [1, 2]) {
+    importWhen(when);
+    await importPatients(rest.app);
+    const cards = (await rest.models.patient.find()).filter(({ firstName }) => firstName);
+    expect(cards.map(({ firstName, rc }) => [firstName, rc]).sort()).toEqual([
+      ["Jana", "765216/1234"],
+      ["Ján", undefined],
+    ]);
   }
 });
 

@@ -1,5 +1,5 @@
 import { appendFileSync, existsSync, readdirSync, readFileSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import type { ServerApp } from "../lib/application.ts";
 import { expandHome } from "../lib/config-path.ts";
@@ -9,6 +9,9 @@ import { flushFolder, replaceFile } from "../lib/flush.ts";
 import { createLogger } from "../lib/logger.ts";
 import { type ImportModes, importPatient } from "../lib/patient-imports/import.ts";
 import { Downloader } from "../lib/practice/git-sources.ts";
+import { verifyRC } from "../shared/clever-utils.ts";
+import { asText } from "../shared/scalar.ts";
+import { toDate } from "../shared/time-helper.ts";
 
 const log = createLogger("dbserver");
 
@@ -33,8 +36,15 @@ export async function importPatients(app: ServerApp): Promise<boolean> {
   }
   const began = Date.now();
   const brought = new Set(done?.values());
-  for (const name of readdirSync(folder).sort()) {
+  const names = readdirSync(folder).sort();
+  const later = new Set<string>();
+  for (const name of names) {
     if (done?.has(name)) continue;
+    if (!later.has(name) && (await hasLentNumber(join(folder, name)))) {
+      later.add(name);
+      names.push(name);
+      continue;
+    }
     let id: string | undefined;
     try {
       id = await importPatient(app, join(folder, name), { ...(done ? goingOn : anew), brought });
@@ -52,6 +62,19 @@ export async function importPatients(app: ServerApp): Promise<boolean> {
   if (isFirst) await note.end();
   console.log(`data to HX uploaded: ${Date.now() - began} ms`);
   return true;
+}
+
+/** Whether the patient was born on another day than his number says. It may be his mother's, who has to get it first. */
+async function hasLentNumber(path: string): Promise<boolean> {
+  try {
+    const { code, birthDate } = JSON.parse(await readFile(path, "utf8"));
+    const [born, ofNumber] = [toDate(birthDate), toDate(verifyRC(asText(code)).birthDate)];
+    const areKnown = ![born, ofNumber].some((day) => Number.isNaN(day.getTime()));
+    return areKnown && born.toDateString() !== ofNumber.toDateString();
+  } catch {
+    // The import says what is wrong with it.
+    return false;
+  }
 }
 
 /**

@@ -16,13 +16,15 @@ export function addRequestLog(server: Server, folder: string): void {
   server.prependListener("request", (req, res) => {
     const began = performance.now();
     const { remoteAddress } = req.socket;
+    // As it was asked for: whoever answers may shorten it.
+    const { url = "-" } = req;
     res.once("close", () => {
       const status = res.headersSent ? res.statusCode : "-";
       const length = contentLength(res);
       const took = (performance.now() - began).toFixed(3);
       const when = new Date().toISOString();
       stream.write(
-        `${when} ${remoteAddress ?? "-"} ${status} ${length} ${took} ${req.method} ${maskUrl(req.url ?? "-")}\n`,
+        `${when} ${remoteAddress ?? "-"} ${status} ${length} ${took} ${req.method} ${maskUrl(url)}\n`,
       );
     });
   });

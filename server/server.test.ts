@@ -28,9 +28,16 @@ describe("a server over an empty data folder", () => {
     expect(refused.status).toBe(401);
   });
 
-  it("asks for a login before it shows accounts, and keeps tokens out of its logs", async () => {
-    expect((await fetch(`${server.url}/api/accounts`)).status).toBe(401);
+  it("asks for a login before it shows accounts and templates, and keeps tokens out of its logs", async () => {
+    const statusOf = async (path: string, authorization = "") =>
+      (await fetch(server.url + path, { headers: { authorization } })).status;
+    expect(await statusOf("/api/accounts")).toBe(401);
+    // Also from this computer: a proxy may stand on it.
+    expect(await statusOf("/db/amb-templates")).toBe(401);
     const { id } = await server.login("admin");
+    expect([await statusOf("/db/amb-templates", id), await statusOf("/db/amb-users", id)]).toEqual([
+      200, 403,
+    ]);
     const listed = await fetch(`${server.url}/api/accounts?access_token=${id}`);
     expect(listed.status).toBe(200);
     const accounts = (await listed.json()) as { username: string }[];
@@ -90,7 +97,7 @@ describe("a server over an empty data folder", () => {
   it("starts whatever its list of accounts says, names what it could not take, and takes it once it is mended", async () => {
     const file = join(server.root, "config-pzs/_init-accounts.json");
     const taken = { email: "doktor@example.com", password: "tretie" };
-    const restart = async (items: object[]) => {
+    const restart = async (items: object) => {
       await server.stop();
       writeFileSync(file, JSON.stringify(items));
       server = await startServer({ root: server.root });
@@ -109,7 +116,8 @@ describe("a server over an empty data folder", () => {
       { username: "nova", email: "nova@example.com", password: "prvé" },
       { username: "eva", ...taken },
       { username: "iva", password: "štvrté" },
-      { username: "ema", email: "ema@example.com", password: 24681012 },
+      { username: 77, email: "ema@example.com", password: 24681012 },
+      { username: "nova", password: "podruhé" },
       { username: "recepcia", ...taken, __update: true },
       { username: "doktor", password: "bez značky" },
     ]);
@@ -117,7 +125,8 @@ describe("a server over an empty data folder", () => {
       { username: "nova", email: "nova@example.com" },
       { username: "eva", ...taken },
       { username: "iva", password: "štvrté" },
-      { username: "ema", email: "ema@example.com" },
+      { username: "77", email: "ema@example.com" },
+      { username: "nova", password: "podruhé" },
       { username: "recepcia", ...taken, __update: true },
       { username: "doktor", password: "bez značky" },
     ]);
@@ -125,19 +134,29 @@ describe("a server over an empty data folder", () => {
     expect(told).toContain(
       "eva: e-mail doktor@example.com už má iné konto; iva: chýba e-mail; recepcia: e-mail doktor@example.com už má iné konto",
     );
-    expect(told).toMatch(/doktor: .*"__update": true/);
-    expect([await mayLogIn("nova", "prvé"), await mayLogIn("ema", "24681012")]).toEqual([true, true]);
+    expect(told).toMatch(/nova: .*"__update": true.*; doktor: .*"__update": true/);
+    expect([await mayLogIn("nova", "prvé"), await mayLogIn("77", "24681012")]).toEqual([true, true]);
 
     const mended = kept.map((item: { username: string }) => ({
       ...item,
       email: `${item.username}@example.com`,
-      ...(item.username === "doktor" && { __update: true }),
+      ...(["doktor", "nova"].includes(item.username) && { __update: true }),
     }));
     expect(JSON.stringify(await restart(mended))).not.toContain("password");
     expect(server.output()).not.toContain("_init-accounts");
-    const logins = { eva: "tretie", iva: "štvrté", recepcia: "tretie", doktor: "bez značky" };
+    const logins = {
+      eva: "tretie",
+      iva: "štvrté",
+      recepcia: "tretie",
+      doktor: "bez značky",
+      nova: "podruhé",
+    };
     for (const [name, password] of Object.entries(logins))
       expect([name, await mayLogIn(name, password)]).toEqual([name, true]);
+
+    const alone = { username: "sama", email: "sama@example.com", password: "x" };
+    expect(await restart(alone)).toEqual(alone);
+    expect(server.output()).toMatch(/_init-accounts.json sa nepoužil.*\[UI\]/);
   });
 });
 

@@ -12,7 +12,7 @@ it.each<[known: string, coming: string, isSame: boolean]>([
   ["Anna Mária Malá", "Mária Malá", true],
   ["Anna-Mária Malá", "Mária Anna Veľká", true],
   ["Ing. Ján Novák", "Ján Novák, Ph.D.", true],
-  ["Ing. Ján Novák", "Ing. Peter Novák", false],
+  ["Mgr. art. Ján Novák", "Mgr. art. Peter Novák", false],
   ["Eva Malá", "|p. Malá", true],
   ["Thi Lan Nguyen", "Thi Hoa Nguyen", false],
   ["Peter Kováč", " Kováč", true],
@@ -27,6 +27,8 @@ it.each<[known: string, coming: string, isSame: boolean]>([
   ["Ján Novák", "Novák Peter|", false],
   ["|Kováč Eva", "|Kováč Peter", false],
   ["Eva Malá", "|Malá Kováčová", true],
+  ["Eva Nová", "|Nová Malá", true],
+  ["Eva Nová", "|Nová Jana", false],
 ])("%s under the number of %s: %s", (known, coming, isSame) => {
   const read = (text: string) => {
     // The last word is the surname where nothing parts the two.

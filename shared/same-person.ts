@@ -1,14 +1,16 @@
 /** Birth numbers are mistyped, shared and lent: a child may stand under its mother's. The first name tells who is meant. */
 import { removeAccents } from "./remove-accents.ts";
-import { asText } from "./scalar.ts";
+import { asText, sameText } from "./scalar.ts";
+import { type DateValue, toDate } from "./time-helper.ts";
 import type { Patient } from "./types/record.ts";
 
 export type Named = Pick<Patient, "firstName" | "lastName">;
+export type Person = Named & { birthDate?: DateValue | null };
 
 /** What stands beside names and is none. "P." in capitals may be Peter. */
 const SHORT_TITLES = /(?<!\p{L})(?:p\.|[Pp]h\.? ?[Dd]\.?(?!\p{L}))/gu;
 const TITLES =
-  "ing arch mgr mga bc mudr mddr mvdr judr rndr phdr pharmdr paeddr thdr dr doc prof phd csc drsc dis mba mph ml st jr sr";
+  "ing arch art artd mgr mga msc bc mudr mddr mvdr judr rndr phdr pharmdr paeddr thdr dr doc prof phd csc drsc dis mba mph ml st jr sr";
 /** "Neznáme" is what we write ourselves; "Thi" and "Van" only tell the sex of a Vietnamese. */
 const noNames = new Set([...TITLES.split(" "), "pan", "pani", "nezname", "thi", "van"]);
 
@@ -25,22 +27,60 @@ const isShortFor = (short: string, name: string): boolean =>
 const agree = (one: readonly string[], other: readonly string[]): boolean =>
   one.some((a) => other.some((b) => a === b || isShortFor(a, b) || isShortFor(b, a)));
 
+/** "Nová", "Malá": no first name ends so. */
+const WOMENS_SURNAMES = /\p{L}+á(?!\p{L})/giu;
+
 /** The first names. Who has none may have his whole name in one place: then what is no surname there. */
 function firstNamesOf({ firstName, lastName }: Named, other: Named): string[] {
-  const [first, last, surnames] = [wordsOf(firstName), wordsOf(lastName), wordsOf(other.lastName)];
-  if (first.length > 0 || last.length < 2) return first;
-  return last.filter((word) => !surnames.includes(word) && !word.endsWith("ova"));
+  const [first, surnames] = [wordsOf(firstName), wordsOf(other.lastName)];
+  if (first.length > 0 || wordsOf(lastName).length < 2) return first;
+  const words = wordsOf(asText(lastName).replace(WOMENS_SURNAMES, " "));
+  return words.filter((word) => !surnames.includes(word) && !word.endsWith("ova"));
 }
 
 /**
- * Whether two names that came with one number are those of one person: a first name of his is the same. Surnames change.
- * Where one side has no first name, the number is all that is known.
+ * Whether the days of birth speak for two people: a father and his son, or a number that is given to everybody without one.
+ * A mistake in one of the days, or in its century, makes nobody else of him.
  */
-export function isSamePerson(one: Named, other: Named): boolean {
+export function areBornApart(one: Person, other: Person): boolean {
+  const [born, others] = [toDate(one.birthDate), toDate(other.birthDate)];
+  const years = Math.abs(born.getFullYear() - others.getFullYear());
+  if (Number.isNaN(years) || born.toDateString() === others.toDateString()) return false;
+  return (years >= 15 && years < 70) || !hasSameSurname(one.lastName, other.lastName);
+}
+
+/**
+ * Whether two people who came with one number are one person: a first name of his is the same. Surnames change. Where one
+ * side has no first name, the number is all that is known.
+ */
+export function isSamePerson(one: Person, other: Person): boolean {
+  if (areBornApart(one, other)) return false;
   const [first, others] = [firstNamesOf(one, other), firstNamesOf(other, one)];
   if (first.length === 0 || others.length === 0 || agree(first, others)) return true;
   // In some lists, the two columns are exchanged.
   return agree(first, wordsOf(other.lastName)) && agree(wordsOf(one.lastName), others);
+}
+
+/** Whether they have the same names and day of birth, whatever their numbers. */
+export function isNamesake(one: Person, other: Person): boolean {
+  const [born, others] = [toDate(one.birthDate), toDate(other.birthDate)];
+  const [first, last] = [wordsOf(one.firstName), wordsOf(one.lastName)];
+  return (
+    first.length > 0 &&
+    sameText(first, wordsOf(other.firstName)) &&
+    sameText(last, wordsOf(other.lastName)) &&
+    born.toDateString() === others.toDateString() &&
+    !Number.isNaN(born.getTime())
+  );
+}
+
+/** "NOVAK" says nothing new of Novák, nor does a title: it has its own place on the card. */
+function saysMore(name: string | undefined, known: string | null | undefined): boolean {
+  const [text, old] = [asText(name), asText(known)];
+  if (!sameText(wordsOf(text), wordsOf(old))) return true;
+  const isSpelling = removeAccents(text).toLowerCase() === removeAccents(old).toLowerCase();
+  const poorer = [removeAccents, (full: string) => full.toUpperCase()];
+  return isSpelling && !poorer.some((strip) => strip(text) === text && strip(old) !== old);
 }
 
 /** The names that a list brings for a card, without what the card says better: "J.", or all names in one column. */
@@ -50,7 +90,10 @@ export function newNames(card: Named, { firstName, lastName }: Named): Named {
   const isWhole = first.length === 0 && last.length > 1 && last.some((word) => known.includes(word));
   if (isWhole || (known.length > 0 && first.some((word) => surnames.includes(word)))) return {};
   const isFuller = known.length === 0 || !first.every(isShort);
-  return { ...(firstName && isFuller && { firstName }), ...(lastName && { lastName }) };
+  return {
+    ...(firstName && isFuller && saysMore(firstName, card.firstName) && { firstName }),
+    ...(lastName && saysMore(lastName, card.lastName) && { lastName }),
+  };
 }
 
 /** Whether the surnames have a word in common: "Nováková-Malá" is still "NOVAKOVA". */
@@ -59,9 +102,22 @@ export function hasSameSurname(one: string | undefined, other: string | undefine
   return words.length === 0 || others.length === 0 || agree(words, others);
 }
 
-/** Made of what is known of somebody who has no code of his own. */
-export const temporaryCode = (...parts: (string | undefined)[]): string =>
-  `TMP${removeAccents(parts.join(""))}`.toUpperCase().replace(/[^A-Z0-9]/g, "");
+/** Made of what is known of somebody who has no code of his own. Letters of other scripts tell people apart, too. */
+const temporaryCode = (...parts: unknown[]): string =>
+  `TMP${removeAccents(parts.join(""))}`
+    .toUpperCase()
+    .replace(/[^A-Z0-9]/gu, (sign) => (/\p{L}/u.test(sign) ? sign.codePointAt(0)!.toString(16) : ""))
+    .toUpperCase();
+
+const nothing = /^(bez|nema|nemam|neuvedene|nezname|neviem|ziadny|ziadne)$/i;
+
+/** What people write where somebody has no number: "0", "-", "nemá". */
+export const isNobodys = (code: unknown): boolean =>
+  !/[1-9\p{L}]/u.test(asText(code)) || nothing.test(removeAccents(asText(code)).trim());
+
+/** The code that came, or one made of all that is known of him: people without a number are told apart by that. */
+export const ownCode = ({ code, firstName, lastName, birthDate }: Person & { code?: string }): string =>
+  isNobodys(code) ? temporaryCode(firstName, lastName, birthDate) : asText(code);
 
 /** The code of somebody whose number another patient has: the same each time that he comes. */
 export function codeBeside({ code }: Pick<Patient, "code">, { firstName, lastName }: Named): string {

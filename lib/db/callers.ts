@@ -22,8 +22,7 @@ export function isOwnAddress(address: string | undefined): boolean {
 }
 
 /** What a proxy adds to the requests that it hands on. */
-export const isHeaderOfProxy = (name: string): boolean =>
-  /^(forwarded|via|x-forwarded-.+|x-real-ip)$/.test(name);
+const isHeaderOfProxy = (name: string): boolean => /^(forwarded|via|x-forwarded-.+|x-real-ip)$/.test(name);
 
 /**
  * A proxy on this computer, which would open everything to those behind it. Some name nobody, but speak HTTP/1.0, as

@@ -1,10 +1,9 @@
 import { billto2ZP, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
 import { billTo as insurers } from "../../shared/cs.ts";
 import { removeAccents } from "../../shared/remove-accents.ts";
-import type { Named } from "../../shared/same-person.ts";
+import { isNobodys, type Named } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import { makeHxError } from "../utils.ts";
-import { isNobodys } from "./known-patient.ts";
 
 export type Cell = string | number | boolean | Date | null;
 

@@ -1,5 +1,5 @@
 import { rcDigits } from "../../shared/clever-utils.ts";
-import { codeBeside, temporaryCode } from "../../shared/same-person.ts";
+import { isNobodys, ownCode } from "../../shared/same-person.ts";
 import { asText, sameText } from "../../shared/scalar.ts";
 import type { Appointment } from "../../shared/types/appointments.ts";
 import type { Hr, HrReporting } from "../../shared/types/record.ts";
@@ -8,7 +8,7 @@ import { createLogger } from "../logger.ts";
 import { OneAfterAnother } from "../one-after-another.ts";
 import type { CallOptions } from "../rest/index.ts";
 import { checkRelated, codeOf, isReporting, listOf, readPatient, stripDocument } from "./document.ts";
-import { findPerson, isNobodys } from "./known-patient.ts";
+import { findPerson } from "./known-patient.ts";
 import type { ImportedRecord, PatientJson } from "./types.ts";
 
 export interface ImportModes {
@@ -101,16 +101,16 @@ async function inTurn<T>(list: T[], store: (item: T) => Promise<unknown>): Promi
  */
 async function identify(app: ServerApp, { rc, ...patient }: PatientJson) {
   const { _id, firstName, lastName, birthDate } = patient;
-  const given = patient.code ? codeOf(patient) : undefined;
-  // People without a number are told apart by all that is known of them.
-  const code = given && isNobodys(given) ? temporaryCode(firstName, lastName, birthDate) : given;
-  const { known, other } = await findPerson(app, { _id, code, firstName, lastName });
+  // A code may be the number 0; without any, the document needs the id of its patient.
+  const code = asText(patient.code) === "" ? undefined : ownCode(patient);
+  const found = await findPerson(app, { _id, code, firstName, lastName, birthDate });
+  const { known, other } = found;
   const others = other ? [code, rcDigits(other.rc)] : [];
   const hasOwnRc = rc !== undefined && !isNobodys(rc) && !others.includes(rcDigits(rc));
   const person = {
     ...patient,
     ...(hasOwnRc && { rc }),
-    code: other ? (known?.code ?? codeBeside(other, patient)) : (code ?? codeOf(known)),
+    code: (other ? (known?.code ?? found.codeBeside) : code) ?? codeOf(known),
   };
   return { existing: known, person };
 }

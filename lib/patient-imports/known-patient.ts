@@ -1,7 +1,14 @@
 import { rcDigits } from "../../shared/clever-utils.ts";
-import { removeAccents } from "../../shared/remove-accents.ts";
-import { codeBeside, isSamePerson, type Named } from "../../shared/same-person.ts";
+import {
+  areBornApart,
+  codeBeside,
+  isNamesake,
+  isSamePerson,
+  type Named,
+  type Person,
+} from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
+import type { Patient } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import { pQueryView } from "../model-helper.ts";
 
@@ -11,27 +18,57 @@ export interface Asked extends Named {
   code?: string;
   /** By which he is looked for when nobody has the code, as laboratory results are. */
   rc?: string;
+  /** Tells a father from his son, and who it is when a temporary code was mended by hand. */
+  birthDate?: string;
 }
 
-const nothing = /^(bez|nema|nemam|neuvedene|nezname|neviem|ziadny|ziadne)$/i;
+type Patients = ServerApp["models"]["patient"];
+type Card = Awaited<ReturnType<Patients["findById"]>>;
 
-/** What people write where somebody has no number: "0", "-", "nemá". */
-export const isNobodys = (code: unknown): boolean =>
-  !/[1-9\p{L}]/u.test(asText(code)) || nothing.test(removeAccents(asText(code)).trim());
+export interface Found {
+  known: Card;
+  /** Somebody else who has the number, too or alone. */
+  other?: Card;
+  /** The code that he gets beside the other one. */
+  codeBeside?: string;
+}
 
-/** Whom data from outside means. `other` has the number too, or alone: somebody with another first name. */
-export async function findPerson({ models: { patient } }: ServerApp, { _id, code, rc, ...names }: Asked) {
+async function holders(patients: Patients, view: "byCode" | "byRc", startkey: string, endkey = startkey) {
+  const { rows } = startkey ? await pQueryView(patients, view, { startkey, endkey }) : { rows: [] };
+  return rows.length > 0 ? patients.find({ where: { id: rows.map(({ id }) => id) } }) : [];
+}
+
+const byCode = (patients: Patients, code: unknown) => holders(patients, "byCode", asText(code).toLowerCase());
+
+async function byNumber(patients: Patients, digits: string) {
+  const own = await holders(patients, "byRc", digits);
+  // That of a foreigner may only stand in his code, before his country.
+  return own.length > 0 || !digits ? own : holders(patients, "byCode", `${digits}-`, `${digits}-zz`);
+}
+
+/** Whom data from outside means. */
+export async function findPerson(
+  { models: { patient } }: ServerApp,
+  { _id, code, rc, ...person }: Asked,
+): Promise<Found> {
   const named = _id && (await patient.findOne({ where: { id: _id } }));
   if (named) return { known: named };
-  const holders = async (view: "byCode" | "byRc", key: string) => {
-    const { rows } = key ? await pQueryView(patient, view, { key }) : { rows: [] };
-    return rows.length > 0 ? patient.find({ where: { id: rows.map(({ id }) => id) } }) : [];
-  };
-  const byCode = await holders("byCode", asText(code).toLowerCase());
-  const found = byCode.length > 0 ? byCode : await holders("byRc", rcDigits(rc));
-  const known = found.find((one) => isSamePerson(one, names));
+  const isMeant = (one: Person) => isSamePerson(one, person);
+  const own = await byCode(patient, code);
+  // Other programs have codes of their own, which may be anybody's here.
+  const found = own.some(isMeant) ? own : [...own, ...(await byNumber(patient, rcDigits(rc)))];
+  const known = found.find(isMeant);
   const [other] = found;
-  if (known || !other) return { known };
-  const [beside] = await holders("byCode", codeBeside(other, names).toLowerCase());
-  return { known: beside, other };
+  return known || !other ? { known } : { other, ...(await findBeside(patient, other, person)) };
+}
+
+/** The card of somebody whose number another patient has, and the code that he gets without one. */
+async function findBeside(patients: Patients, other: Patient, person: Person): Promise<Found> {
+  const code = codeBeside(other, person);
+  const [beside] = await byCode(patients, code);
+  // A number for all who have none may have several people of one name.
+  if (beside && areBornApart(beside, person)) return findBeside(patients, beside, person);
+  if (beside || !person.birthDate) return { known: beside, codeBeside: code };
+  const family = await patients.find({ where: { lastName: person.lastName ?? "" } });
+  return { known: family.find((one) => isNamesake(one, person)), codeBeside: code };
 }

@@ -170,11 +170,37 @@ describe("one patient as a document", () => {
     ]);
   });
 
+  it("is not his father of the same name; a mistake in the day of birth makes nobody else of him", async () => {
+    for (const birthDate of ["1976-02-16", "1979-02-16", "2010-05-06", "1976-02-16", "2010-05-06"])
+      await send({ ...person, birthDate });
+    const cards = await rest.models.patient.find();
+    expect(cards.map(({ code, birthDate }) => `${code} ${birthDate}`).sort()).toEqual([
+      "7602161237 1976-02-16",
+      "TMP7602161237JAN 2010-05-06",
+    ]);
+  });
+
+  it("is nobody else who has the number of all without one, also with his first name", async () => {
+    const people = ["Malý 1980", "Veľký 1985", "Starý 1975", "Nový 1983"].map((one) => {
+      const [lastName, year] = one.split(" ");
+      return { code: "9999999999", firstName: "Ján", lastName, birthDate: `${year}-03-04` };
+    });
+    for (const one of [...people, ...people]) await send(one, { handlePatient: 2 });
+    // Who changes his surname keeps his card.
+    await send({ ...people[1], lastName: "Iný" }, { handlePatient: 2 });
+    expect((await rest.models.patient.find()).map(({ lastName }) => lastName).sort()).toEqual([
+      "Iný",
+      "Malý",
+      "Nový",
+      "Starý",
+    ]);
+  });
+
   it("without a number is told apart by all that is known of him", async () => {
-    const people = ["Ján Malý", "Ján Veľký", "Eva Malá"].map((name) => {
+    const people = ["Ján Malý", "Ján Veľký", "Eva Malá", "Яна Мала", "Іван Мала"].map((name, place) => {
       const [firstName, lastName] = name.split(" ");
       return {
-        code: "0",
+        code: place === 0 ? 0 : "0",
         rc: "0",
         firstName,
         lastName,
@@ -187,7 +213,12 @@ describe("one patient as a document", () => {
       const { code, rc } = cards.find(({ id }) => id === patientId)!;
       return [code, rc, summary].join(" ");
     });
-    expect(stored.sort()).toEqual(["TMPEVAMALA  Eva Malá", "TMPJANMALY  Ján Malý", "TMPJANVELKY  Ján Veľký"]);
+    expect(cards).toHaveLength(people.length);
+    expect(stored.sort().slice(-3)).toEqual([
+      "TMPEVAMALA  Eva Malá",
+      "TMPJANMALY  Ján Malý",
+      "TMPJANVELKY  Ján Veľký",
+    ]);
   });
 
   it("has states that compare, also from a program that writes them as texts", async () => {
@@ -452,7 +483,20 @@ describe("files", () => {
     );
     expect(said).toContain("Uložení pacienti: 2, odmietnuté riadky: 2");
     expect(said).toContain("číslo 760216/1237 už má Ján Novák: riadky 2, 4</li>");
-    expect(await names()).toEqual(["7602161237 Ján Novák 2", "7652161234 EVA Nová 777"]);
+    expect(await names()).toEqual(["7602161237 Ján Novák 2", "7652161234 Eva Nová 777"]);
+  });
+
+  it("of spreadsheets change no name into a poorer one, and no spelling of a number", async () => {
+    await send(person);
+    const rows = ["NOVAK;JAN", "Novák, PhD.;MUDr. Ján", "Ján;Novák", "Novák Ján;", "Novak;Ján"];
+    const list = (...lines: string[]) =>
+      takeIn("n.csv", "Priezvisko;Meno;RČ", ...lines.map((line) => `${line};7602161237`));
+    expect(await list(...rows)).toContain("Uložení pacienti: 1, odmietnuté riadky: 0");
+    expect(await rest.models.patient.find()).toMatchObject([person]);
+    await rest.models.patient.destroyAll();
+    await send({ ...person, firstName: "JAN", lastName: "NOVAK" });
+    await list("Novák;Ján");
+    expect(await rest.models.patient.find()).toMatchObject([person]);
   });
 
   it("of spreadsheets know a patient by the name that he had, also where only his telephone is new", async () => {
@@ -488,19 +532,39 @@ describe("files", () => {
   it("of spreadsheets find a foreigner and a child under its mother's number by what the list has", async () => {
     await send({ ...person, code: "7602161237-CZ" });
     await send({ ...person, firstName: "Peter", code: "7602161237-CZ" });
+    await send({ code: "8855123456-CZ", firstName: "Jiřina", lastName: "Nováková" });
     const said = await takeIn(
       "rc.csv",
       "Priezvisko;Meno;RČ;PSČ;Telefón",
       "Novák;Ján;760216/1237;1001;1",
       "Novák;Peter;760216/1237;;2",
+      "Nováková;Jiřina;885512/3456;;3",
     );
-    expect(said).toBe("Uložení pacienti: 2, odmietnuté riadky: 0");
-    expect(await names()).toEqual(["7602161237-CZ Ján Novák 1", "TMP7602161237CZPETER Peter Novák 2"]);
+    expect(said).toBe("Uložení pacienti: 3, odmietnuté riadky: 0");
+    expect(await names()).toEqual([
+      "7602161237-CZ Ján Novák 1",
+      "8855123456-CZ Jiřina Nováková 3",
+      "TMP7602161237CZPETER Peter Novák 2",
+    ]);
     const stored = await rest.models.patient.find();
     expect(stored.map(({ firstName, rc, postcode }) => [firstName, rc, postcode]).sort()).toEqual([
+      ["Jiřina", "885512/3456", undefined],
       ["Ján", "760216/1237", "1001"],
       ["Peter", undefined, undefined],
     ]);
+  });
+
+  it("of spreadsheets know a patient by his birth number where his code of another program is somebody's here", async () => {
+    await send(person);
+    await send({ code: "12", firstName: "Eva", lastName: "Malá" });
+    const said = await takeIn(
+      "cisla.csv",
+      "Kód;Priezvisko;Meno;RČ;Telefón",
+      "12;Novák;Ján;760216/1237;1",
+      "12;Nový;Peter;800101/0007;2",
+    );
+    expect(said).toContain("číslo 12 už má Eva Malá: riadok 3</li>");
+    expect(await names()).toEqual(["12 Eva Malá", "7602161237 Ján Novák 1"]);
   });
 
   it("of spreadsheets can give a patient a new code", async () => {

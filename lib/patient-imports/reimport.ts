@@ -1,6 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { basename } from "node:path";
-import { analyzePatientCode, fixCode, fixRc, verifyRC } from "../../shared/clever-utils.ts";
+import { analyzePatientCode, fixCode, fixRc, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
 import { newNames } from "../../shared/same-person.ts";
 import type { Patient } from "../../shared/types/record.ts";
@@ -144,7 +144,8 @@ async function complete(
   if (!code) throw makeHxError('chýba "Kód" aj "Rodné číslo". nie je možné vytvoriť pacienta');
   if (other && !known) {
     const name = [other.firstName, other.lastName].filter(Boolean).join(" ");
-    throw makeHxError(`číslo ${rc ?? code} už má ${name}`);
+    const isByCode = other.code?.toUpperCase() === code.toUpperCase();
+    throw makeHxError(`číslo ${(isByCode && (knownCode ?? newCode)) || (rc ?? code)} už má ${name}`);
   }
   if (!known && !lastName) throw makeHxError('chýba "Priezvisko". nie je možné vytvoriť pacienta');
   if (known) return changesOf(known, code, document, other !== undefined);
@@ -180,7 +181,7 @@ function changesOf(
       ...(isValid && birthDate && { birthDate: isoDay(birthDate) }),
       ...document,
       ...newNames(known, { firstName, lastName }),
-      ...(rc && !isNumberLent && { rc }),
+      ...(rc && !isNumberLent && rcDigits(rc) !== rcDigits(known.rc) && { rc }),
       code: newCode,
       _id: known.id,
     },

@@ -95,6 +95,7 @@ describe("practices and identities", () => {
       "P1-old",
       "P1-2026",
       "P1-zaloha2",
+      "P1-v2",
       "P1-A20-old",
       "P1-A20 (copy)",
       "P1-A20 - kópia",

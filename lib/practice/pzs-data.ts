@@ -42,8 +42,8 @@ const log = createLogger("dbserver");
 
 const readEntry = (path: string): Entry => readJson5(path) as Entry;
 
-/** A letter, then digits. Behind the name of a copy people put a year, or a word as "zaloha2". */
-const isCode = (text: string): boolean => /^[a-z]{1,2}\d[a-z\d]*$/i.test(text);
+/** A letter, then digits. Behind the name of a copy people put a year, "v2", or a word as "zaloha2". */
+const isCode = (text: string): boolean => /^(?!v\d\d?$)[a-z]{1,2}\d[a-z\d]*$/i.test(text);
 
 /**
  * The files that count, by "<practice>" or "<practice>-<doctor>". People keep copies beside them: of an identity's files

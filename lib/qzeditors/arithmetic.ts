@@ -1,11 +1,15 @@
 /** Thousands are written apart: "1 200". */
 const GROUP = /(?<=\d)\s(?=\d{3}(?!\d))/g;
 /** Begins with no sign of a calculation. Before a digit, a slash divides: "72/min". */
-const UNIT = /^([ )]*[.,]?) ?(\/? ?\(?[^ ()*/+.,-].*)$/;
+const UNIT = /^([ )]*[.,]?) ?(\/? ?\(?[^ ()*/+.,\p{N}-].*)$/u;
+/** Behind a price: "200,-". */
+const NO_CENTS = /(?<=\d)[.,] ?[-–—]+(?! ?\d)/g;
+/** "1-0-1", typed into the field beside its own: nobody takes 0 away. */
+const DOSAGE = /^(?=(?:.*-)? ?0 ?(?:-|$))[\d.,/ ]+(?:-[\d.,/ ]+){2,3}$/;
 
 /** The calculation that was typed, and the unit behind it: "1/2 tbl." are "1/2" and "tbl.". */
 export function splitUnit(typed: string): { expression: string; unit: string } {
-  const text = typed.trim().replace(/\s+/g, " ");
+  const text = typed.trim().replace(/\s+/g, " ").replace(NO_CENTS, "");
   const end = (Array.from(text.matchAll(/\d/g)).at(-1)?.index ?? -1) + 1;
   const [, brackets = "", unit = ""] = (end && UNIT.exec(text.slice(end))) || [];
   return unit ? { expression: (text.slice(0, end) + brackets).trim(), unit } : { expression: text, unit };
@@ -16,6 +20,7 @@ export function splitUnit(typed: string): { expression: string; unit: string } {
  * operations and parentheses. Nothing for a text that is no such expression, as "10-15": that is a range.
  */
 export function evaluateArithmetic(text: string): number | undefined {
+  if (DOSAGE.test(text)) return undefined;
   const tokens =
     text
       .replace(GROUP, "")

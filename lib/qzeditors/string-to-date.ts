@@ -107,6 +107,10 @@ export function firstDayOf(text: string): Date | undefined {
   return year > now.getFullYear() - 100 && first <= now ? first : undefined;
 }
 
+/** "o 3 mes." is "3 mes"; "o 14 hod." is a time of day, and no duration. */
+const plainDuration = (text: string): string =>
+  /\d\s*h(?:od)?\.?$/i.test(text) ? text : text.replace(/^o\s+|(?<=\p{L})\.(?=\s|$)/giu, "");
+
 export interface TypedDate {
   display: string;
   /** The instant as ISO text in UTC, null when the text names none. */
@@ -128,7 +132,7 @@ export function stringToDate(
   const isDuration = /^[+\-=]|[a-z]/i.test(typed);
   const date =
     (isDuration ? null : readDate(typed, preferTime, isAhead, new Date())) ??
-    dateTime.addDuration(reference(), dateTime.durationFromString(typed.replace(/^o\s+/i, "")));
+    dateTime.addDuration(reference(), dateTime.durationFromString(plainDuration(typed)));
   return isValidDate(date)
     ? { display: formatDateTime(date, format), date: date.toISOString() }
     : { display: "", date: null };

@@ -49,8 +49,7 @@ export async function restore(backup: string, root: string): Promise<void> {
   await flush(root);
   await unmarkHalf(root);
 
-  for (const [file, place] of strayFiles(settingsFiles))
-    log.warn("nastavenie servera '%s' patrí do '%s'", file, place);
+  for (const advice of strayFiles(settingsFiles)) log.warn("nastavenie servera %s", advice);
   const past = entriesPast(settings, root);
   if (past.length > 0)
     log.warn("server nenájde obnovené dáta, kým nezmeníte olvaPathMap v jeho nastavení: %s", past.join(", "));

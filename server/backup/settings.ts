@@ -1,5 +1,5 @@
 /** The server's settings as far as its data are concerned. */
-import { existsSync, realpathSync } from "node:fs";
+import { existsSync, readFileSync, realpathSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import type { ServerApp } from "../../lib/application.ts";
@@ -129,9 +129,14 @@ export async function settingsWith(restored: Files): Promise<DataSettings> {
   );
 }
 
-/** The restored files that the server doesn't read where they are now, each with the place where it would. */
-export const strayFiles = (restored: Files): [file: string, place: string][] =>
+/** What to do with the restored files that the server doesn't read where they are now. */
+export const strayFiles = (restored: Files): string[] =>
   pairsOf(restored).flatMap(([place, file]) => {
-    const path = settingsPlaces[place]() ?? "súboru, ktorý menuje OLVA_CONFIG_OVERRIDE";
-    return realPath(path) === realPath(file) ? [] : [[file, path]];
+    const path = settingsPlaces[place]();
+    if (!path) return [`'${file}' patrí do súboru, ktorý menuje OLVA_CONFIG_OVERRIDE`];
+    if (!existsSync(path)) return [`'${file}' patrí do '${path}'`];
+    // As after a restore on the same computer, whose own ones may be newer.
+    return readFileSync(path).equals(readFileSync(file))
+      ? []
+      : [`'${file}' je iné ako '${path}', porovnajte ich`];
   });

@@ -14,6 +14,7 @@ import { importPatients, syncTemplates } from "../practice-data.ts";
 import {
   addUserToRole,
   importEntries,
+  type Refusal,
   randomPassword,
   refreshAccount,
   type SeedItem,
@@ -39,7 +40,7 @@ export default async function (app: ServerApp): Promise<void> {
   await publishPractice(app);
 
   const accountFile = app.olvaPath("config-pzs", "_init-accounts.json");
-  const listed = readAccounts(accountFile);
+  const listed = readAccounts(app, accountFile);
   app.set("systemAccounts", { [systemAccount]: password });
   await refreshAccount(app);
   const seeds: { [model: string]: SeedList } = {
@@ -52,13 +53,14 @@ export default async function (app: ServerApp): Promise<void> {
     },
     Role: { findByView: "byName", findBy: "name", data: builtinUsers.map((name) => ({ name })) },
   };
-  const refused = await findUnmarked(app, listed ?? []);
+  const refused: Refusal[] = [];
   for (const [model, list] of Object.entries(seeds)) {
     log.info(`loading initial data for: ${model}`);
     refused.push(...(await importEntries(app, model, list)));
   }
   if (listed) {
     const ofList = refused.filter(({ item }) => listed.includes(item));
+    ofList.push(...(await findUnmarked(app, listed)));
     await writeWithoutPasswords(accountFile, listed, ofList);
     tellRefused(app, accountFile, ofList);
   }

@@ -74,6 +74,17 @@ describe("checking a record", () => {
     expect(errors).toEqual([{ text: expect.stringMatching(/^Storno bez čiarového kódu/) }]);
   });
 
+  it("warns at a closing of a prescription of no packages", async () => {
+    workAs("020", { neznamy: {} });
+    const data = content(
+      r("Perinin <5>", "1-0-1", { qty: "0" }),
+      r("Ibalin", "", { qty: "" }),
+      r("Paralen", "", { qty: "0", barcode: "250001" }),
+    );
+    const { errors } = await check({ ...visit, data }, true);
+    expect(errors).toEqual([{ text: expect.stringMatching(/^Predpis .*Perinin &lt;5&gt; má počet 0/) }]);
+  });
+
   it("lets the user go back only from a closing", async () => {
     workAs("020", { validateVvEmpty: { enabled: true } });
     expect((await check(visit, true)).confirmed).toBe(false);

@@ -2,13 +2,14 @@
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { HrHelper } from "../../../shared/hr-helper.ts";
 import { type SummaryForValidators, setUpValidatorStore } from "../../../shared/hrval/index.ts";
-import { escapeHtml } from "../../../shared/html-text.ts";
+import { escapeHtml, htmlToText } from "../../../shared/html-text.ts";
 import {
   barcodeOf,
   isUnanswered,
   nameOf,
   registeredCodes,
 } from "../../../shared/registered-prescriptions.ts";
+import { asNumber } from "../../../shared/scalar.ts";
 import type { Hr, Patient } from "../../../shared/types/record.ts";
 import { allValidations, getValidationPlan, type PlanEntry } from "../configs/validation-plan.ts";
 import { Store } from "../features/store-adaptor.ts";
@@ -83,6 +84,18 @@ function findIdleCancellation({ data = {} }: Hr): string[] {
   ];
 }
 
+/** The pharmacy would give nothing. Where no number stands, it is 1. */
+function findEmpty({ data = {} }: Hr): string[] {
+  return registeredCodes
+    .flatMap((code) => data[code] ?? [])
+    .filter((one) => !barcodeOf(one) && !isUnanswered(one))
+    .flatMap((one) => {
+      const count = htmlToText(one.value?.["qty"]?.value).trim();
+      if (count === "" || asNumber(count) > 0) return [];
+      return [`Predpis ${escapeHtml(nameOf(one))} má počet ${escapeHtml(count)}. Opravte ho.`];
+    });
+}
+
 /** With `isClosing`, the user can go back to the record instead of closing it as it is. */
 export async function checkHrDialog(
   patient: StorePatient,
@@ -97,7 +110,7 @@ export async function checkHrDialog(
     ),
   );
   const texts = results.filter(({ resolved }) => !resolved).flatMap(({ err }) => textsOf(err as Error));
-  if (isClosing) texts.push(...findLost(record), ...findIdleCancellation(record));
+  if (isClosing) texts.push(...findLost(record), ...findIdleCancellation(record), ...findEmpty(record));
   const errors = texts.map((text) => ({ text: cleanHtml(text) }));
   if (errors.length === 0) {
     qzDispatchUiMessage({ text: "Záznam o vyšetrení je valídny.", severity: 1, autoremove: 4000 });

@@ -2,13 +2,14 @@ import { readFile } from "node:fs/promises";
 import ICAL from "ical.js";
 import type { ServerApp } from "../../../lib/application.ts";
 import { createLogger } from "../../../lib/logger.ts";
-import { findPerson, isNobodys } from "../../../lib/patient-imports/known-patient.ts";
+import { findPerson } from "../../../lib/patient-imports/known-patient.ts";
 import type { Instance, Model } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
 import { fixCode, rcToFields } from "../../../shared/clever-utils.ts";
 import { appoTypes } from "../../../shared/cs.ts";
 import { decodeText } from "../../../shared/decode-text.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
+import { isNobodys } from "../../../shared/same-person.ts";
 import { isOn } from "../../../shared/scalar.ts";
 import { localIso, toDate } from "../../../shared/time-helper.ts";
 import type { CalendarImport, CutSeries } from "../../../shared/types/appointments.ts";
@@ -46,7 +47,7 @@ export async function importIcal(
     let extId = prefix + event.uid;
     try {
       extId = prefix + idOf(event);
-      if (isCancelled(event)) {
+      if (isCancelled(event) || losesFirstDate(event, events)) {
         for (const { id } of await model.find({ where: { extId } })) await model.deleteById(id);
         continue;
       }
@@ -72,6 +73,14 @@ export async function importIcal(
 
 const isCancelled = ({ component }: ICAL.Event): boolean =>
   String(component.getFirstPropertyValue("status") ?? "").toUpperCase() === "CANCELLED";
+
+/** Of a series, only the first date is stored: not when it was left out, cancelled or moved, which are events of their own. */
+function losesFirstDate({ component, startDate, uid, recurrenceId }: ICAL.Event, all: ICAL.Event[]): boolean {
+  if (recurrenceId || !component.hasProperty("rrule")) return false;
+  const leftOut = component.getAllProperties("exdate").flatMap((dates) => dates.getValues() as ICAL.Time[]);
+  const changed = all.flatMap((one) => (one.uid === uid && one.recurrenceId ? one.recurrenceId : []));
+  return [...leftOut, ...changed].some((date) => date.compare(startDate) === 0);
+}
 
 /** The appointment that left this very calendar as the event. */
 const findOwn = async (model: Model<Appointment>, { uid }: ICAL.Event) =>
@@ -103,7 +112,8 @@ function cutSeries(event: ICAL.Event, all: ICAL.Event[]): CutSeries | undefined 
   const rules = event.component.getAllProperties("rrule").map((rule) => rule.getFirstValue() as ICAL.Recur);
   if (rules.some((rule) => !rule.isFinite())) return { title, left: null };
   const dates = event.iterator();
-  let left = -1 - all.filter(({ uid, recurrenceId }) => recurrenceId && uid === event.uid).length;
+  const stored = losesFirstDate(event, all) ? 0 : 1;
+  let left = -stored - all.filter(({ uid, recurrenceId }) => recurrenceId && uid === event.uid).length;
   while (left < LONGEST_SERIES && dates.next()) left++;
   if (left >= LONGEST_SERIES) return { title, left: null };
   return left > 0 ? { title, left } : undefined;

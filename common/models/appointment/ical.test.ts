@@ -165,6 +165,21 @@ describe("import", () => {
     expect((await stored()).map((one) => one.start.slice(0, 10))).toEqual(["2026-03-05", "2026-03-13"]);
   });
 
+  it.each([
+    ["left out", ["EXDATE:20260305T070000Z"], [], []],
+    ["cancelled", [], ["DTSTART:20260305T070000Z", "STATUS:CANCELLED"], []],
+    ["moved", [], ["DTSTART:20260306T070000Z"], ["2026-03-06"]],
+  ])("takes back the first date of a series when it was %s", async (_what, more, changed, expected) => {
+    const series = ["UID:1", "SUMMARY:x", "DTSTART:20260305T070000Z", "RRULE:FREQ=WEEKLY;COUNT=5"];
+    await upload(calendar(event(...series)));
+    expect(await stored()).toHaveLength(1);
+    const exception =
+      changed.length > 0 ? [event("UID:1", "RECURRENCE-ID:20260305T070000Z", ...changed)] : [];
+    const { body } = await upload(calendar(event(...series, ...more), ...exception));
+    expect(body).toEqual({ series: [{ title: "x", left: 4 }] });
+    expect((await stored()).map((one) => one.start.slice(0, 10))).toEqual(expected);
+  });
+
   it("names the repeated events whose later dates it leaves out", async () => {
     const weekly = (uid: string, rule: string) =>
       event(`UID:${uid}`, `SUMMARY:${rule}`, "DTSTART:20260305T070000Z", `RRULE:FREQ=WEEKLY${rule}`);

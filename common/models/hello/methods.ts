@@ -28,7 +28,7 @@ export const infoForClient = method({
       serverVersion,
       apiVersions: "1",
       installation,
-      // Where windows find the templates, unless it is the usual place.
+      // Where windows of older versions find the templates, unless it is the usual place.
       ...(dbPort !== defaultPort && { dbPort }),
     };
     const updates = { ...(app.get("updManifest") || undefined) };

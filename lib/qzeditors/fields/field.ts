@@ -628,9 +628,10 @@ export class Field {
     if (before && typedText(before.html)) bringBack(node, before);
     else this.setValue(html);
     const stays = escapeHtml(node.textContent || "prázdny");
+    const section = this.editor?.getParentSection(node);
     const text = `${this._noun} "${escapeHtml(typedText(html))}" sa nedá prečítať, ostáva ${stays}.`;
     this.editor?.uiMessage({
-      id: `unreadable-${this.name}`,
+      id: `unreadable-${section?.getAttribute("data-x-id")}-${this.name}`,
       text,
       severity: 5,
       autoremove: 12_000,

@@ -99,6 +99,22 @@ it.each<[string, string, string, string, { [name: string]: FieldInput }?]>([
   expect(section.text(name)).toBe("0");
 });
 
+it.each<[string, string, { [name: string]: FieldInput }?]>([
+  ["k.after", "05.09.2027"],
+  ["p.at", "05.09.2027 00:00"],
+  ["z-ct-vysetrenie.termin", "05.09.2027 00:00"],
+  ["vl.platnost", "05.09.2027", { extended: 1 }],
+  ["r.untilDate", "05.09.2027", { recommendedBy: { value: "Vrbová" } }],
+  // It also ends a diagnosis afterwards.
+  ["td.to", "05.09.2026"],
+])("%s reads 5.9. in autumn as %s", (place, expected, given = {}) => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 9, 15, 12) });
+  const [code, name] = place.split(".") as [string, string];
+  const section = editSections(fresh(code));
+  section.set({ ...given, [name]: "5.9." });
+  expect(section.text(name)).toBe(expected);
+});
+
 describe("defaults from the patient", () => {
   const summary = {
     zfp: [{ data: { height: "" } }, { data: { height: 172 } }, { data: { height: 170, op: 55 } }],

@@ -107,7 +107,8 @@ it("gives chosen records to the open patient, or to a temporary one", async () =
 it("gives a child under its mother's number a card of his own, unless a hand says that it is hers", async () => {
   const [mother] = practice.patients.splice(2, 1);
   const { code, lastName } = mother!;
-  const data = { code, lastName, firstName: "Kristián", billTo: "25", __: { hrs: { data: [] } } };
+  const person = { code, lastName, firstName: "Kristián", birthDate: "2020-01-05", billTo: "25" };
+  const data = { ...person, __: { hrs: { data: [] } } };
   const text = Buffer.from(JSON.stringify({ type: "pacient", msg: "", data })).toString("base64");
   const cards = async () =>
     (await practice.call("GET", "/patients"))
@@ -125,6 +126,12 @@ it("gives a child under its mother's number a card of his own, unless a hand say
   await window.open(mother!.id, "history");
   await openImport(text);
   await dialog().getByText("počet HR záznamov").waitFor();
+  await window.press("Control+Enter");
+  await dialog().getByText("už máte v evidencii").waitFor();
+  await window.press("Escape");
+  // Also when his card has got his own number.
+  const [child] = await practice.call("GET", `/patients?filter={"where":{"code":"TMP${code}KRISTIAN"}}`);
+  await practice.call("PATCH", `/patients/${child.id}`, { code: "2001050007" });
   await window.press("Control+Enter");
   await dialog().getByText("už máte v evidencii").waitFor();
   await window.press("Escape", "Alt+a", "Control+Enter");

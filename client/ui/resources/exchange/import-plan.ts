@@ -1,6 +1,6 @@
 /** Who gets the records of an exchange bundle, and what has to be asked before. */
 import { escapeHtml } from "../../../../shared/html-text.ts";
-import { isSamePerson, type Named } from "../../../../shared/same-person.ts";
+import { isSamePerson, type Person } from "../../../../shared/same-person.ts";
 import type { ExchangeBundle } from "../../sagas/apis/exchange-bundle.ts";
 
 export interface PatientExport {
@@ -39,7 +39,7 @@ export type Target = "current" | "dummy" | "included";
 /** What can be chosen, and what is chosen unless the user had chosen one of these already. */
 export function targetsFor(
   data: PatientExport,
-  active: (Named & { code?: string | null }) | undefined,
+  active: (Person & { code?: string | null }) | undefined,
 ): { enabled: readonly Target[]; chosen: Target } {
   if (data.code && data.code !== active?.code) return { enabled: [], chosen: "included" };
   // A child under its mother's number, or she herself, with a first name that was mended since.

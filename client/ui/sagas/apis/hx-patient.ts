@@ -1,6 +1,13 @@
 import { isTempSessionId, prepareDummyPatient } from "../../../../shared/clever-data.ts";
 import { hrStates } from "../../../../shared/cs.ts";
-import { codeBeside, isSamePerson, type Named } from "../../../../shared/same-person.ts";
+import {
+  areBornApart,
+  codeBeside,
+  isNamesake,
+  isSamePerson,
+  ownCode,
+  type Person,
+} from "../../../../shared/same-person.ts";
 import type { AlterTask } from "../../../../shared/types/alter-task.ts";
 import type { Hr, HrReporting, Patient } from "../../../../shared/types/record.ts";
 import { orReport } from "../../features/errors.ts";
@@ -127,12 +134,16 @@ export const hxExportPatient = (
   );
 
 /** Whether an import finds his card: codes are kept in capitals, and his may be another's. */
-export const hxHasPatient = (person: Named & { code?: string }): Failable<boolean> =>
+export const hxHasPatient = (person: Person & { code?: string }): Failable<boolean> =>
   orErr(async () => {
-    const code = (person.code ?? "").toUpperCase();
+    const find = (where: object) => apiS.get<Patient[]>("patients", { filter: { where } });
+    const code = ownCode(person).toUpperCase();
     const own = codeBeside({ code }, person);
-    const found = await apiS.get<Patient[]>("patients", { filter: { where: { code: [code, own] } } });
-    return found.some((one) => one.code === own || isSamePerson(one, person));
+    const found = await find({ code: [code, own] });
+    if (found.length === 0) return false;
+    const isHis = (one: Patient) => one.code === own && !areBornApart(one, person);
+    if (found.some((one) => isHis(one) || isSamePerson(one, person))) return true;
+    return (await find({ lastName: person.lastName ?? "" })).some((one) => isNamesake(one, person));
   });
 
 export const hxFindPatientId = async (code: string): Promise<string | undefined> => {

@@ -185,7 +185,10 @@ export async function parseTemplateContent(
   return templateParser.parse(html, template, opts);
 }
 
-/** Requests with the user's token. The library's own ones would carry cookies, which other origins refuse. */
+/**
+ * Requests with the user's token and without cookies, for which browsers have connections of their own: each window
+ * keeps one waiting for news, and six windows would leave none for their other requests.
+ */
 async function openRemote(): Promise<PouchDB.Database<TemplateRecord>> {
   const { default: PouchDb } = await import("pouchdb-browser");
   const databases = `${endpointUrl()}db/`;
