@@ -472,6 +472,8 @@ export async function openCarets(): Promise<Carets> {
         } else {
           const key = moves[upTo(moves.length)]!;
           const before = await look(page);
+          // From a name that was selected, Tab leads on to the patient's buttons.
+          if (before.focus !== "record" && key.endsWith("Tab")) continue;
           await new Keyboard(page).press(key);
           const after = await look(page);
           steps.push(key);
