@@ -158,6 +158,8 @@ export class CaretRule {
 
   /** The selection covers what is seen of it, and stays in the field whose letters alone it holds. */
   settle(): void {
+    // Who has been elsewhere meanwhile has come back by himself.
+    if (!this.#isOffered()) this.#offered = undefined;
     const selection = getSelection();
     const range = selectedRange();
     if (!selection || !range || range.collapsed) return;
