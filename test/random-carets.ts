@@ -119,8 +119,11 @@ const look = (page: Page): Promise<Seen> =>
     // Sections as wholes are selected from their icons on.
     const start = range?.collapsed === false ? range.startContainer : undefined;
     const isWhole = (start instanceof Element ? start : start?.parentElement)?.closest("aside");
-    const atCaret =
-      selection?.anchorNode && root.contains(selection.anchorNode) && around(selection.anchorNode);
+    // Where nothing is seen selected, the end that stands in a field is the caret's place.
+    const ends = selection ? [selection.anchorNode, selection.focusNode] : [];
+    const node = ends.find((one) => root.contains(one) && around(one));
+    const offset = node === selection?.anchorNode ? selection?.anchorOffset : selection?.focusOffset;
+    const atCaret = node && around(node);
     const { activeElement } = document;
     const isTyped = activeElement?.matches("input, textarea, select, [contenteditable=true]");
     return {
@@ -145,9 +148,7 @@ const look = (page: Page): Promise<Seen> =>
       sections: sections.map((section) => `${idOf(section)}:${section.dataset["type"]}`),
       selected,
       whole: isWhole ? editor.getSelectedSections().map(idOf) : [],
-      caret: atCaret
-        ? { key: keyOf(atCaret), at: lengthTo(atCaret, selection.anchorNode!, selection.anchorOffset) }
-        : undefined,
+      caret: atCaret ? { key: keyOf(atCaret), at: lengthTo(atCaret, node!, offset!) } : undefined,
       focus: activeElement === root ? "record" : isTyped ? "other" : "none",
       bubble: document.getElementById("editor-message")?.textContent ?? "",
       stored: JSON.stringify(editor.toJSON()),

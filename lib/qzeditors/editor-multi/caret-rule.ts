@@ -171,8 +171,8 @@ export class CaretRule {
     const first = outerLetters(range, 1);
     const last = outerLetters(range, -1);
     if (!first || !last) {
-      const began = fieldAt(selection.anchorNode);
-      if (began) selection.collapse(selection.anchorNode, selection.anchorOffset);
+      if (fieldAt(selection.anchorNode)) selection.collapse(selection.anchorNode, selection.anchorOffset);
+      else if (fieldAt(selection.focusNode)) selection.collapse(selection.focusNode, selection.focusOffset);
       else this.#enterNear(this.#editor.context.element ?? range.startContainer);
       return;
     }
@@ -290,6 +290,7 @@ export class CaretRule {
     const end = place && find(place.end);
     if (!start || !end) return false;
     getSelection()?.setBaseAndExtent(...start, ...end);
+    this.settle();
     this.#offer(place!.choice);
     return true;
   }
