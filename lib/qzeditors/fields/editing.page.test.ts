@@ -60,9 +60,15 @@ describe("typed values", () => {
   it("fill both pressures when they are written as one, and are calculated elsewhere", async () => {
     await start("zfp", "sys");
     await editor.type("130/85 mmHg").press("Tab");
-    expect(await editor.place()).toBe("zfp.diast:|85");
+    // The next number is the pulse: it must not take the place of the lower pressure.
+    expect(await editor.place()).toBe("zfp.pulse:|");
     expect([(await attributes("sys")).text, (await attributes("diast")).text]).toEqual(["130", "85"]);
-    await editor.press("Tab").type("130/65").press("Tab", "Control+z", "Control+z", "Control+z");
+    await editor.press("Shift+Tab", "Shift+Tab").type("140/90").press("Enter").type("72").press("Tab");
+    const values = await Promise.all(["sys", "diast", "pulse"].map(attributes));
+    expect(values.map(({ text }) => text)).toEqual(["140", "90", "72"]);
+    await start("zfp", "sys");
+    await editor.type("130/85 mmHg").press("Tab").type("130/65");
+    await editor.press("Tab", "Control+z", "Control+z", "Control+z");
     expect([(await attributes("sys")).text, (await attributes("diast")).text]).toEqual(["130/85 mmHg", ""]);
   });
 

@@ -48,6 +48,21 @@ class FieldUpperPressure extends FieldN {
     this.node = node;
     return Number(upper);
   }
+
+  /** Whoever has written both goes on with the pulse: it must not take the place of the lower one. */
+  override handleHotkey(key: string, action: string | undefined, event: Event): boolean {
+    const { node, editor } = this;
+    const section = node && editor?.getParentSection(node);
+    const other = section && findFieldElement(section, "diast");
+    const before = other?.textContent;
+    const isHandled = super.handleHotkey(key, action, event);
+    const pulse = section && findFieldElement(section, "pulse");
+    const isBack = key === editor?.getKbd()["previous"];
+    if (isHandled || isBack || !pulse || other?.textContent === before) return isHandled;
+    event.preventDefault();
+    editor!.focusEditable(pulse);
+    return true;
+  }
 }
 
 export const zfp = () =>
