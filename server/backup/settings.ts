@@ -67,9 +67,7 @@ export function foldersElsewhere({ qz }: DataSettings, root: string): { [name: s
 export function entriesPast({ qz }: DataSettings, root: string): string[] {
   return Object.entries(qz.olvaPathMap).flatMap(([name, path]) => {
     const here = name === "root" ? root : join(root, name);
-    return path && realPath(path) !== realPath(here)
-      ? [`${name}: ${JSON.stringify(here)} (teraz ${path})`]
-      : [];
+    return path && realPath(path) !== realPath(here) ? [`${name}: ${here} (teraz ${path})`] : [];
   });
 }
 
