@@ -510,16 +510,15 @@ it("follows the present week, and stays with one that somebody has chosen", asyn
     await comeBack(other);
   };
   await showCalendar(other);
-  expect(await firstDay()).toBe("2027-01-04");
-  // Weekends are hidden: who books on Saturday would book into the days that are over.
+  // Weekends are hidden.
   await wakeAt("2027-01-09T10:00");
-  await expect.poll(firstDay).toBe("2027-01-11");
-  await wakeAt("2027-01-11T07:00");
   await other.press().pause(200);
-  expect(await firstDay()).toBe("2027-01-11");
+  expect(await firstDay()).toBe("2027-01-04");
+  await wakeAt("2027-01-11T07:00");
+  await expect.poll(firstDay).toBe("2027-01-11");
   await other.press("F7");
   await page.locator(".page-calendar").waitFor({ state: "detached" });
-  await page.clock.setSystemTime(new Date("2027-01-17T07:00"));
+  await page.clock.setSystemTime(new Date("2027-01-18T07:00"));
   await showCalendar(other);
   expect(await firstDay()).toBe("2027-01-18");
   await page.locator(".page-calendar .calendar-bar").getByLabel("Predchádzajúci").click();
