@@ -253,16 +253,28 @@ export class CaretRule {
 
   // What is typed
 
-  /** Before a text comes, which nobody may have meant for the value that stands there. */
-  makeRoom(text = ""): void {
-    const { field, choice } = (this.#isOffered() && this.#offered) || {};
-    const { kinds, input, options } = this.#editor;
-    if (!field || options.disableInsertSection) return;
+  /** The field that has the caret without being meant. Forms without free lines have no other place for a text. */
+  #unmeant(): { field: HTMLElement; choice: Choice } | undefined {
+    return this.#editor.options.disableInsertSection || !this.#isOffered() ? undefined : this.#offered;
+  }
+
+  /** The field that has the caret, if nobody has chosen it: a stray key deletes nothing there. */
+  get unchosen(): HTMLElement | undefined {
+    const { field, choice } = this.#unmeant() ?? {};
+    return choice === "nobody" ? field : undefined;
+  }
+
+  /** Before a text comes, which nobody may have meant for the value that stands there. True for a new line. */
+  makeRoom(text = ""): boolean {
+    const { field, choice } = this.#unmeant() ?? {};
+    const { kinds, input } = this.#editor;
+    if (!field) return false;
     const isDigitForNumber = /^[\d=]/.test(text) && kinds.fieldOf(field) instanceof FieldN;
     const isSwitching = text === " " && !input.takesText(field);
     const isMeant = choice === "earlier" && (isDigitForNumber || isSwitching);
     if (isMeant) this.#offered = undefined;
     else this.#editor.insertEmptySectionAtEnd();
+    return !isMeant;
   }
 
   // The same place, though sections have moved or their markup was written anew
