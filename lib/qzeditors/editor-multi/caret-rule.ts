@@ -141,11 +141,11 @@ export class CaretRule {
   }
 
   /** As after a search: to where the doctor was in a text. A number is selected again, as is what he has only entered. */
-  comeBack(field: HTMLElement, place: [Node, number] | undefined): void {
+  comeBack(field: HTMLElement, place: [Node, number] | undefined, choice: Choice): void {
     const isNumber = this.#editor.kinds.fieldOf(field) instanceof FieldN;
     const isWithin = place && !(place[1] === 0 && this.isOneValue(field)) && !isNumber;
     if (isWithin) getSelection()?.setPosition(...place);
-    else this.enter(field, "earlier");
+    else this.enter(field, choice);
   }
 
   /** Whether the key has left neither a caret in a field nor anything that is seen selected. */
