@@ -260,7 +260,7 @@ function judgeDeleted(before: Seen, after: Seen, choice: Choice): string | undef
   const isOver = before.whole.length > 0 || keys.length > 1;
   if (isOver) {
     const ids = before.sections.map((section) => section.split(":")[0]!);
-    const seen = keys.map(sectionOf).map((id) => ids.indexOf(id));
+    const seen = [...keys.map(sectionOf), ...before.whole].map((id) => ids.indexOf(id));
     const inside = ids.slice(Math.min(...seen), Math.max(...seen) + 1);
     const stray = removed.filter((section) => !inside.includes(section.split(":")[0]!));
     const others = changed.filter((one) => !inside.includes(one.before.section));
@@ -497,8 +497,10 @@ export async function openCarets(): Promise<Carets> {
           steps.push(key);
           if (/^Control\+Arrow(Up|Down)/.test(key)) {
             const isKept = before.whole.length || before.selected.length > 1 || before.focus !== "record";
-            if (!isKept && before.caret?.key !== after.caret?.key)
-              faults.push(`${key}: the caret goes from ${before.caret?.key} to ${after.caret?.key}`);
+            // Letters may be selected in one text alone, though the hand began at the end of another.
+            const from = before.selected[0]?.key ?? before.caret?.key;
+            if (!isKept && from !== after.caret?.key)
+              faults.push(`${key}: the caret goes from ${from} to ${after.caret?.key}`);
           } else if (before.focus === "record") {
             const isMoved = placeOf(before) !== placeOf(after);
             // At the end of the record, an arrow chooses the value on which it stands.
