@@ -17,11 +17,14 @@ type ItemInput<Value> = Omit<DropdownItem<Value>, "options"> & Partial<DropdownI
 /** Items, texts that are label and value alike, or an object from labels to values. */
 export type DropdownItems<Value> = readonly ItemInput<Value>[] | readonly Value[] | { [key: string]: Value };
 
-/** The matching places among the items, and the searched text when it differs from the context's: empty for no search. */
+/**
+ * The matching places among the items, and the searched text when it differs from the context's: empty for no search.
+ * `best` is highlighted where no label begins with the text.
+ */
 export type ItemSearch<Value> = (
   context: Element,
   items: readonly (DropdownItem<Value> | undefined)[],
-) => { indexes: number[]; text?: string };
+) => { indexes: number[]; text?: string; best?: number | undefined };
 
 export interface DropdownSides {
   horizontal?: "left" | "right";
@@ -456,10 +459,12 @@ export class Dropdown<Value = unknown> {
     if (text === previous) return;
 
     let candidates: number[] = [];
+    let named: number | undefined;
     const { itemSearch, mode } = this.options;
     if (itemSearch) {
       const found = itemSearch(context, this.#items);
       candidates = found.indexes;
+      named = found.best;
       text = found.text ?? text;
     } else if (text && text !== "@") {
       const best = this.#items.findIndex((_item, index) => this.#beginsWith(index, text));
@@ -474,7 +479,7 @@ export class Dropdown<Value = unknown> {
 
     let target: number | undefined = candidates[0];
     if (mode === "filter") {
-      const best = candidates.find((index) => this.#beginsWith(index, text));
+      const best = candidates.find((index) => this.#beginsWith(index, text)) ?? named;
       this.#hideOthers(candidates);
       const isHighlightShown = this.$selected && !this.$selected.classList.contains("hidden");
       if (best !== undefined) target = best;
