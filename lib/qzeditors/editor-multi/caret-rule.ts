@@ -20,10 +20,10 @@ import {
 } from "./record-dom.ts";
 
 /**
- * Who has chosen the place: the doctor; nobody, as when a visit opens; or the doctor some time ago, as before a search.
- * What is typed where nobody has chosen gets a line of its own.
+ * Who has chosen the place: the doctor; nobody, as when a visit opens; the doctor some time ago, as before a search; or
+ * the program, which leads on when something was chosen. What is typed where nobody has chosen gets a line of its own.
  */
-export type Choice = "chosen" | "nobody" | "earlier";
+export type Choice = "chosen" | "nobody" | "earlier" | "led";
 
 interface PlaceInSection {
   section: string;
@@ -197,6 +197,12 @@ export class CaretRule {
     if (field) this.enter(field);
   }
 
+  /** Behind a choice the program may lead into a number that is right as it is: words are the next sentence then. */
+  expectWords(): void {
+    const field = fieldAt(selectedRange()?.startContainer);
+    if (field && this.#editor.kinds.fieldOf(field) instanceof FieldN) this.#offer("led");
+  }
+
   // The mouse
 
   /** After a click or a drag; `pressed` is the element under its first press. */
@@ -269,7 +275,10 @@ export class CaretRule {
     if (!field || options.disableInsertSection) return;
     const isDigitForNumber = /^[\d=]/.test(text) && kinds.fieldOf(field) instanceof FieldN;
     const isSwitching = text === " " && !input.takesText(field);
-    const isMeant = choice === "earlier" && (isDigitForNumber || isSwitching);
+    const isMeant =
+      choice === "led"
+        ? isDigitForNumber || text === " "
+        : choice === "earlier" && (isDigitForNumber || isSwitching);
     if (isMeant) this.#offered = undefined;
     else this.#editor.insertEmptySectionAtEnd();
   }
