@@ -180,7 +180,13 @@ export class Dropdown<Value = unknown> {
       const row = this.#rowAt(target);
       if (row && row !== this.$selected) this._gotoItem(row);
     });
-    list.addEventListener("mousedown", (event) => this.#press(event));
+    let hasBegun = false;
+    list.addEventListener("mousedown", (event) => {
+      // The first press of a double click has opened the list, which came to lie under the mouse.
+      hasBegun ||= event.detail < 2;
+      if (hasBegun) this.#press(event);
+      else event.preventDefault();
+    });
     return list;
   }
 
@@ -336,7 +342,8 @@ export class Dropdown<Value = unknown> {
       this._searchBestMatch();
       list.style.visibility = "";
       addEventListener("input", () => setTimeout(() => this._searchBestMatch()), { signal });
-      if (this.options.closeOnOutsideClick) addEventListener("click", () => this.close(), { signal });
+      if (this.options.closeOnOutsideClick)
+        addEventListener("click", ({ detail }) => detail < 2 && this.close(), { signal });
     };
     // A turn later, so that the click that opened the list never reaches it, and its text is complete.
     setTimeout(getReady);
