@@ -308,6 +308,27 @@ describe("a stored appointment", () => {
     expect(await stored()).toEqual([]);
   });
 
+  it("stays where it is when somebody else is chosen before its new time", async () => {
+    await make(8 * 60);
+    await showCalendar(doctor);
+    await comeBack(doctor);
+    await shows(doctor, ["8:00 Slivka Tobias - Kontrola"]);
+    await choose(doctor, "08:00", "Presunúť termín");
+    await doctor.page.getByText("Presunúť termín: Slivka Tobias").waitFor();
+    await doctor.press("Alt+h").type("javorina").found().press("Enter");
+    await doctor.page.locator(".bar-chip", { hasText: "Javorina Roman" }).waitFor();
+    await doubleClick(doctor, "09:00");
+    await form(doctor);
+    await doctor.press("Shift+Enter");
+    await isCalendar(doctor);
+    await expect
+      .poll(async () => (await stored()).map(({ patient, start }) => [patient, start]).sort())
+      .toEqual([
+        ["Javorina Roman", localIso(at(9 * 60))],
+        ["Slivka Tobias", localIso(at(8 * 60))],
+      ]);
+  });
+
   it("stays in the calendar of a colleague, unless another one is chosen", async () => {
     await make(8 * 60, { cal: "ultrazvuk" });
     await comeBack(doctor);
