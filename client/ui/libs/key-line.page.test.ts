@@ -320,6 +320,34 @@ it.each([350, 1000])(
   },
 );
 
+it("Enter takes no drug that was only offered before anything was named", async () => {
+  await begin("Breza");
+  await doctor.press("F1").add("r", "paramal capiky");
+  await begin("Breza");
+  await strike(page, ["F1", ..."r.paramal", "Enter", ..."2-0-2"], () => 80);
+  await expect.poll(() => page.locator(".qz-focused .result-name b").textContent()).toMatch(/ČAPÍKY/);
+  expect((await doctor.lines()).join()).not.toContain("PARAMAL");
+  await doctor.press("Escape");
+});
+
+it("a warning takes the letters for its menu, and no others, also when a message was clicked before", async () => {
+  await begin("Breza");
+  await doctor.dispatch("redAddUiMessage", { id: "clicked", text: "Nové výsledky" });
+  await page.getByRole("option", { name: "Nové výsledky" }).click();
+  await page.evaluate(`import("/reducers/patient-actions.ts").then(({ sagaShowChipDetailDialog: show }) => {
+    const entry = (label) => ({ label, callback: () => { window.chosen = label; } });
+    const items = [{ label: "Alergia", actions: [entry("otvoriť"), entry("skryť")] }];
+    window.ui.Store.instance.dispatch(show({ isUnasked: true, model: { items } }));
+  })`);
+  await question().waitFor();
+  await strike(page, [..." a kasel"], () => 80);
+  await question().getByLabel("Možnosti").click();
+  await strike(page, [..."skr", "Enter"], () => 80);
+  await question().waitFor({ state: "detached" });
+  expect(await page.evaluate("window.chosen")).toBe("skryť");
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy a kasel"]);
+});
+
 it("who closes a report himself loses no letter; behind one that has closed by itself, a sentence has no place", async () => {
   await begin("Breza");
   // No driver gives the focus away: `prints/run/windows.page.test.ts` has real windows.

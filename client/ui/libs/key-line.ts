@@ -12,6 +12,7 @@ import { accentOf, compose, endComposition, isComposing, isLone, join } from "./
 import { openDialogs } from "./dialogs.ts";
 import { isFocusFree } from "./focus.ts";
 import { type HeldKey, isComposed, isPasting, isSilent, isWriting, pressKey, repeats } from "./press-key.ts";
+import { actionDropdownActive } from "./ui-state.ts";
 
 /** Where the waiting keys go when the work has ended. */
 export interface Goal {
@@ -345,6 +346,8 @@ function isAnswer(event: KeyboardEvent, isRested: boolean): boolean {
 
 /** Keys that were pressed before the question could be read, or are no answer, belong to the line, and so do the next. */
 function answers(event: KeyboardEvent, isRested: boolean): boolean {
+  // Whoever has opened a menu there chooses from it, also by letters.
+  if (question && actionDropdownActive()) return true;
   if (!question) return dialogsBefore.includes(openDialogs.at(-1) ?? dialogsBefore);
   if (isRested) question.isDeaf = false;
   // No part of a sentence: he has just noticed it.
