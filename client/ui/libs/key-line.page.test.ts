@@ -51,6 +51,11 @@ const printed = async () =>
     .filter(([channel]) => channel === "ui-print-open")
     .map(([, job]) => (job as PrintJob).data?.p?.lastName);
 
+async function copy(text: string): Promise<void> {
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.evaluate((copied) => navigator.clipboard.writeText(copied), text);
+}
+
 const code = () => [...called("Orech").code!, "Enter"];
 
 describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
@@ -86,8 +91,7 @@ describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
   it("what is pasted stands where it was meant to, between the words around it", async () =>
     often(async () => {
       await begin("Breza");
-      await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
-      await page.evaluate(() => navigator.clipboard.writeText("z listu"));
+      await copy("z listu");
       practice.line.slow(200);
       const next = ["Alt+h", ...called("Malinová").code!, "Enter", ..."Kasel"];
       await keys("Alt+h", ...code(), ..."prve ", "Control+v", ..." potom", ...next);
@@ -303,6 +307,7 @@ it.each([350, 1000])(
     await begin("Breza");
     const words = "boli ho hlava od rana";
     const asked = page.getByRole("alertdialog");
+    await copy(", vcera");
     const actions = [{ code: "UI_GET_DEBT", title: "Áno" }];
     await doctor.press("F1");
     await doctor.dispatch("redAddUiMessage", {
@@ -314,9 +319,11 @@ it.each([350, 1000])(
     await strike(page, [...words], () => (words[at++] === " " ? pause : 80));
     await asked.waitFor();
     await wait(1000);
+    await strike(page, ["Control+v", ..." a dnes"], () => 80);
+    await wait(1000);
     await page.keyboard.press("Enter");
     await asked.waitFor({ state: "detached" });
-    await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", `t: ${words}`]);
+    await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", `t: ${words}, vcera a dnes`]);
   },
 );
 

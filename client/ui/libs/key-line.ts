@@ -337,7 +337,8 @@ function followDialogs(): void {
 function isAnswer(event: KeyboardEvent, isRested: boolean): boolean {
   const { key, ctrlKey, altKey } = event;
   // It may be read for long, scrolled and copied from. A space is the next one between two words, as a rule.
-  if (question?.isUnasked && (!isWriting(event) || key === " ")) return key !== " " || question.isHeard;
+  if (question?.isUnasked && key === " ") return question.isHeard;
+  if (question?.isUnasked && !isWriting(event) && !isPasting(event)) return true;
   if (altKey) return false;
   if (/^(Enter|Escape|Tab| |Arrow\w+)$/.test(key)) return true;
   const isText = document.activeElement?.matches("input, textarea, [contenteditable=true]") ?? false;
