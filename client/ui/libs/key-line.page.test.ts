@@ -285,6 +285,22 @@ it("opens nothing unasked under typing hands", async () => {
   await form.waitFor({ state: "detached" });
 });
 
+it("a login that runs out in the middle of a sentence is asked for behind it", async () => {
+  await begin("Breza");
+  const words = strike(page, [..." boli ho hlava od rana"], () => 80);
+  await wait(400);
+  await page.evaluate(`import("/sagas/apis/endpoint.ts").then(({ apiS, configureEndpoint }) => {
+    configureEndpoint({ token: "old" });
+    return apiS.call("GET", "patients").catch(() => {});
+  })`);
+  await words;
+  await question().getByText("Prihláste sa znova.").waitFor();
+  await doctor.type("heslo").press("Enter");
+  await question().waitFor({ state: "detached" });
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy boli ho hlava od rana"]);
+  await doctor.saved();
+});
+
 it("the patient of the next ticket opens when the hand rests, though he was found later than it began", async () => {
   await begin("Breza");
   practice.line.slow(600);
