@@ -7,6 +7,7 @@ import { calculatePatientSummary, transformUdalostiToSummaries } from "../../../
 import { asNumber } from "../../../shared/scalar.ts";
 import { summaryTransforms } from "../../../shared/summary/index.ts";
 import type { PatientSummaryData, Sessions, StateInfo } from "../../../shared/summary/types.ts";
+import { toDate } from "../../../shared/time-helper.ts";
 import type { Patient } from "../../../shared/types/record.ts";
 import { isWritable, openBesideText } from "../commands/goals.ts";
 import { handsRest } from "../commands/ui-helpers.ts";
