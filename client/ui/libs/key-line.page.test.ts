@@ -106,6 +106,8 @@ describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
     often(async () => {
       await begin("Breza");
       await keys("F1", ..."r.amlo");
+      // What he often takes was there before.
+      await doctor.press().found();
       const row = page.locator(".qz-focused .result-name b");
       await expect.poll(() => row.textContent()).toMatch(/^AMLOVITA/);
       await keys(..."vita 5", "Enter", ..."1-0-0");

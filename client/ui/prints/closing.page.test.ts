@@ -136,8 +136,7 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
     const dialog = doctor.page.getByText(text);
     await dialog.waitFor();
     await look(doctor.page, "late");
-    // Nobody reads it quicker: an earlier Enter was meant for what he saw before.
-    await doctor.press().pause(500).press("Enter");
+    await doctor.press().read().press("Enter");
     await dialog.waitFor({ state: "detached" });
   };
   await confirm("Pracujete so starším dekurzum");
