@@ -140,8 +140,7 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
     const dialog = doctor.page.getByText(text);
     await dialog.waitFor();
     await look(doctor.page, "late");
-    // Who hasn't had the time to read it gives no answer.
-    await doctor.press().pause(800).press("Enter");
+    await doctor.press().read().press("Enter");
     await dialog.waitFor({ state: "detached" });
   };
   await confirm("Pracujete so starším dekurzum");
