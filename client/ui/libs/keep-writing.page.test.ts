@@ -145,6 +145,29 @@ it("an accent finds its letter behind a message", async () => {
   await expect.poll(() => doctor.lines()).toEqual(["t: Bolesti hlavy ďalej"]);
 });
 
+it("behind a closed message, Backspace and Delete work in the text, and the next message stays", async () => {
+  await begin();
+  await page.locator(".messages .remove").first().click();
+  const left = page.getByRole("option", { name: "a druha správa" });
+  await doctor.press("Backspace", "ArrowLeft", "Delete").type("12");
+  await expect.poll(() => doctor.lines()).toEqual(["t: Bolesti hla12"]);
+  expect(await left.count()).toBe(1);
+});
+
+it("a clicked box is cleared by a space, and letters go on in the text beside it", async () => {
+  await begin();
+  await doctor.press("Control+l");
+  const dialog = page.getByRole("dialog");
+  const code = dialog.locator("input.input");
+  await code.click();
+  await doctor.type("12");
+  const box = dialog.getByRole("checkbox");
+  await box.check();
+  await doctor.press("Space").type("3");
+  expect([await box.isChecked(), await code.inputValue()]).toEqual([false, "123"]);
+  await doctor.press("Escape");
+});
+
 it("who goes on by keys from what he has clicked writes nowhere else", async () => {
   await begin();
   await page.getByRole("option").first().click();
