@@ -1,6 +1,7 @@
 /**
  * `npm run hands 500` lets quick hands do so many rows of steps, none of which was tried before; a second number is the
- * first seed, so that a fault can be seen again. With OLVA_PAUSE=3000 they wait between the steps.
+ * first seed, so that a fault can be seen again. In each fourth row, reports take the keys for a moment: there, only what
+ * stands in a wrong place counts. With OLVA_PAUSE=3000 they wait between the steps.
  */
 import { openHands } from "../test/random-hands.ts";
 
@@ -19,7 +20,8 @@ process.on("SIGTERM", end);
 const hands = await openHands();
 for (let seed = first; seed < first + count; seed++) {
   const outcome = await hands.run(seed, pause);
-  const { marks, lost, prints, lostPrints, faults, keys } = outcome;
+  const { marks, prints, hasReports, faults, keys } = outcome;
+  const [lost, lostPrints] = hasReports ? [0, 0] : [outcome.lost, outcome.lostPrints];
   sums.rows++;
   sums.marks += marks;
   sums.lost += lost;

@@ -34,6 +34,9 @@ const TAG_IN_TEXT = /(?:^|[^\p{L}\p{N}_])@[\p{L}\p{N}_.-]+/gu;
 // A name begins at the start of its word: tried at each letter, a long word without "=" would take minutes.
 const HINT = /([+?])?(?<![\p{L}\p{N}/])([\p{L}\p{N}/]+)=("[^"]*"|[\p{L}\p{N}\-.,*@+/]+)?/gu;
 
+/** People write telephone numbers in groups: "tel=0900 002 005". */
+const TELEPHONE = /(?<![\p{L}\p{N}])tel=(?:\+\d{3}|0)(?:[\s/-]*\d){9}(?!\d)/giu;
+
 /** Reads the search line: `novak @pacient rc=760216/1237 +mesto="Nové Zámky"`. False for a blank line. */
 export function parseSearchQuery(
   line: string | null | undefined,
@@ -41,16 +44,17 @@ export function parseSearchQuery(
   allowedTags: readonly string[] | null = null,
   removeDiac = true,
 ): ParsedSearchQuery | false {
-  const query = removeDiac ? removeAccents(line ?? "") : (line ?? "");
-  if (!query.trim()) return false;
+  const typed = removeDiac ? removeAccents(line ?? "") : (line ?? "");
+  if (!typed.trim()) return false;
+  const query = typed.replace(TELEPHONE, (number) => number.replace(/[\s/-]/g, ""));
 
   const typedTags = [...query.matchAll(TAG)].map(([, tag]) => tag);
   const tags = typedTags.filter((tag) => !allowedTags || allowedTags.includes(tag.toLowerCase()));
 
   const hints: ParsedSearchQuery["hints"] = {};
   const special: ParsedSearchQuery["special"] = {};
-  const rest = query.replace(HINT, (_match, op: SearchHint["op"], typed: string, value?: string) => {
-    const name = typed.toLowerCase();
+  const rest = query.replace(HINT, (_match, op: SearchHint["op"], hint: string, value?: string) => {
+    const name = hint.toLowerCase();
     const target = ["hore", "dole", "spoj"].includes(name) ? special : hints;
     target[name] = { val: value?.replaceAll('"', "") ?? null, op: op ?? null };
     return "";

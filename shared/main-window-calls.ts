@@ -17,6 +17,8 @@ const argumentNames: { [Name in Call]: readonly string[] } = {
   qzPrintAll: [],
   qzSaveToDisk: ["files", "finalMessage"],
   qzGetTemplates: ["tags"],
+  qzLendKeys: [],
+  qzTakeKeysBack: [],
 };
 
 export const mainWindowCalls = Object.keys(argumentNames) as Call[];

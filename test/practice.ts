@@ -28,6 +28,7 @@ const modules = [
   "/models/index.ts",
   "/reducers/app.ts",
   "/reducers/appointments.ts",
+  "/reducers/messages.ts",
   "/reducers/patient.ts",
   "/reducers/redux-store-changes.ts",
   "/reducers/search.ts",

@@ -15,3 +15,8 @@ it.each([2, 3, 41, 2043])(
     expect({ faults, lost, lostPrints }, keys).toEqual({ faults: [], lost: 0, lostPrints: 0 });
   },
 );
+
+it.each([28, 40])("what reports let through of a sentence stands with nobody else: row %i", async (seed) => {
+  const { faults, keys } = await hands.run(seed);
+  expect(faults, keys).toEqual([]);
+});

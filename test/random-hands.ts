@@ -117,6 +117,38 @@ function plan(random: () => number, patients: readonly Patient[], length: number
   return { steps, marks, prints };
 }
 
+/**
+ * A report that prints by itself has the keys for a moment, and gives them back when it closes: what was typed meanwhile
+ * is lost. A real one needs a screen, and real keys (`workstation.ts`).
+ */
+function openReports(): void {
+  const host = (window as unknown as { olvaDesktop: { send(channel: string, payload?: unknown): void } })
+    .olvaDesktop;
+  const { send } = host;
+  // The document is still empty here.
+  const marks = () => document.documentElement.dataset;
+  const takeKey = (event: Event): void => {
+    if (!marks()["report"]) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  for (const name of ["keydown", "keypress", "keyup"]) addEventListener(name, takeKey, true);
+  host.send = (channel, payload) => {
+    send(channel, payload);
+    if (channel !== "ui-print-open" || !marks()["reports"]) return;
+    setTimeout(() => {
+      marks()["report"] = "open";
+      setTimeout(
+        () => {
+          delete marks()["report"];
+          dispatchEvent(new Event("focus"));
+        },
+        1200 + 1000 * Math.random(),
+      );
+    }, 200);
+  };
+}
+
 export interface Outcome {
   seed: number;
   keys: string;
@@ -124,6 +156,8 @@ export interface Outcome {
   lost: number;
   prints: number;
   lostPrints: number;
+  /** Reports have taken keys, so that something had to get lost. */
+  hasReports: boolean;
   /** What must never happen. */
   faults: string[];
 }
@@ -156,6 +190,7 @@ export async function openHands(): Promise<Hands> {
     // What `tsx` compiles asks for it.
     await page.addInitScript("globalThis.__name = (value) => value");
     desktop = await installDesktop(page);
+    await page.addInitScript(openReports);
   });
   const { page } = doctor;
   const patients = names.map((name) => practice.patients.find((one) => plainName(one) === name)!);
@@ -221,13 +256,18 @@ export async function openHands(): Promise<Hands> {
   return {
     async run(seed, { pause } = {}) {
       await clean();
+      const hasReports = seed % 4 === 0;
+      await page.evaluate((has) => {
+        document.documentElement.dataset["reports"] = has ? "x" : "";
+      }, hasReports);
       const random = randomFrom(seed);
       const { steps, marks, prints } = plan(random, patients, 6 + Math.floor(random() * 4));
       const slowest = random() * 150;
       const keys = steps.map((step) => `${step.name}: ${step.keys.join(" ")}`).join("\n");
       let answers = 0;
       const listening = setInterval(() => practice.line.slow(random() < 0.4 ? 0 : random() * 750), 500);
-      if (pause === undefined) {
+      const isFlowing = pause === undefined && !hasReports;
+      if (isFlowing) {
         await strike(
           page,
           steps.flatMap((step) => step.keys),
@@ -235,8 +275,14 @@ export async function openHands(): Promise<Hands> {
         );
         await wait(1000);
       }
-      for (const step of pause === undefined ? [] : steps) {
+      for (const step of isFlowing ? [] : steps) {
         await strike(page, step.keys, () => 60 + random() * slowest);
+        // Keys that come before the report are heard.
+        if (hasReports && /^(tlač|export)/.test(step.name))
+          await page
+            .locator("html[data-report]")
+            .waitFor({ timeout: 3000 })
+            .catch(() => {});
         await wait(pause ?? 0);
         if (/Pokračovať/.test((await look(page)).question)) answers += await settle();
       }
@@ -254,7 +300,10 @@ export async function openHands(): Promise<Hands> {
         const texts = all.flatMap(({ data }) => [...(data?.["t"] ?? []), ...(data?.["z"] ?? [])]);
         for (const { value } of texts) {
           const text = String(value["t"]?.value ?? value["z"]?.value ?? "");
-          const rest = text.replace(/<[^>]*>|&nbsp;|q[wx]{10}q/g, "").trim();
+          const plain = text.replace(/<[^>]*>|&nbsp;|q[wx]{10}q/g, "").trim();
+          // A report may have taken a part of a mark.
+          const isPart = hasReports && marks.some((one) => one.patient === at && one.text.includes(plain));
+          const rest = isPart ? "" : plain;
           if (rest) faults.push(`"${rest}" stands with ${names[at]}`);
         }
       }
@@ -269,23 +318,25 @@ export async function openHands(): Promise<Hands> {
       }
       const isThere = marks.map(({ text, patient }) => written[patient]!.includes(text));
       const firstLost = isThere.indexOf(false);
-      if (firstLost >= 0 && isThere.lastIndexOf(true) > firstLost)
+      if (!hasReports && firstLost >= 0 && isThere.lastIndexOf(true) > firstLost)
         faults.push("a mark is lost in the middle");
       const jobs = (await desktop.got()).filter(([channel]) => channel === "ui-print-open");
       const printed = jobs.map(([, payload]) => {
         const { p } = (payload as { data: NonNullable<PrintJob["data"]> }).data;
         return patients.findIndex(({ code }) => code === p?.code);
       });
+      let next = 0;
       for (const [at, patient] of printed.entries()) {
-        if (patient !== prints[at])
-          faults.push(`print ${at + 1} is of ${names[patient]}, not of ${names[prints[at]!]}`);
+        const found = prints.indexOf(patient, next);
+        if (found < 0) faults.push(`print ${at + 1} is of ${names[patient]}, who was not meant`);
+        else next = found + 1;
       }
       const unread = found.flat().filter(({ state, data }) => state === 1 && !data?.["vv"]).length - answers;
       if (unread > 0) faults.push(`${unread} closed unread`);
       faults.push(...doctor.faults.splice(0));
       const lost = isThere.filter((is) => !is).length;
       const lostPrints = Math.max(0, prints.length - printed.length);
-      return { seed, keys, marks: marks.length, lost, prints: prints.length, lostPrints, faults };
+      return { seed, keys, marks: marks.length, lost, prints: prints.length, lostPrints, hasReports, faults };
     },
     close: () => practice.close(),
   };

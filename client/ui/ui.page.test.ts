@@ -1,3 +1,4 @@
+import { readdirSync } from "node:fs";
 import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { leaveDocument, openBrowser, openContext } from "../../test/browser.ts";
@@ -53,6 +54,19 @@ describe("a day at the desk", () => {
     expect(await page.getByLabel("Heslo").inputValue()).toContain("?");
     await logIn(page, "sestra");
     await isConnected(page);
+  });
+
+  it("soon has all parts of the interface: a newer server may have them no more", async () => {
+    const scripts = readdirSync("dist/ui/assets").filter((name) => name.endsWith(".js"));
+    const missing = async () => {
+      const loaded = await page.evaluate(() =>
+        performance.getEntriesByType("resource").map(({ name }) => name),
+      );
+      const left = scripts.filter((name) => !loaded.some((address) => address.endsWith(name)));
+      return left.map((name) => name.replace(/-[\w-]{8}\.js$/, "")).sort();
+    };
+    // The statistics are a page of their own; a tour and encrypted files are rarely asked for.
+    await expect.poll(missing).toEqual(["dashboard", "hello", "open-pgp", "openpgp-worker"]);
   });
 
   it("goes from page to page by keyboard", async () => {

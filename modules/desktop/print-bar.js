@@ -5,7 +5,11 @@ function installPrintBar({ isPrintable, hasPrinter }) {
   if (document.contentType === "application/pdf") return;
   olvaDesktop.printsWithDialog = !hasPrinter;
   const printWithDialog = window.print.bind(window);
-  const printNow = hasPrinter ? () => olvaDesktop.send("ui-print-now") : printWithDialog;
+  const printAndClose = () => {
+    olvaDesktop.send("qzLendKeys", {});
+    olvaDesktop.send("ui-print-now");
+  };
+  const printNow = hasPrinter ? printAndClose : printWithDialog;
   // What the page itself prints needs no question either.
   if (hasPrinter) window.print = printNow;
 

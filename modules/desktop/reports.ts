@@ -218,6 +218,8 @@ const calls: { [Name in keyof MainWindow]: { isShown: boolean } } = {
   qzPrintAll: { isShown: true },
   qzSaveToDisk: { isShown: true },
   qzGetTemplates: { isShown: false },
+  qzLendKeys: { isShown: false },
+  qzTakeKeysBack: { isShown: false },
 };
 
 export function carryCalls(): void {

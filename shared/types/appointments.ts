@@ -21,6 +21,8 @@ export interface Appointment extends PatientAppointment {
   /** Display name "<surname> <first name>". */
   patient?: string;
   style?: number;
+  /** What the section of its record said last, wherever the calendar has moved it since. */
+  sectionTimes?: Pick<PatientAppointment, "start" | "end">;
 }
 
 /** A repeated event of a calendar file, of which only the first date is stored. */

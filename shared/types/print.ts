@@ -218,6 +218,10 @@ export interface MainWindow {
   qzPrintAll(opts?: PrintOptions): void;
   qzSaveToDisk(files: readonly SavedFile[], finalMessage?: string): void;
   qzGetTemplates(tags?: string | readonly string[]): Promise<readonly PrintTemplate[]>;
+  /** The report window prints, and then closes by itself. */
+  qzLendKeys(): void;
+  /** The user closes the report window himself, and what he types next is meant for the main one. */
+  qzTakeKeysBack(): void;
 }
 
 export interface PrintOptions {

@@ -98,6 +98,12 @@ export function uiOpenPrintWindow(data: WindowContent, opts?: { title?: string; 
 
 export const uiCloseWindow = (): void => window.close();
 
+/** By the user's own key: his next one is meant for the main window. */
+export function uiLeaveWindow(): void {
+  call("qzTakeKeysBack");
+  uiCloseWindow();
+}
+
 type Answer<Channel extends keyof HostQuestions> = (answer: HostQuestions[Channel]["answer"]) => void;
 
 /** The page waits until the host has made the PDF, and printed or archived it. */

@@ -12,7 +12,7 @@ import type {
 } from "../../../shared/types/print.ts";
 import { fit } from "./fit.ts";
 import type { Markup } from "./html.ts";
-import { uiCloseWindow } from "./main-window.ts";
+import { uiLeaveWindow } from "./main-window.ts";
 import { handlePrintOffset, printByCommand, printPage } from "./printing.ts";
 import reportStyles from "./report.css?inline";
 
@@ -64,7 +64,7 @@ export function openPage<Options extends object>(page: Page): PageJob<Options> {
   document.documentElement.classList.toggle("fixed", !flows);
   setInstallation(job.installation);
   addEventListener("keydown", (event) => {
-    if (event.key === "Escape") uiCloseWindow();
+    if (event.key === "Escape") uiLeaveWindow();
     else if (event.key === "F5" || (event.ctrlKey && event.key.toLowerCase() === "p")) {
       // F5 prints here as everywhere. Reloaded, the window would show the whole program.
       event.preventDefault();

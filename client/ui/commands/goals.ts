@@ -1,7 +1,7 @@
 /** Where the keys go that were typed while something was under way. */
 import { Store } from "../features/store-adaptor.ts";
-import { isFocusFree, returnFocus } from "../libs/focus.ts";
-import type { Goal } from "../libs/key-line.ts";
+import { focusedPlace, isFocusFree, returnFocus } from "../libs/focus.ts";
+import { type Goal, openUnasked } from "../libs/key-line.ts";
 import { currentPatientKey } from "../libs/ref-key.ts";
 import { getSessionView } from "../libs/session-view.ts";
 import { getVmRef, vmRegister } from "../libs/ui-state.ts";
@@ -45,3 +45,10 @@ export function samePlace(): Goal {
   };
   return { isOpen, place: focusedInPage };
 }
+
+export const isWritable = (element: HTMLElement | null): boolean =>
+  element !== null && (element.isContentEditable || element.matches("input, textarea"));
+
+/** For what comes by itself, behind `handsRest`. Whoever is writing all the same finds his words where he was. */
+export const openBesideText = <Result>(open: () => Promise<Result>): Promise<Result> =>
+  openUnasked(isWritable(focusedPlace()) ? samePlace() : undefined, open);

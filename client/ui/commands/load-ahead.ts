@@ -9,6 +9,7 @@ const parts: readonly (() => Promise<unknown>)[] = [
   ...routerConfig.map(({ page }) => page),
   () => import("./check-hr-dialog.ts"),
   () => import("./template-language.ts"),
+  () => import("../resources/calendar/day-calendar.vue"),
   () => import("../resources/calendar/prompt-calendar-view.vue"),
   () => import("../resources/navigation/components/message-dialog.vue"),
   () => import("../resources/navigation/components/message-forms.ts"),

@@ -7,6 +7,7 @@ import { handleErrorFromApi } from "../features/errors.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { closeAllDialogs } from "../libs/dialogs.ts";
 import { desktop } from "../libs/environment.ts";
+import { takeKeysBack } from "../libs/key-line.ts";
 import { getSessionView } from "../libs/session-view.ts";
 import {
   redSetActivePrintProfile,
@@ -23,6 +24,7 @@ import { valuesToApi } from "../sagas/apis/api-helpers.ts";
 import templates from "../sagas/apis/templates.ts";
 import { newSection } from "./append-sections.ts";
 import { bundlePathKey, processBundle } from "./closing-bundle.ts";
+import { lendKeysToReport } from "./lend-keys.ts";
 import { isStillOpen } from "./open-record.ts";
 import { askForPatient, qzDispatchUiMessage } from "./ui-helpers.ts";
 
@@ -82,6 +84,8 @@ const reportFunctions: MainWindow = {
     const rows = await templates.findAll(false, true, tags);
     return rows.map(({ id, doc }) => ({ id, doc: { ...doc } }));
   },
+  qzLendKeys: lendKeysToReport,
+  qzTakeKeysBack: takeKeysBack,
 };
 
 const functions = {

@@ -7,6 +7,8 @@ export const EVENT_SEARCH_RESULT_ACTION = "search_result_action";
 export const EDITOR_FIELD_ACTION = "editor_field_action";
 export const EVENT_SEARCH_BLUR = "EVENT_SEARCH_BLUR";
 export const EVENT_SESSION_EDITOR_BLUR = "EVENT_SESSION_EDITOR_BLUR";
+/** Sections of the open record have got other ids, and stay where they are. */
+export const SECTIONS_RENUMBERED = "sections_renumbered";
 export const EVENT_SECTION_EDITOR_SET_VALUE = "section_editor_set_value";
 export const TEMPLATE_DELETED = "TEMPLATE_DELETED";
 export const MASK_DELETED = "MASK_DELETED";

@@ -83,6 +83,46 @@ describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
       expect(await name()).toContain("Orech");
     }));
 
+  it("what is pasted stands where it was meant to, between the words around it", async () =>
+    often(async () => {
+      await begin("Breza");
+      await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+      await page.evaluate(() => navigator.clipboard.writeText("z listu"));
+      practice.line.slow(200);
+      const next = ["Alt+h", ...called("Malinová").code!, "Enter", ..."Kasel"];
+      await keys("Alt+h", ...code(), ..."prve ", "Control+v", ..." potom", ...next);
+      await expect.poll(() => doctor.lines()).toEqual(["t: Kasel"]);
+      practice.line.slow(0);
+      expect(await name()).toContain("Malinová");
+      await doctor.open(called("Orech").id);
+      expect(await doctor.lines()).toEqual(["t: prve z listu potom"]);
+    }));
+
+  it("Enter takes the drug that was highlighted, though it was named further", async () =>
+    often(async () => {
+      await begin("Breza");
+      await keys("F1", ..."r.amlo");
+      const row = page.locator(".qz-focused .result-name b");
+      await expect.poll(() => row.textContent()).toMatch(/^AMLOVITA/);
+      await keys(..."vita 5", "Enter", ..."1-0-0");
+      await expect
+        .poll(() => doctor.lines())
+        .toEqual(["t: Zdravy", expect.stringMatching(/^r: \[19063\].*1-0-0/)]);
+    }));
+
+  it("without a look at the list, Enter takes no drug, and its line keeps what was named", async () =>
+    often(async () => {
+      await begin("Breza");
+      await keys("F1", ..."r.paramal 500", "Enter", ..."2-0-2");
+      const line = page.locator(".editor-single-line").first();
+      await wait(1500);
+      expect(await line.textContent()).toMatch(/paramal 500$/);
+      await keys("Enter", ..."2-0-2");
+      await expect
+        .poll(() => doctor.lines())
+        .toEqual(["t: Zdravy", expect.stringMatching(/^r: \[65545\].*2-0-2/)]);
+    }));
+
   it("the next patient is called while the program works", async () =>
     often(async () => {
       await begin("Breza");
@@ -239,6 +279,61 @@ it("opens nothing unasked under typing hands", async () => {
   await form.waitFor();
   await page.keyboard.press("Escape");
   await form.waitFor({ state: "detached" });
+});
+
+it("the patient of the next ticket opens when the hand rests, though he was found later than it began", async () => {
+  await begin("Breza");
+  practice.line.slow(600);
+  await page.evaluate(
+    (payload) => window.ui["Store"].instance.dispatch({ type: "REMOTE_OPEN_NEW_PATIENT", payload }),
+    { code: called("Orech").code },
+  );
+  await wait(800);
+  await strike(page, [..." a bez teploty, plucka ciste"], () => 80);
+  practice.line.slow(0);
+  expect(await name()).toContain("Breza");
+  await expect.poll(name).toContain("Orech");
+  await doctor.open(called("Breza").id);
+  expect(await doctor.lines()).toEqual(["t: Zdravy a bez teploty, plucka ciste"]);
+});
+
+it.each([350, 1000])(
+  "a question that nobody asked for takes no word, with pauses of %i ms between them",
+  async (pause) => {
+    await begin("Breza");
+    const words = "boli ho hlava od rana";
+    const asked = page.getByRole("alertdialog");
+    const actions = [{ code: "UI_GET_DEBT", title: "Áno" }];
+    await doctor.press("F1");
+    await doctor.dispatch("redAddUiMessage", {
+      text: "Chce pacient riešiť úhradu dlhu?",
+      dialog: {},
+      actions,
+    });
+    let at = 0;
+    await strike(page, [...words], () => (words[at++] === " " ? pause : 80));
+    await asked.waitFor();
+    await wait(1000);
+    await page.keyboard.press("Enter");
+    await asked.waitFor({ state: "detached" });
+    await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", `t: ${words}`]);
+  },
+);
+
+it("who closes a report himself loses no letter; behind one that has closed by itself, a sentence has no place", async () => {
+  await begin("Breza");
+  // No driver gives the focus away: `prints/run/windows.page.test.ts` has real windows.
+  const comeBack = () => page.evaluate(() => dispatchEvent(new Event("focus")));
+  await desktop.say("qzLendKeys", {});
+  await comeBack();
+  await strike(page, [..."nikam", "F6", ..."nikam"], () => 80);
+  await wait(700);
+  await strike(page, [..." a"], () => 80);
+  await desktop.say("qzLendKeys", {});
+  await comeBack();
+  await desktop.say("qzTakeKeysBack", {});
+  await strike(page, [..."no"], () => 80);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy ano"]);
 });
 
 it("deletes one letter for a key that is held down while the program works, and no more when it is let go", async () => {

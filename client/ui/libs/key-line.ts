@@ -11,7 +11,7 @@ import { isModifierKey } from "../../../shared/keys.ts";
 import { accentOf, compose, endComposition, isComposing, isLone, join } from "./composed-sign.ts";
 import { openDialogs } from "./dialogs.ts";
 import { isFocusFree } from "./focus.ts";
-import { type HeldKey, isComposed, isSilent, isWriting, pressKey, repeats } from "./press-key.ts";
+import { type HeldKey, isComposed, isPasting, isSilent, isWriting, pressKey, repeats } from "./press-key.ts";
 
 /** Where the waiting keys go when the work has ended. */
 export interface Goal {
@@ -31,6 +31,8 @@ const longestSilence = 2000;
 const longestDrawing = 8000;
 /** So long a sign waits for a text, where nothing of the page has the focus. */
 const longestSearch = 2000;
+/** Who has waited for a window to close needs so long for his next key. An earlier one was under way before. */
+const shortestGlance = 400;
 
 const hasPage = typeof window !== "undefined" && typeof document !== "undefined";
 /** As the browser stamps the keys: a busy page hears of them much later. */
@@ -43,6 +45,8 @@ let keys: HeldKey[] = [];
 /** The key that writes the next sign, which comes with an event of its own. */
 let pressed: { code: string; shiftKey: boolean; accent: string } | undefined;
 let isSignDue = false;
+/** The clipboard's content comes in the same way. */
+let pasting: HeldKey["key"] | undefined;
 /** It waits for its letter. */
 let accent = "";
 const works = new Set<object>();
@@ -55,6 +59,8 @@ let isGiving = false;
 /** The line was dropped while somebody typed: the rest of his sentence goes with it. */
 let isDropping = false;
 let droppedAt = Number.NEGATIVE_INFINITY;
+/** What he would write now was meant for something that has not come. Only his other keys are for what is there. */
+let isTextUnmeant = false;
 /** He types on into a page that he has not seen yet: only his next command is meant for it. */
 let isBlind = false;
 /** When the last key was pressed, and when the page heard of it. */
@@ -94,6 +100,11 @@ function drop(): void {
   keys = [];
   goal = undefined;
   isArriving = false;
+}
+
+/** He has to choose or to answer first. Until then, the sentence that he is about to write has no place. */
+export function dropSentence(): void {
+  isTextUnmeant = true;
 }
 
 /** What the present deed has started, for `goalOf`. */
@@ -187,14 +198,16 @@ export function forDialog<Result>(open: () => Promise<Result>): Promise<Result> 
 const holdsFocus = (place: HTMLElement): boolean =>
   place === document.body || place.contains(document.activeElement);
 
-/** Only a text takes signs, and a row or a button Enter: what is still being drawn may have one. */
-const canTake = (key: HeldKey | undefined): boolean => key?.sign === undefined || !isFocusFree();
+const isWritten = ({ sign, pasted }: HeldKey): boolean => sign !== undefined || pasted !== undefined;
 
-const isOfText = (key: string, isWritten: boolean): boolean =>
-  isWritten || /^(Tab|Backspace|Delete|Home|End|Arrow\w+|Page\w+)$/.test(key);
+/** Only a text takes signs, and a row or a button Enter: what is still being drawn may have one. */
+const canTake = (key: HeldKey | undefined): boolean => !key || !isWritten(key) || !isFocusFree();
+
+const isOfText = (key: string, writes: boolean): boolean =>
+  writes || /^(Tab|Backspace|Delete|Home|End|Arrow\w+|Page\w+)$/.test(key);
 
 function skipText(): void {
-  while (keys[0] && isOfText(keys[0].key.key, keys[0].sign !== undefined)) {
+  while (keys[0] && isOfText(keys[0].key.key, isWritten(keys[0]))) {
     keys.shift();
     isBlind = true;
   }
@@ -272,27 +285,58 @@ async function give(): Promise<void> {
 
 // Questions of the work itself
 
-/** The dialog that such work has opened, and since when it can be read. */
-let question: { dialog: object; shownAt: number; isDeaf: boolean; isHeard: boolean } | undefined;
+interface Question {
+  dialog: object;
+  /** Since when it can be read. */
+  shownAt: number;
+  isUnasked: boolean;
+  isDeaf: boolean;
+  isHeard: boolean;
+}
+/** The dialog that such work has opened. */
+let question: Question | undefined;
+let isUnasked = false;
 /** Open before the work began: their keys are their own. */
 let dialogsBefore: object[] = [];
+
+/**
+ * Opens what nobody has asked for. Who writes on, before he has noticed it, gives no answer: his words go to `goal`, with
+ * all that follows them, when it is closed.
+ */
+export async function openUnasked<Result>(
+  goal: Goal | undefined,
+  open: () => Promise<Result>,
+): Promise<Result> {
+  const end = holdUntilEnd();
+  isUnasked = true;
+  try {
+    return await open();
+  } finally {
+    isUnasked = false;
+    end(goal);
+  }
+}
 
 function followDialogs(): void {
   const dialog = openDialogs.at(-1);
   if (question?.dialog === dialog) return;
   question = undefined;
   if (dialog && works.size > 0 && !dialogsBefore.includes(dialog)) {
-    const own = { dialog, shownAt: Number.POSITIVE_INFINITY, isDeaf: keys.length > 0, isHeard: false };
+    const shownAt = Number.POSITIVE_INFINITY;
+    const own = { dialog, shownAt, isUnasked, isDeaf: keys.length > 0, isHeard: false };
     question = own;
     void nextTick(() => {
-      own.shownAt = now();
+      own.shownAt = now() + (own.isUnasked ? shortestGlance : 0);
     });
   }
   watchTime();
 }
 
 /** What a question can be answered with. Letters are an answer only where the question asks for a text. */
-function isAnswer({ key, ctrlKey, altKey }: KeyboardEvent, isRested: boolean): boolean {
+function isAnswer(event: KeyboardEvent, isRested: boolean): boolean {
+  const { key, ctrlKey, altKey } = event;
+  // It may be read for long, scrolled and copied from. A space is the next one between two words, as a rule.
+  if (question?.isUnasked && (!isWriting(event) || key === " ")) return key !== " " || question.isHeard;
   if (altKey) return false;
   if (/^(Enter|Escape|Tab| |Arrow\w+)$/.test(key)) return true;
   const isText = document.activeElement?.matches("input, textarea, [contenteditable=true]") ?? false;
@@ -303,9 +347,45 @@ function isAnswer({ key, ctrlKey, altKey }: KeyboardEvent, isRested: boolean): b
 function answers(event: KeyboardEvent, isRested: boolean): boolean {
   if (!question) return dialogsBefore.includes(openDialogs.at(-1) ?? dialogsBefore);
   if (isRested) question.isDeaf = false;
+  // No part of a sentence: he has just noticed it.
+  if (question.isUnasked && event.key === "Escape" && event.timeStamp >= question.shownAt) return true;
   if (event.timeStamp < question.shownAt || !isAnswer(event, isRested)) question.isDeaf = true;
   question.isHeard ||= !question.isDeaf;
   return !question.isDeaf;
+}
+
+// Other windows
+
+/** Of this page: `count` more of them are to give the keys back. */
+let lent: { count: number; isBack: boolean; isCall(event: KeyboardEvent): boolean } | undefined;
+
+/**
+ * A window opens that takes the keys, and gives them back when it closes by itself. That may be in the middle of a
+ * sentence, and the call of the patient for whom it is meant has gone with the window. The rest is dropped until the
+ * hand rests, or calls somebody again: `isCall` knows the keys for it.
+ */
+export function lendKeys(isCall: (event: KeyboardEvent) => boolean): void {
+  lent = { count: (lent?.count ?? 0) + 1, isBack: false, isCall };
+}
+
+/** The user has closed such a window himself: he sees this one again. */
+export function takeKeysBack(): void {
+  // In the desktop, that may be told a moment after the window has gone.
+  if (lent?.isBack) isBlind = false;
+  lent = undefined;
+}
+
+function onReturn(): void {
+  if (!lent?.count) return;
+  lent.count--;
+  lent.isBack = true;
+  isBlind = true;
+  lastPressed = now() + shortestGlance - restAfterTyping;
+}
+
+/** What he does now, he does here. */
+function endReturn(): void {
+  if (lent?.isBack) lent = undefined;
 }
 
 // The keyboard
@@ -325,6 +405,7 @@ function onKeydown(event: KeyboardEvent): void {
   const wasEnter = isLastEnter;
   const accentBefore = accent;
   pressed = undefined;
+  pasting = undefined;
   isSignDue = false;
   if (!isSilent(event)) {
     endComposition();
@@ -343,11 +424,17 @@ function onKeydown(event: KeyboardEvent): void {
   if (isRested) {
     isDropping = false;
     isBlind = false;
+    isTextUnmeant = false;
   }
   if (isModifierKey(event)) return;
+  isDropping ||= isTextUnmeant && (isSilent(event) || isWriting(event) || isPasting(event));
+  isTextUnmeant = false;
   // Pressed before the end, and heard only now.
   if (event.timeStamp < droppedAt) isDropping = true;
-  isBlind &&= isOfText(event.key, isSilent(event) || isWriting(event) || isEnter(event));
+  isBlind &&= lent?.isBack
+    ? !lent.isCall(event)
+    : isOfText(event.key, isSilent(event) || isWriting(event) || isEnter(event) || isPasting(event));
+  if (!isBlind) endReturn();
   if (isSilent(event)) {
     if (!isDropping && !isBlind && (isLineFree() || answers(event, isRested))) return;
     accent = accentOf(event);
@@ -372,6 +459,11 @@ function onKeydown(event: KeyboardEvent): void {
   }
   const { key, code, shiftKey, ctrlKey, altKey, metaKey } = event;
   const held = { key, code, shiftKey, ctrlKey, altKey, metaKey };
+  if (isPasting(event)) {
+    event.stopImmediatePropagation();
+    pasting = held;
+    return;
+  }
   // Of a space that is only heard, a button still takes notice: it would answer the question.
   if (isWriting(event) && key !== " ") {
     event.stopImmediatePropagation();
@@ -384,21 +476,37 @@ function onKeydown(event: KeyboardEvent): void {
   keys.push({ key: held, ...(sign && { sign }) });
 }
 
-function take(sign: string, { code = "", shiftKey = false }: KeyboardEventInit = {}): void {
-  isSignDue = false;
-  accent = "";
-  if (isDropping || isBlind) return;
-  keys.push({ key: { key: sign, code, shiftKey }, sign });
-  // The line may have come to its end between the two.
+/** For what comes behind its key. The line may have come to its end between the two. */
+function hold(key: HeldKey): void {
+  keys.push(key);
   if (!isLineFree()) return;
   goal = wherever;
   void give();
+}
+
+function take(sign: string, { code = "", shiftKey = false }: KeyboardEventInit = {}): void {
+  isSignDue = false;
+  accent = "";
+  if (!isDropping && !isBlind) hold({ key: { key: sign, code, shiftKey }, sign });
 }
 
 function onKeypress(event: KeyboardEvent): void {
   if (!event.isTrusted || !pressed) return;
   consume(event);
   if (!isLone(event.key)) take(join(pressed.accent, event.key), pressed);
+}
+
+function onPaste(event: ClipboardEvent): void {
+  if (!event.isTrusted || !pasting) return;
+  consume(event);
+  const { clipboardData } = event;
+  const pasted: HeldKey["pasted"] = {};
+  for (const type of ["text/plain", "text/html"]) {
+    const text = clipboardData?.getData(type);
+    if (text) pasted[type] = text;
+  }
+  hold({ key: pasting, pasted });
+  pasting = undefined;
 }
 
 /** Some keys write nothing. */
@@ -419,6 +527,8 @@ function onPointerdown({ isTrusted, target }: Event): void {
   if (!isTrusted || (target as Element).closest?.(".dialog-frame")) return;
   isDropping = false;
   isBlind = false;
+  isTextUnmeant = false;
+  endReturn();
   if (isLineFree()) return;
   keys = [];
   outermost = undefined;
@@ -431,7 +541,9 @@ if (hasPage) {
   window.addEventListener("keydown", onKeydown, true);
   window.addEventListener("keypress", onKeypress, true);
   window.addEventListener("keyup", onKeyup, true);
+  window.addEventListener("paste", onPaste, true);
   window.addEventListener("pointerdown", onPointerdown, true);
+  window.addEventListener("focus", onReturn);
   watch(() => openDialogs.at(-1), followDialogs, { flush: "sync" });
 }
 

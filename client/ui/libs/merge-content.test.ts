@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import type { DekurzJSON } from "../../../shared/types/record.ts";
-import { mergeSections, withChanges } from "./merge-content.ts";
+import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
+import { isSame, mergeSections, renumbered, takenIds, withChanges } from "./merge-content.ts";
 
 /** "1a 2b": section 1 with the text "a", then section 2 with "b". */
 const record = (texts: string) =>
@@ -37,4 +37,103 @@ it("changes only those stored sections that were changed in their editor", () =>
   const result = withChanges(stored as DekurzJSON, asShown("1a 2b 3c"), asShown("3c 1ax"));
   expect(textsOf(result)).toBe("3c 1ax!");
   expect(result["old"]).toEqual(stored.old);
+});
+
+/** A window as the saving workflow keeps it: what is written there, and what it has last heard of the server. */
+interface Writer {
+  content: DekurzJSON;
+  saved: DekurzJSON;
+  isTyped: boolean;
+}
+const byPlace = (content: DekurzJSON): SectionEntry[] =>
+  Object.values(content)
+    .flatMap((list) => (Array.isArray(list) ? (list as SectionEntry[]) : []))
+    .sort((a, b) => a.order - b.order);
+const nameOf = ({ value }: SectionEntry): string => String(value["t"]?.value);
+const rowOf = (content: DekurzJSON): string => byPlace(content).map(nameOf).join(" ");
+function contentOf(sections: readonly SectionEntry[]): DekurzJSON {
+  const content = {} as DekurzJSON;
+  for (const section of sections) {
+    content[section.props.type] ??= [];
+    content[section.props.type]?.push(section);
+  }
+  return content;
+}
+
+/** Each procedure with the diagnosis that it stands under: "vv3 vd1". */
+function claimsOf(content: DekurzJSON): string[] {
+  let diagnosis = "";
+  return byPlace(content).flatMap((section) => {
+    if (section.props.type === "vd") diagnosis = nameOf(section);
+    return section.props.type === "vv" ? `${nameOf(section)} ${diagnosis}` : [];
+  });
+}
+
+/** The same numbers for the same seed. */
+function chance(seed: number): (below: number) => number {
+  let state = seed;
+  return (below) => {
+    state = (state * 48271) % 2147483647;
+    return state % below;
+  };
+}
+
+it("brings two windows to one row, with each procedure under the diagnosis where it was written", () => {
+  for (let seed = 1; seed <= 1000; seed++) {
+    const next = chance(seed * 7919);
+    let names = 0;
+    const section = (type: string, id: number, order: number): SectionEntry =>
+      ({
+        id,
+        order,
+        props: { type },
+        value: { t: { value: `${type}${names++}` } },
+      }) as unknown as SectionEntry;
+    // Old records have gaps, and doubles among texts.
+    const places = [0, 1 + next(2), 2 + next(3), 5 + next(2)];
+    const first = ["vd", "t", "t", "vv"].map((type, at) => section(type, at + 1, places[at] as number));
+    let server = contentOf(first);
+    const windows: Writer[] = [0, 1].map(() => ({ content: server, saved: server, isTyped: false }));
+    const written = new Set(claimsOf(server));
+    const kept = new Set(byPlace(server).map(nameOf));
+
+    const write = (window: Writer): void => {
+      const row = byPlace(window.content);
+      const type = ["vd", "vv", "t", "pl"][next(4)] as string;
+      const id = Math.max(...row.map((one) => Number(one.id))) + 1;
+      const added = section(type, id, 0);
+      kept.add(nameOf(added));
+      row.splice(type === "vd" ? row.length : 1 + next(row.length), 0, added);
+      const removed = row.findIndex(({ props }) => props.type === "t");
+      if (next(4) === 0 && removed >= 0) for (const gone of row.splice(removed, 1)) kept.delete(nameOf(gone));
+      window.content = contentOf(row.map((one, order) => ({ ...one, order })));
+      window.isTyped = true;
+      for (const claim of claimsOf(window.content)) written.add(claim);
+    };
+    const meet = (window: Writer, isSaving: boolean): void => {
+      if (isSame(window.saved, server)) return;
+      const own = renumbered(window.content, takenIds(window.content, window.saved, server));
+      if (isSaving) window.content = mergeSections(server, window.saved, own);
+      else window.content = window.isTyped ? mergeSections(own, window.saved, server) : server;
+      window.saved = server;
+    };
+    const save = (window: Writer): void => {
+      if (!window.isTyped) return;
+      meet(window, true);
+      server = window.content;
+      window.saved = server;
+      window.isTyped = false;
+    };
+
+    for (let step = 0; step < 12; step++) {
+      const window = windows[next(2)] as Writer;
+      [write, write, save, (one: Writer) => meet(one, false)][next(4)]?.(window);
+    }
+    for (const window of [...windows, ...windows]) save(window);
+    for (const window of windows) meet(window, false);
+    const [one, other] = windows.map(({ content }) => rowOf(content));
+    expect([seed, other]).toEqual([seed, one]);
+    expect([seed, ...claimsOf(server).filter((claim) => !written.has(claim))]).toEqual([seed]);
+    expect([seed, ...byPlace(server).map(nameOf).sort()]).toEqual([seed, ...[...kept].sort()]);
+  }
 });

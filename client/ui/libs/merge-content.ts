@@ -59,10 +59,14 @@ export function takenIds(written: DekurzJSON, saved: DekurzJSON, server: DekurzJ
 }
 
 export function renumbered(content: DekurzJSON, ids: ReadonlyMap<string, number>): DekurzJSON {
-  const places = [...placesOf(content)].map(([key, { code, section }]): [string, Place] => [
-    key,
-    { code, section: { ...section, id: ids.get(String(section.id)) ?? section.id } },
-  ]);
+  const idFor = <Id>(id: Id): Id | number => ids.get(String(id)) ?? id;
+  const places = [...placesOf(content)].map(([key, { code, section }]): [string, Place] => {
+    const { id, props } = section;
+    // The heading of a group has taken its members along.
+    const isInGroup = props?.parent !== undefined;
+    const own = isInGroup ? { props: { ...props, parent: idFor(props.parent) } } : {};
+    return [key, { code, section: { ...section, id: idFor(id), ...own } as SectionEntry }];
+  });
   return contentWith(new Map(places), content);
 }
 
@@ -76,37 +80,128 @@ function mergeMembers<T extends object>(written: T, saved: T, server: T): T {
   return Object.fromEntries(members.filter(([, value]) => value !== undefined)) as T;
 }
 
-/** Free text, as its editor leaves it. Numbers, codes and dosages can't be put together. */
-const isText = (field: FieldValue | undefined): field is FieldValue & { value: string } =>
-  typeof field?.value === "string" && field.value.endsWith("<br>");
+/** Whether a field holds free text. Numbers, codes and dosages can't be put together. */
+type IsText = (field: FieldValue | undefined, name: string, code: string) => boolean;
+/** As the editor of a record leaves it. */
+const endsWithBreak: IsText = (field) => typeof field?.value === "string" && field.value.endsWith("<br>");
 
-function mergeFields(written: Fields, saved: Fields, server: Fields): Fields {
+function mergeFields(
+  written: Fields,
+  saved: Fields,
+  server: Fields,
+  isText: (name: string) => boolean,
+): Fields {
   const merged = mergeMembers(written, saved, server);
   for (const [name, own] of Object.entries(written)) {
     const [old, other] = [saved[name], server[name]];
-    if (!isText(own) || !isText(other) || isSame(own, old) || isSame(other, old)) continue;
-    merged[name] = {
-      ...merged[name],
-      value: mergeText(String(old?.value ?? "<br>"), own.value, other.value),
-    };
+    if (!other || !isText(name) || isSame(own, old) || isSame(other, old)) continue;
+    const value = mergeText(String(old?.value ?? "<br>"), String(own.value), String(other.value));
+    merged[name] = { ...merged[name], value };
   }
   return merged;
 }
 
 /** A comment from elsewhere must not take away the words that are being written into the section. */
-const mergeSection = (written: SectionEntry, saved: SectionEntry, server: SectionEntry): SectionEntry => ({
-  ...mergeMembers(written, saved, server),
-  props: mergeMembers(written.props, saved.props, server.props),
-  value: mergeFields(written.value, saved.value, server.value),
-});
+function mergeSection(
+  written: SectionEntry,
+  saved: SectionEntry,
+  server: SectionEntry,
+  isText: IsText,
+): SectionEntry {
+  const isTextHere = (name: string): boolean =>
+    [written, server].every(({ props, value }) => isText(value[name], name, props.type));
+  return {
+    ...mergeMembers(written, saved, server),
+    props: mergeMembers(written.props, saved.props, server.props),
+    value: mergeFields(written.value, saved.value, server.value, isTextHere),
+  };
+}
+
+/** The keys of the sections as they are shown. */
+const rowOf = (places: ReadonlyMap<string, Place>): string[] =>
+  [...places]
+    .sort(([, a], [, b]) => (a.section.order ?? Infinity) - (b.section.order ?? Infinity))
+    .map(([key]) => key);
+
+/** The claims count to these what stands behind them: procedures to a diagnosis, given drugs to a procedure. */
+const headings = ["vd", "vv"];
+
+/** What both windows wrote behind the same section. All that belongs to it comes before new headings. */
+function joinRuns(runs: readonly string[][], [heading, ...lower] = headings): string[] {
+  if (!heading) return runs.flat();
+  const parts = runs.map((run) => {
+    const at = run.findIndex((key) => key.startsWith(`${heading}/`));
+    return at < 0 ? [run, []] : [run.slice(0, at), run.slice(at)];
+  }) as [string[], string[]][];
+  const before = parts.map(([start]) => start);
+  return [...joinRuns(before, lower), ...parts.flatMap(([, rest]) => rest)];
+}
+
+/** What stands in one row alone, by the shared key before it. */
+function runsOf(row: readonly string[], isShared: (key: string) => boolean): Map<string, string[]> {
+  const runs = new Map<string, string[]>();
+  let last = "";
+  for (const key of row) {
+    if (isShared(key)) last = key;
+    else runs.set(last, [...(runs.get(last) ?? []), key]);
+  }
+  return runs;
+}
+
+/** Each section behind the one that it was written behind. */
+function joinRows(rows: readonly string[][], saved: readonly string[]): string[] {
+  const isShared = (key: string): boolean => rows.every((row) => row.includes(key));
+  const old = saved.filter(isShared);
+  const isMoved = (row: readonly string[]): boolean =>
+    !isSame(
+      row.filter((key) => old.includes(key)),
+      old,
+    );
+  const runs = rows.map((row) => runsOf(row, isShared));
+  const behind = (key: string): string[] => joinRuns(runs.map((those) => those.get(key) ?? []));
+  const shared = (rows.find(isMoved) ?? rows.flat()).filter(isShared);
+  return [...behind(""), ...[...new Set(shared)].flatMap((key) => [key, ...behind(key)])];
+}
+
+/**
+ * Each window counts places on its own. Where the merged sections have one place twice, or don't stand as they were
+ * written, all are numbered anew. Otherwise they keep their numbers, which may have gaps.
+ */
+function inOneRow(
+  merged: ReadonlyMap<string, Place>,
+  saved: ReadonlyMap<string, Place>,
+  windows: readonly ReadonlyMap<string, Place>[],
+): ReadonlyMap<string, Place> {
+  const isKept = (key: string): boolean => merged.has(key);
+  const row = joinRows(
+    windows.map((places) => rowOf(places).filter(isKept)),
+    rowOf(saved),
+  );
+  const taken = new Set([...merged.values()].map(({ section }) => section.order));
+  if (taken.size === merged.size && isSame(rowOf(merged), row)) return merged;
+  return new Map(
+    [...merged].map(([key, { code, section }]) => [
+      key,
+      { code, section: { ...section, order: row.indexOf(key) } },
+    ]),
+  );
+}
+
+const isSameButMoved = (section: SectionEntry, old: SectionEntry): boolean =>
+  isSame({ ...section, order: old.order }, old);
 
 /**
  * What is written here, with only that replaced in its sections which the server changed since it was saved. Called the
  * other way round, it lays what was written here over what the server has.
  */
-export function mergeSections(written: DekurzJSON, saved: DekurzJSON, server: DekurzJSON): DekurzJSON {
-  const [before, after] = [placesOf(saved), placesOf(server)];
-  const merged = placesOf(written);
+export function mergeSections(
+  written: DekurzJSON,
+  saved: DekurzJSON,
+  server: DekurzJSON,
+  isText: IsText = endsWithBreak,
+): DekurzJSON {
+  const [here, before, after] = [placesOf(written), placesOf(saved), placesOf(server)];
+  const merged = new Map(here);
   const changed = [...new Set([...before.keys(), ...after.keys()])].filter(
     (key) => !isSame(before.get(key)?.section, after.get(key)?.section),
   );
@@ -114,12 +209,12 @@ export function mergeSections(written: DekurzJSON, saved: DekurzJSON, server: De
     const [old, place, own] = [before.get(key), after.get(key), merged.get(key)];
     if (!place) {
       // Words are kept rather than the wish to be rid of their section.
-      if (old && own && isSame({ ...own.section, order: old.section.order }, old.section)) merged.delete(key);
+      if (old && own && isSameButMoved(own.section, old.section)) merged.delete(key);
     } else if (old && own) {
-      merged.set(key, { ...place, section: mergeSection(own.section, old.section, place.section) });
-    } else merged.set(key, place);
+      merged.set(key, { ...place, section: mergeSection(own.section, old.section, place.section, isText) });
+    } else if (!old || !isSameButMoved(place.section, old.section)) merged.set(key, place);
   }
-  return contentWith(merged, written);
+  return contentWith(inOneRow(merged, before, [here, after]), written);
 }
 
 /** The caret leaves a line break behind each text that it passes through. */

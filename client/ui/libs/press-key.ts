@@ -6,6 +6,8 @@ import { focusNext } from "./focus.ts";
 export interface HeldKey {
   key: KeyboardEventInit & { key: string };
   sign?: string;
+  /** What the clipboard held, by type: later, a page may not read it. */
+  pasted?: { [type: string]: string };
 }
 
 export const isText = (element: Element): boolean =>
@@ -37,6 +39,15 @@ function remove(target: Element, isBackwards: boolean, isWord: boolean): void {
     if (isBackwards) selection?.collapseToEnd();
     else selection?.collapseToStart();
   }
+}
+
+/** The editors take it with its markup, other fields as text. */
+function paste(target: Element, pasted: { [type: string]: string }): void {
+  const clipboardData = new DataTransfer();
+  for (const [type, text] of Object.entries(pasted)) clipboardData.setData(type, text);
+  const init = { clipboardData, bubbles: true, cancelable: true, composed: true };
+  const isFree = target.dispatchEvent(new ClipboardEvent("paste", init));
+  if (isFree && isText(target)) edit(target, "insertFromPaste", "insertText", pasted["text/plain"]);
 }
 
 const moves: { [key: string]: readonly [direction: string, granularity: string, byWord: string] } = {
@@ -85,6 +96,11 @@ const focused = (): HTMLElement => (document.activeElement ?? document.body) as 
  * program could have.
  */
 export function pressKey(held: HeldKey): boolean {
+  if (held.pasted) {
+    // Of the key itself the record editor would take notice, too: its menu pastes by such a one.
+    paste(focused(), held.pasted);
+    return true;
+  }
   const event = { ...held.key, bubbles: true, cancelable: true, composed: true };
   const isFree =
     focused().dispatchEvent(new KeyboardEvent("keydown", event)) &&
@@ -102,6 +118,10 @@ const isAccent = (event: KeyboardEvent): boolean => event.key === "Dead" || isCo
 export const isWriting = (event: KeyboardEvent): boolean =>
   event.key.length === 1 &&
   (event.getModifierState("AltGraph") || !(event.ctrlKey || event.altKey || event.metaKey));
+
+/** The browser reads the clipboard, and tells of it by an event of its own. */
+export const isPasting = ({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean =>
+  !altKey && (ctrlKey ? /^v$/i.test(key) : shiftKey && key === "Insert");
 
 /** Says nothing alone. */
 export const isSilent = (event: KeyboardEvent): boolean => isModifierKey(event) || isAccent(event);

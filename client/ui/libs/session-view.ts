@@ -13,8 +13,6 @@ export interface SessionView {
   pushEditorToModel(): string | undefined;
   /** The same, and the record is queued for saving; with `force` it is saved at once. */
   signalPushModelToHX(force?: boolean): void;
-  /** Sections of the edited record get other ids, and stay as they are. */
-  renumberSections(ids: ReadonlyMap<string, number>): void;
   /** Whether the model holds the record that the editor shows; null while it shows none. */
   isOkWithModel(): boolean | null;
   /** Puts a section at the record's end; false when nothing can be written there now. */

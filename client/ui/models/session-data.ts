@@ -3,7 +3,7 @@ import type { DekurzHTML, DekurzJSON, Hr } from "../../../shared/types/record.ts
 import { Store } from "../features/store-adaptor.ts";
 import { isRecordLocked } from "../libs/record-locks.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
-import { selSession, selSessionReportingItem } from "../reducers/patient.ts";
+import { selSession, selSessionReportingItem, timeOfFirstWord } from "../reducers/patient.ts";
 import { FormModel } from "./form-model.ts";
 
 export type SessionFields = {
@@ -124,11 +124,27 @@ class SessionDataModel extends RecordModel {
     return selSession(Store.instance.getState(), this._storePatientId, this._storeSessionId);
   }
 
+  /** Nothing was written yet at the last look. */
+  private wasBlank = false;
+  private get isBlank(): boolean {
+    const { summary, content } = this.values;
+    const codes = Object.keys(this.slice?.data ?? {}).filter((code) => code !== "_");
+    return !summary && (content === null ? codes.length === 0 : content === "");
+  }
+
+  protected override noteEdit(): void {
+    const { slice, values } = this;
+    if (slice && this.wasBlank) values.time = timeOfFirstWord(slice, values.time ?? undefined) ?? null;
+    this.wasBlank = this.isBlank;
+    super.noteEdit();
+  }
+
   pullFromStore(slice: Hr, patientId: string, sessionId: string): boolean {
     const isSameBinding = patientId === this._storePatientId && sessionId === this._storeSessionId;
     this._storePatientId = patientId;
     this._storeSessionId = sessionId;
     const hasChanged = this.pull(slice, isSameBinding);
+    if (hasChanged) this.wasBlank = this.isBlank;
     if (hasChanged) this._grantSave = slice.state === hrStates.closed;
     return hasChanged;
   }

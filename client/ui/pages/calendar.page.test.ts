@@ -161,14 +161,30 @@ describe("an appointment is booked", () => {
     );
   });
 
+  it("by telephone for whoever is found, in place of the patient who was open last", async () => {
+    const [last, other] = [practice.patients[3]!, practice.patients[7]!];
+    await doctor.open(last.id);
+    await showCalendar(doctor);
+    await doubleClick(doctor, "08:00");
+    await form(doctor);
+    await field(doctor, "style");
+    await doctor.press("Tab").type(`${other.lastName} ${other.firstName}`).found().press("Enter").inForm();
+    await doctor.press("Shift+Enter");
+    await isCalendar(doctor);
+    await shows(doctor, [`8:00 - Ordinácia ${other.lastName} ${other.firstName} - Objednanie`]);
+    expect((await stored())[0].ref.patientId).toBe(other.id);
+  });
+
   it("only when nothing is missing, and through the record of nobody else", async () => {
     await doctor.open(practice.patients[3]!.id);
     await showCalendar(doctor);
     await choose(doctor, "09:00", "Objednať");
     await form(doctor);
     expect(await keys(doctor)).toMatch(/podľa definície.*cez dekurz.*v samostatnom/s);
-    await field(doctor, "contact");
-    await doctor.type("Neznama <Eva>").press("Shift+Tab");
+    // Nobody of that name is found, so he types it.
+    await doctor.page.locator('.appointment-edit [data-name="contact"]').click();
+    await doctor.type("Neznama").found().press("Escape").inForm().type("Neznama <Eva>").press("Shift+Tab");
+    await doctor.page.locator('[data-name="contact"]').getByText("Neznama <Eva>", { exact: true }).waitFor();
     await expect.poll(() => keys(doctor)).not.toContain("dekurz");
     await field(doctor, "duration");
     await doctor.press("Delete", "Shift+Enter");
@@ -477,4 +493,36 @@ it("books the time that is pointed at, however few lines the day has", async () 
     expect(await time.innerText()).toContain("17:30");
     await window.page.context().close();
   }
+});
+
+it("follows the present week, and stays with one that somebody has chosen", async () => {
+  const other = await practice.openWindow("doktor", (page) =>
+    page.clock.install({ time: new Date("2027-01-08T17:00") }),
+  );
+  const { page } = other;
+  const firstDay = () => page.locator(".cal-lane[data-date]").first().getAttribute("data-date");
+  const wakeAt = async (time: string) => {
+    await page.clock.setSystemTime(new Date(time));
+    await comeBack(other);
+  };
+  await showCalendar(other);
+  // Weekends are hidden.
+  await wakeAt("2027-01-09T10:00");
+  await other.press().pause(200);
+  expect(await firstDay()).toBe("2027-01-04");
+  await wakeAt("2027-01-11T07:00");
+  await expect.poll(firstDay).toBe("2027-01-11");
+  await other.press("F7");
+  await page.locator(".page-calendar").waitFor({ state: "detached" });
+  await page.clock.setSystemTime(new Date("2027-01-18T07:00"));
+  await showCalendar(other);
+  expect(await firstDay()).toBe("2027-01-18");
+  await page.locator(".page-calendar .calendar-bar").getByLabel("Predchádzajúci").click();
+  await expect.poll(firstDay).toBe("2027-01-11");
+  await wakeAt("2027-01-25T07:00");
+  await other.press("F7");
+  await page.locator(".page-calendar").waitFor({ state: "detached" });
+  await showCalendar(other);
+  expect(await firstDay()).toBe("2027-01-11");
+  await page.context().close();
 });

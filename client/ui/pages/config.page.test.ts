@@ -121,6 +121,33 @@ it("stay open as typed when the server can't be reached, and are saved later", a
   expect(kept).not.toContain("tajne");
 });
 
+it("ask before what was typed is lost with their page, and only then", async () => {
+  const question = doctor.page.getByText("Nastavenia nie sú uložené.");
+  await openSettings(doctor);
+  for (let count = 0; count < 40; count++) await doctor.page.keyboard.press("Tab");
+  await doctor.press("F7");
+  await isLeft(doctor);
+  const telephone = () => field(doctor, "a_details", "telephone").textContent();
+  await openSettings(doctor);
+  const before = await telephone();
+  await write(doctor, "a_details", "telephone", "+421900555666");
+  await doctor.press("F7");
+  await question.waitFor();
+  await doctor.press("Enter");
+  await question.waitFor({ state: "detached" });
+  expect(await telephone()).toBe("+421900555666");
+  await doctor.press("F8");
+  await question.waitFor();
+  await doctor.page.getByRole("button", { name: "Zahodiť" }).click();
+  await isLeft(doctor);
+  await openSettings(doctor);
+  expect(await telephone()).toBe(before);
+  await write(doctor, "a_details", "telephone", "+421900555666");
+  await doctor.press("Escape");
+  await isLeft(doctor);
+  expect(await question.count()).toBe(0);
+});
+
 it("stay open when a price can't be read, say which, and store nothing until it can", async () => {
   await openSettings(doctor);
   await write(doctor, "a_details", "telephone", "+421900333444");

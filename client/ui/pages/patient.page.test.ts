@@ -216,6 +216,31 @@ describe("the patient's card", () => {
     expect(await field("Identifikátor pacienta/IČP").inputValue()).toBe("855314");
   });
 
+  it("follows a corrected birth number with what came from the former one", async () => {
+    const patient = patients[2] as Patient;
+    const former = { rc: "850101/1236", code: "8501011236", birthDate: "1985-01-01" };
+    const correct = async (...numbers: string[]) => {
+      await open(patient);
+      await expect.poll(() => field("Rodné číslo").inputValue()).toBe(former.rc);
+      for (const number of numbers) {
+        await field("Rodné číslo").fill(number);
+        await press("Tab");
+      }
+      await open(patients[1] as Patient);
+      const { code, birthDate, gender } = await stored(patient.id);
+      return { code, birthDate, gender };
+    };
+    // What was typed there before is saved first.
+    await open(patients[1] as Patient);
+    await change(patient.id, { ...former, gender: "male" });
+    // First he forgets a digit.
+    const corrected = { code: "8551101009", birthDate: "1985-01-10", gender: "female" };
+    expect(await correct("855110/10", "855110/1009")).toEqual(corrected);
+    const own = { birthDate: "1985-01-02", gender: "female" };
+    await change(patient.id, { ...former, ...own });
+    expect(await correct("855110/1009")).toEqual({ code: "8551101009", ...own });
+  });
+
   it("takes a town from the search, and offers it first the next time", async () => {
     const patient = patients[2] as Patient;
     await open(patient);
@@ -286,6 +311,28 @@ it("holds a patient without a code back from the visit", async () => {
   await press("Alt+k", "Alt+v");
   await page.getByText("Je potrebné najprv doplniť demografické údaje.").waitFor();
   expect(page.url()).toContain("patient/demographics");
+});
+
+it("finds a new patient without a birth number again, hours and patients later", async () => {
+  await page.evaluate(() => {
+    const { Store, sagaCreatePatient } = (globalThis as unknown as { ui: Ui }).ui;
+    Store.instance.dispatch(sagaCreatePatient({ query: "Hraško Janko" }));
+  });
+  await expect.poll(() => field("Priezvisko").inputValue()).toBe("Hraško");
+  await page.waitForFunction(() => (document.activeElement as HTMLInputElement)?.name === "address");
+  await page.keyboard.type("Nova 7");
+  await expect.poll(() => field("Ulica a číslo").inputValue()).toBe("Nova 7");
+  for (const patient of patients) await open(patient);
+  const message = page.locator(".messages [role=option]", { hasText: "Hraško Janko" });
+  await message.dblclick();
+  await expect.poll(() => field("Ulica a číslo").inputValue()).toBe("Nova 7");
+  await field("Rodné číslo").fill("7602161259");
+  await press("Tab");
+  await open(patients[0] as Patient);
+  const find = async () => (await stored()).find(({ code }) => code === "7602161259");
+  const data = { lastName: "Hraško", address: "Nova 7", birthDate: "1976-02-16", gender: "male" };
+  expect(await find()).toMatchObject(data);
+  await message.waitFor({ state: "detached" });
 });
 
 it("deletes a patient only when his name is typed, accents aside", async () => {

@@ -213,6 +213,8 @@ it("opens the window with the next key when its data came too late for the brows
   await find("nalez").press("Enter");
   await refusal;
   await doctor.page.getByText("Prehliadač nedovolil otvoriť okno tlače.").waitFor();
+  // Nobody has read it sooner.
+  await doctor.page.waitForTimeout(500);
   expect(reports()).toEqual([]);
   const report = await reportAfter(() => doctor.press("Enter"));
   expect(report.text).toContain("Breza");

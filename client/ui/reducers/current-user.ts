@@ -89,6 +89,7 @@ export interface SettingsUpdate {
   /** Files that were removed in this editor are deleted once the settings no longer name them. */
   editorHtml?: string;
   navigateBack?: boolean;
+  onSaved?: () => void;
   /** A switch that is turned while somebody works: no key waits for it. */
   isInPassing?: boolean;
 }

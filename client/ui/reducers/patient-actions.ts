@@ -258,6 +258,8 @@ export const sagaShowChipDetailDialog = createAction<{
   /** Loads the dialog; without one, the chip's items are listed. */
   viewModel?: (() => Promise<{ default: Component }>) | undefined;
   model: object;
+  /** It comes by itself, where the hand has just rested. */
+  isUnasked?: boolean;
 }>("SAGA_SHOW_CHIP_DETAIL_DIALOG");
 
 export const sagaHrAppendXpn = createAction<{ pnIds: readonly string[] }>("SAGA_HR_APPEND_XPN");

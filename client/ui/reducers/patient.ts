@@ -171,6 +171,18 @@ export const asPrepared = (copy: HrReporting): HrReporting => ({ ...copy, [prepa
 export const isOnlyPrepared = (copy: HrReporting): boolean =>
   !copy.id && copy.data !== undefined && copy.data === copy[prepared];
 
+const preparedTime = `${reservedPrefix}preparedTime`;
+/**
+ * A visit that was prepared on another day, and whose time nobody has touched, is of the moment when its first word is
+ * written. Any other keeps its time.
+ */
+export function timeOfFirstWord(record: Hr, time = record.time): string | undefined {
+  const isUntouched = !record.id && time !== undefined && time === record[preparedTime];
+  if (!isUntouched) return time;
+  const now = new Date();
+  return new Date(time).toDateString() === now.toDateString() ? time : now.toISOString();
+}
+
 const selectSession = (state: PatientState, sessionKey: string | null): PatientState => {
   const next = state.set("currentPatientSession", sessionKey);
   return next.set("currentPatientSessionReporting", findReportingKey(next, next.get("currentPatientMode")));
@@ -192,7 +204,8 @@ function prepareSession(state: PatientState, root: RootState, title?: string): [
     user.userName,
   );
   const { items, expandedItems } = sessionsOf(state, patientKey);
-  const sessions = state.get("sessions").set(patientKey, collect({ ...items, [key]: record }, expandedItems));
+  const added = { ...items, [key]: { ...record, [preparedTime]: record.time } };
+  const sessions = state.get("sessions").set(patientKey, collect(added, expandedItems));
   return [state.set("sessions", sessions), key];
 }
 

@@ -71,12 +71,13 @@ function keepOnWorkstation(data: DekurzJSON): void {
 
 /** True when it is saved. A form that could not be saved stays open, with all that was typed and with its files. */
 export function* workSagaCuUpdate({ payload }: { payload: SettingsUpdate }) {
-  const { data, editorHtml, navigateBack, isInPassing } = payload;
+  const { data, editorHtml, navigateBack, isInPassing, onSaved } = payload;
   const user = selCurrentUser((yield* select()) as RootState);
   const page = router.current.value;
   if (!isInPassing) Busy.instance.on();
   try {
     yield* call([apiS, apiS.post], ["accounts", user?.id ?? "", "settings"], data);
+    onSaved?.();
     keepOnWorkstation(data);
     qzDispatchUiMessage({ id: "cu_update", text: true });
     if (editorHtml) yield* put(toolboxCleanEditorFiles(editorHtml));

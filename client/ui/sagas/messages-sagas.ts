@@ -2,10 +2,11 @@
 import { buffers, type Channel, type Task } from "redux-saga";
 import { actionChannel, call, cancel, delay, fork, put, select, spawn, take } from "typed-redux-saga";
 import { cleanHtml } from "../../../shared/clean-html.ts";
+import { openBesideText } from "../commands/goals.ts";
 import { executeMessageAction, openMessage } from "../commands/message-actions.ts";
 import { handleDownload } from "../commands/save-files.ts";
+import { handsRest } from "../commands/ui-helpers.ts";
 import { openDialog } from "../libs/dialogs.ts";
-import { typingPause } from "../libs/key-line.ts";
 import { uiPrompt } from "../libs/prompt.ts";
 import { sagaHandleDownload } from "../reducers/app.ts";
 import type { RootState } from "../reducers/index.ts";
@@ -39,26 +40,30 @@ function* workAutoremove({ payload: { id, text, autoremove } }: { payload: UiMes
 
 function* workMessage({ payload: message }: { payload: UiMessage }) {
   if (message.text === true) return;
+  if (!message.autoOpen && !message.dialog && !message.modal) return;
+  const { default: component } = yield* call(
+    () => import("../resources/navigation/components/message-dialog.vue"),
+  );
   // Whoever is typing would answer with the next letters of his sentence.
-  if (message.autoOpen || message.dialog || message.modal) yield* call(typingPause, 330);
+  yield* call(handsRest);
   // What was asked about a patient must not stand over the next one's record.
-  if (message.autoOpen && isAboutOpenPatient(message, (yield* select()) as RootState))
-    void openMessage(message);
+  if (!isAboutOpenPatient(message, (yield* select()) as RootState)) return;
+  if (message.autoOpen) void openBesideText(() => openMessage(message));
   if (message.dialog) {
     const dialog = typeof message.dialog === "object" ? message.dialog : {};
-    const { default: component } = yield* call(
-      () => import("../resources/navigation/components/message-dialog.vue"),
-    );
-    const { output } = yield* call(openDialog<MessageAction>, component, {
+    const model = {
       body: cleanHtml(dialog.body || message.text || ""),
       actions: message.actions ?? [],
       hasCancel: dialog.hasCancel !== false,
       download: message.download ?? null,
       grid: message.grid,
-    });
+    };
+    const ask = () => openBesideText(() => openDialog<MessageAction>(component, model));
+    const { output } = yield* call(ask);
     if (output) void executeMessageAction(output, message);
   }
-  if (message.modal) yield* call(uiPrompt, cleanHtml(message.text ?? ""));
+  const text = cleanHtml(message.text ?? "");
+  if (message.modal) yield* call(openBesideText, () => uiPrompt(text));
 }
 
 export default function* messagesSagas() {

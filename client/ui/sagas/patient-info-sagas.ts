@@ -4,6 +4,7 @@ import { isTempPatientId, isTempSessionId } from "../../../shared/clever-data.ts
 import { hrStates } from "../../../shared/cs.ts";
 import { calculatePatientBilance } from "../../../shared/patient-bilance.ts";
 import { Busy } from "../commands/busy.ts";
+import { openMessage } from "../commands/message-actions.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
 import { isLostConnection } from "../libs/ui-error.ts";
 import { liveRecords, sessionDataModel } from "../models/index.ts";
@@ -184,5 +185,8 @@ export function* workSagaShowPatientInfo({
     Busy.instance.off();
   }
   if (typeof html !== "string" || !html) return;
-  yield* put(redAddUiMessage({ id: "patient-info", text: "Informácie", html, severity: 1, autoOpen: true }));
+  const message = { id: "patient-info", text: "Informácie", html, severity: 1 };
+  yield* put(redAddUiMessage(message));
+  // The user has asked for it, perhaps in the search, and waits.
+  void openMessage(message);
 }

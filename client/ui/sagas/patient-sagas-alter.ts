@@ -36,6 +36,7 @@ import {
   selCurrentPatientSessionsCollection,
   selSession,
   selTargetSession,
+  timeOfFirstWord,
 } from "../reducers/patient.ts";
 import { redStoreChangeSave, redStoreDismissChange } from "../reducers/redux-store-changes.ts";
 import { hasErr } from "./apis/api-helpers.ts";
@@ -49,7 +50,7 @@ import {
   workSagaSwitchCurrentSession,
 } from "./patient-switching.ts";
 import { handlePostToHxErrorResponse, logSaga } from "./saga-helpers.ts";
-import { sectionCodes } from "./saving/posted-content.ts";
+import { isEmptyRecord, sectionCodes } from "./saving/posted-content.ts";
 import { mayBeStored } from "./saving/write-document.ts";
 
 const state = function* () {
@@ -72,7 +73,8 @@ function* alterContent(
   // What another window writes meanwhile is laid beside it, not over it.
   noteFirstChange(record);
   yield* put(redStoreChangeSave({ id }));
-  const data = { data: alter(record.data ?? {}), ...(type && { type }) };
+  const time = isEmptyRecord(record) ? timeOfFirstWord(record) : record.time;
+  const data = { data: alter(record.data ?? {}), ...(time && { time }), ...(type && { type }) };
   yield* put(redSessionPartialUpdate({ patientId, sessionId, data }));
   const altered = selSession(yield* state(), patientId, sessionId);
   if (altered && sessionDataModel.refKey === id)

@@ -75,6 +75,27 @@ describe("switching patients", () => {
     expect(comments).toEqual(["písané", "počas výpadku"]);
   });
 
+  it.each([
+    [
+      "a code that somebody else has",
+      { status: 422, error: { message: "Duplicitný kód" } },
+      ["Duplicitný kód"],
+    ],
+    ["an outage, which ends by itself", "cut" as const, []],
+    ["a server that is overloaded", { status: 503, error: { message: "Zaneprázdnený" } }, []],
+  ])("tells over the next patients only of what waits to be corrected: %s", async (_name, writes, told) => {
+    for (const id of ["p1", "p2", "p3"]) ui.store(id);
+    await open("p1");
+    server.writes = writes;
+    patientDataModel.telephone = "0905 123 456";
+    await open("p2");
+    await open("p3");
+    expect(ui.messages()).toEqual(told);
+    server.writes = "normal";
+    ui.dispatch(sagaStoreForceProcessing());
+    await ui.until(() => ui.queue().length === 0 && ui.messages().length === 0);
+  });
+
   it("keeps what was typed a moment before the same patient is loaded anew", async () => {
     ui.store("p1");
     await open("p1");

@@ -16,7 +16,7 @@ import type { RemotePayloads } from "../../../shared/types/frames.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
 import { stackEntryOf } from "../commands/callbacks.ts";
-import { openPatient, shownPage } from "../commands/goals.ts";
+import { openBesideText, openPatient, shownPage } from "../commands/goals.ts";
 import {
   renderHrList,
   renderPatientCard,
@@ -24,9 +24,9 @@ import {
   takeOpenCancellations,
 } from "../commands/render-for-dialogs.ts";
 import {
-  blurActiveElement,
   flushEditors,
   focusDemogrAdresa,
+  handsRest,
   pushEditorsToModel,
   qzDispatchUiMessage,
   uiToggleSpeeddial,
@@ -534,11 +534,10 @@ const hasNumber = (item: SearchItem, wanted: string): boolean => {
  */
 export function* workOpenNewPatient({ code, phone, lastName, firstName, zp }: OpenNewPatient) {
   const wanted = String(code ?? "").replace(/"/g, "");
-  const pause = typingPause();
   const { items = [] } = wanted
     ? yield* call(searchOnHxMulti, [`@pacient  kod="${wanted}*" rc="${wanted}"`])
     : {};
-  yield* call(() => pause);
+  yield* call(typingPause);
   const exact = items.filter((item) => hasNumber(item, wanted));
   const [first, another] = exact.length > 0 ? exact : items;
   const isHe =
@@ -559,9 +558,8 @@ function* warnAfterClosing(body: string) {
   // The closing that it follows still leads to another page, which would take the focus from the question.
   yield* call(inTurn(() => undefined));
   // Nor may the next patient's name confirm it unread.
-  yield* call(typingPause, 330);
-  blurActiveElement();
-  yield* call(prompt, { header: "Pozor", body, hasCancel: false });
+  yield* call(handsRest);
+  yield* call(openBesideText, () => prompt({ header: "Pozor", body, hasCancel: false }));
 }
 
 function* warnOfPrescription() {

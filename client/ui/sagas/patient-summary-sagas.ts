@@ -10,6 +10,7 @@ import { summaryTransforms } from "../../../shared/summary/index.ts";
 import type { PatientSummaryData, Sessions, StateInfo } from "../../../shared/summary/types.ts";
 import { type DateValue, toDate } from "../../../shared/time-helper.ts";
 import type { Patient } from "../../../shared/types/record.ts";
+import { isWritable, openBesideText } from "../commands/goals.ts";
 import { handsRest } from "../commands/ui-helpers.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { environment } from "../libs/environment.ts";
@@ -228,7 +229,7 @@ export function* workSagaPatientSummaryPopupDialog() {
   const now = yield* state();
   const chips = eventsFrom(now, WARNING).filter(({ html }) => html);
   if (chips.length === 0 || selCurrentUser(now)?.prefs["disableModalNotifications"]) return;
-  yield* put(sagaShowChipDetailDialog({ model: { title: "Upozornenie", chips } }));
+  yield* put(sagaShowChipDetailDialog({ model: { title: "Upozornenie", chips }, isUnasked: true }));
 }
 
 /** Who is typing, or is about to choose or to answer something, gets the warning afterwards. */
@@ -238,24 +239,23 @@ function* warnInPause(patientId: string) {
   yield* call(workSagaPatientSummaryPopupDialog);
 }
 
-const isWritable = (element: HTMLElement | null): boolean =>
-  element !== null && (element.isContentEditable || element.matches("input, textarea"));
-
 /** What is typed while it is about to open still goes where it should, and the next words go on there. */
 export function* workSagaShowChipDialog({
   viewModel = () => import("../resources/summary/chip-dialog/chip-dialog-default.vue"),
   model,
+  isUnasked = false,
 }: ReturnType<typeof sagaShowChipDetailDialog>["payload"]) {
   if (dialogActive()) return;
   const patientId = selCurrentPatientId(yield* state());
   const { default: component } = yield* call(viewModel);
-  yield* call(typingPause, 330);
+  if (!isUnasked) yield* call(typingPause, 330);
   // Who types on may have opened the next patient with it: these chips are not his.
   const isOfOther = currentPatientKey(patientId) !== selCurrentPatientId(yield* state());
   if (dialogActive() || isOfOther) return;
   const place = focusedPlace();
   blurActiveElement();
-  yield* call(openDialog, component, model);
+  const open = () => openDialog(component, model);
+  yield* call(isUnasked ? openBesideText : open, open);
   if (!isWritable(place)) yield* put(redSearchSaveUi({ focusEditor: true }));
 }
 

@@ -12,11 +12,11 @@ import {
 } from "typed-redux-saga";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { blurEditors, pushEditorsToModel, uiOpenPatient, uiOpenSession } from "../commands/ui-helpers.ts";
-import { normalizeError, readableMessage, type UiError } from "../features/errors.ts";
+import { normalizeError, readableMessage, UiError } from "../features/errors.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { environment } from "../libs/environment.ts";
 import { type Goal, holdUntilEnd } from "../libs/key-line.ts";
-import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import { buildRefKey, type RefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import type { AnyActionCreator, PayloadAction } from "../reducers/create-action.ts";
 import { redAddUiMessage } from "../reducers/messages.ts";
 import { sagaKeepDeletedSession } from "../reducers/patient-actions.ts";
@@ -231,11 +231,26 @@ function messageParts(error: UiError): string[] {
 export const isDeletedRecord = ({ message, details }: UiError): boolean =>
   details.statusCode === 404 && message.startsWith('Unknown "hr"');
 
-function openAction({
-  type,
-  primId,
-  secId,
-}: ReturnType<typeof reduxChangeKeyToRef>): (() => void) | undefined {
+/**
+ * A code that somebody else has, a field that is missing, a record that was deleted. An expired login or a full disk are
+ * no such refusals.
+ */
+export function isContentRefused(error: unknown): boolean {
+  if (!(error instanceof UiError)) return false;
+  const { statusCode, codes } = error.details;
+  return statusCode === 422 || isDeletedRecord(error) || (statusCode === undefined && codes !== undefined);
+}
+
+/**
+ * It waits in this window alone, and isn't sent again until it is changed: the next patient must not hide that. In an
+ * empty record nothing waits.
+ */
+const isWaitingHere = ({ type }: RefKey, error: UiError): boolean =>
+  ["patient", "session", "reporting"].includes(type) &&
+  isContentRefused(error) &&
+  !error.details.codes?.["content"];
+
+function openAction({ type, primId, secId }: RefKey): (() => void) | undefined {
   if (type === "patient") return () => uiOpenPatient(primId);
   if (type === "session" && secId) return () => uiOpenSession(primId, secId);
   return undefined;
@@ -270,7 +285,8 @@ export function* dispatchErrorMessage2Ui(key: string, error?: UiError | null) {
         severity,
         ...(autoremove ? { autoremove } : {}),
         ...(action ? { action } : {}),
-        ...(isDeleted ? { actionLabel: "Uložiť ako nový dekurz", stays: true } : {}),
+        ...(isDeleted ? { actionLabel: "Uložiť ako nový dekurz" } : {}),
+        ...(isWaitingHere(ref, error) ? { stays: true } : {}),
       }),
     );
   }

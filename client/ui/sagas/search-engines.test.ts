@@ -21,6 +21,7 @@ describe("the search line", () => {
     ["7602161237", ['@pacient kod="7602161237*" rc="7602161237"']],
     ["Novak 760299", ['@pacient Novak kod="760299*" rc="760299*"']],
     ["tel=0905123456", ['@pacient tel="+421905123456"']],
+    ["tel=0905 123 456 novak", ['@pacient novak tel="+421905123456"']],
     ["tel=0905* novak", ['@pacient novak tel="+421905*"']],
     ["tel=x", []],
     ['kod="NOV 1"', ['@pacient kod="NOV 1"']],

@@ -86,6 +86,25 @@ describe("an appointment section of a record", () => {
     expect((await rest.get(`/appointments/${id}`)).status).toBe(404);
   });
 
+  it("moves its appointment only by a time that it has not said before", async () => {
+    const at = (time: string) => ({ time: ["", { propValue: `2026-05-05T${time}:00.000Z` }] }) as Fields;
+    const save = async (fields: Fields) => (await rest.put("/appointments/session/o2", booking(fields))).body;
+    const times = async (fields: Fields) => {
+      const { start, end } = await save(fields);
+      return `${start.slice(11, 16)}-${end.slice(11, 16)}`;
+    };
+    // One that was made before the section's times were kept beside it.
+    const { sectionTimes: _times, ...stored } = await save(at("08:30"));
+    const { id } = stored;
+    await rest.models.appointment.replaceById(id, { ...stored, start: "2026-05-05T08:30:00+00:00" });
+    const moved = { start: "2026-05-05T14:00:00+02:00", end: "2026-05-05T15:30:00+02:00" };
+    await rest.put(`/appointments/calendar/${id}`, { ...stored, ...moved });
+    expect(await times({ ...at("08:30"), text: "nalačno" })).toBe("14:00-15:30");
+    expect(await times({ ...at("08:30"), duration: "20" })).toBe("14:00-14:20");
+    expect(await times({ ...at("09:00"), duration: "20" })).toBe("11:00-11:20");
+    expect(await times({ ...at("08:30"), duration: "20" })).toBe("10:30-10:50");
+  });
+
   it("may lack a length and the id of its type", async () => {
     const { body } = await rest.post("/appointments/session", booking({ type: "očkovanie", duration: "" }));
     expect(body).toMatchObject({ type: "očkovanie", end: body.start });

@@ -35,7 +35,7 @@ const sources: { [source: string]: Source } = {
     findById: findByObjId,
   },
   calendar: {
-    build: async (_model, data) => data,
+    build: withSectionTimes,
     findStored: async (_model, data) => data,
     findById: (model, id) => model.findById(id),
   },
@@ -69,7 +69,8 @@ export async function replaceFrom(
   return turns.run(`${source} ${objId ?? id}`, async () => {
     const draft = await build(model, data);
     const stored = await findStored(model, data);
-    return stored?.id ? model.replaceById(stored.id, draft, options) : model.create(draft, options);
+    if (!stored?.id) return model.create(draft, options);
+    return model.replaceById(stored.id, source === "session" ? whereMoved(draft, stored) : draft, options);
   });
 }
 
@@ -87,6 +88,29 @@ export async function deleteFrom(
   });
 }
 
+/** Those that are older than this note still stand where their section has put them, until they are moved. */
+async function withSectionTimes(model: AppointmentModel, data: Draft): Promise<Draft> {
+  if (!data.id || data.sectionTimes || data.ref?.source !== "session") return data;
+  const stored = await model.findById(data.id);
+  if (!stored) return data;
+  const { start, end, sectionTimes = { start, end } } = stored;
+  return { ...data, sectionTimes };
+}
+
+const lengthOf = ({ start, end }: Partial<Appointment>): number =>
+  toDate(end).getTime() - toDate(start).getTime();
+
+/** Each word in a section sends all of it. A time or length that it has said before is no news, and moves nothing. */
+function whereMoved(draft: Draft, stored: Draft): Draft {
+  const { sectionTimes: said } = stored;
+  if (!said) return draft;
+  // As moments: a window writes the time of its own zone.
+  const isSaidAgain = toDate(draft.start).getTime() === toDate(said.start).getTime();
+  const start = toDate((isSaidAgain ? stored : draft).start);
+  const length = lengthOf(lengthOf(draft) === lengthOf(said) ? stored : draft);
+  return { ...draft, start: localIso(start), end: localIso(new Date(start.getTime() + length)) };
+}
+
 async function fromSection(
   { app }: AppointmentModel,
   { hrId, patientId, objId, section: data }: FromSession,
@@ -101,12 +125,13 @@ async function fromSection(
   const start = toDate(section.getPropertyValueFromField("time") as string);
   const minutes = asNumber(section.getValueFromField("duration"));
   const typeText = section.print("type");
+  const times = { start: localIso(start), end: localIso(new Date(start.getTime() + minutes * 60_000)) };
   const draft: Draft = {
     title: `${patient} - ${typeText}`,
     type: asText(section.getPropertyValueFromField("type")) || typeText,
     typeText,
-    start: localIso(start),
-    end: localIso(new Date(start.getTime() + minutes * 60_000)),
+    ...times,
+    sectionTimes: times,
     description: section.print("text"),
     patient,
     ref: { source: "session", ...(hrId && { hrId }), patientId, objId },

@@ -100,6 +100,8 @@ export class EditorMultiCtl implements RecordEditor {
   #isPressed = false;
   #fieldHtmlHandler: FieldHtmlHandler | undefined;
   #lastFocused: { field: Field; place: FieldPlace } | undefined;
+  /** Remembered places follow them. */
+  readonly #newIds: ReadonlyMap<string, number>[] = [];
   readonly #handlers = new AbortController();
 
   constructor(el: HTMLElement, injected?: EditorServices, options: EditorMultiOptions = {}) {
@@ -336,12 +338,24 @@ export class EditorMultiCtl implements RecordEditor {
     const section = sectionAt(node);
     const id = section ? idOf(section) : "";
     const name = node.getAttribute("data-name") ?? "";
+    const known = this.#newIds.length;
     return {
       find: () => {
-        const found = this.recordKey === recordKey ? findSectionById(this.elEdit, id) : undefined;
+        if (this.recordKey !== recordKey) return undefined;
+        const newId = this.#newIds.slice(known).reduce((last, ids) => String(ids.get(last) ?? last), id);
+        const found = findSectionById(this.elEdit, newId);
         return found && fieldByName(found, name);
       },
     };
+  }
+
+  /** Other ids for sections that stay where they are. */
+  renumberSections(ids: ReadonlyMap<string, number>): void {
+    for (const section of sectionsOf(this.elEdit)) {
+      const id = ids.get(idOf(section));
+      if (id !== undefined) section.setAttribute("data-x-id", String(id));
+    }
+    this.#newIds.push(ids);
   }
 
   // What happens in the page

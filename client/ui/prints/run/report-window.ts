@@ -3,6 +3,10 @@ import { escapeHtml } from "../../../../shared/html-text.ts";
 import { installation } from "../../../../shared/installation.ts";
 import { isOn } from "../../../../shared/scalar.ts";
 import type { FormOptions, PrintJob, WindowContent } from "../../../../shared/types/print.ts";
+import { openBesideText } from "../../commands/goals.ts";
+import { lendKeysToReport } from "../../commands/lend-keys.ts";
+import { handsRest } from "../../commands/ui-helpers.ts";
+import type { DialogController } from "../../libs/dialogs.ts";
 import { desktop, environment } from "../../libs/environment.ts";
 import { prompt } from "../../libs/prompt.ts";
 
@@ -27,6 +31,16 @@ export function renderReportHTML(scriptAddress: string, job: Omit<PrintJob, "dat
 <body><div class="spinner"></div><script src="${escapeHtml(scriptAddress)}"></script></body>
 </html>`;
 }
+
+/** These print without being told. */
+const alwaysPrinted = ["doklad-fa", "zaznam-vysetrenia"];
+
+/** Some forms have a switch of their own for it. */
+const printsItself = ({ autoPrint, data }: PrintJob): boolean =>
+  Boolean(autoPrint) || isOn((data as FormOptions | undefined)?.autoprint);
+
+const closesItself = (job: PrintJob): boolean =>
+  printsItself(job) || job.data?.export === true || alwaysPrinted.includes(job.src);
 
 type ReportWindow = Window & { qzprintData?: unknown; JSON: JSON };
 let opened: ReportWindow | null = null;
@@ -69,8 +83,6 @@ export async function openPrintWindow(job: PrintJob): Promise<void> {
   const host = desktop();
   if (host) {
     const page = renderReportHTML(new URL(script, document.baseURI).href, head);
-    // Some forms have a switch of their own for it.
-    const autoPrint = Boolean(job.autoPrint) || isOn((data as FormOptions).autoprint);
     const opts = {
       name: "print",
       title: "Tlač",
@@ -78,8 +90,9 @@ export async function openPrintWindow(job: PrintJob): Promise<void> {
       role,
       printerProfile,
       currentGlobalProfile,
-      autoPrint,
+      autoPrint: printsItself(job),
     };
+    if (closesItself(job)) lendKeysToReport();
     host.send("ui-print-open", { page, data, opts });
     return;
   }
@@ -87,19 +100,26 @@ export async function openPrintWindow(job: PrintJob): Promise<void> {
   if (environment.debug) keepForDebugging(job);
   const page = renderReportHTML(script, head);
   const text = JSON.stringify(data);
-  let isOpen = openInBrowser(page, text, maximize);
+  const open = (): boolean => {
+    const isThere = openInBrowser(page, text, maximize);
+    if (isThere && closesItself(job)) lendKeysToReport();
+    return isThere;
+  };
+  let isOpen = open();
   // The browser wants a window to follow a key or click at once; the data may have taken their time.
   let body = "Prehliadač nedovolil otvoriť okno tlače.";
   while (!isOpen) {
-    const { wasCancelled } = await prompt({
+    await handsRest();
+    const question = {
       header: "Tlač je pripravená",
       body,
       okText: "Otvoriť",
-      callbackOk: (_event, controller) => {
-        isOpen = openInBrowser(page, text, maximize);
+      callbackOk: (_event: Event, controller: DialogController) => {
+        isOpen = open();
         controller.ok(null);
       },
-    });
+    };
+    const { wasCancelled } = await openBesideText(() => prompt(question));
     if (wasCancelled) return;
     // Refused right behind a key, it refuses all of them.
     body = "Prehliadač blokuje okná tejto stránky. Povoľte ich v jeho nastaveniach a skúste to znova.";

@@ -83,7 +83,8 @@ function draftOf(time: Date | null, { id: _id, ...item }: Appointment & { durati
   };
   const known = Object.entries(planned).filter(([, value]) => value !== undefined && value !== null);
   const start = time ? { start: localIso(time) } : {};
-  return { ref: { patientId: id }, ...Object.fromEntries(known), ...item, ...start };
+  const isForLast = !item.ref && item.patient === undefined;
+  return { ref: { patientId: id }, ...Object.fromEntries(known), ...item, ...start, isForLast };
 }
 
 async function book(draft: Draft, title?: string): Promise<void> {

@@ -24,9 +24,11 @@ export const CREATE_HR_IN_SEPARATE_SESSION = 2;
 const state = () => Store.instance.getState();
 
 class SectionAppointment extends SectionObjednanie {
+  readonly contact = new FieldContact();
+
   constructor() {
     super();
-    this.fields.push(new FieldContact());
+    this.fields.push(this.contact);
     this._fieldsIdx = undefined;
     this.setupFields();
   }
@@ -42,6 +44,8 @@ class SectionAppointment extends SectionObjednanie {
 export interface Draft extends Appointment {
   /** Its length, when that isn't the time until its end. */
   minutes?: number;
+  /** The person is only the one who was open last. */
+  isForLast?: boolean;
 }
 
 const lengthOf = ({ start, end }: Draft): number | undefined =>
@@ -73,6 +77,7 @@ function fill(section: SectionAppointment, draft: Draft): void {
   // The first calendar is the default of new ones only, not of those that were in the form before.
   if ((draft.id || ref?.objId) && !cal) section.byName("cal").setValue(null);
   if (ref?.objId) section.setProp("objId", ref.objId);
+  if (draft.isForLast) section.contact.suggest();
 }
 
 /** The appointment, and how it is to be booked; for a stored one, whether it is to be deleted. */

@@ -1,8 +1,12 @@
+import { selectNode } from "../../../../lib/qzeditors/caret.ts";
 import {
   type FieldCommand,
   type FieldInput,
   FieldSearch,
   type FormattedValue,
+  OPEN_ALWAYS,
+  OPEN_IF_EMPTY,
+  type SearchItem,
 } from "../../../../lib/qzeditors/fields/index.ts";
 import { htmlToText, textToValue } from "../../../../shared/html-text.ts";
 import { endCharacter } from "../../reducers/search.ts";
@@ -14,11 +18,30 @@ export class FieldContact extends FieldSearch {
     this.setSearchContext("appointment-contact").allowUserOverride().onNextLine().setMaxText(false);
   }
 
+  /** Nobody has chosen who stands there. */
+  private isSuggested = false;
+
+  /** Whoever enters the field the first time looks for somebody else. */
+  suggest(): void {
+    this.isSuggested = true;
+    this.setAutoOpen(OPEN_ALWAYS);
+  }
+
   /** The search goes on from what stands there. */
   override _openCustomEditor(): void {
-    const text = htmlToText(this.node?.innerHTML).trim();
+    const isFirst = this._autoOpen === OPEN_ALWAYS;
+    this.setAutoOpen(OPEN_IF_EMPTY);
+    const text = isFirst ? "" : htmlToText(this.node?.innerHTML).trim();
     this.startFilter = text ? text + endCharacter : this._startFilter;
     super._openCustomEditor();
+  }
+
+  /** Who was not found may be typed here, in place of the suggested one. */
+  override searchSelect(item: SearchItem | null): void {
+    super.searchSelect(item);
+    const isLeft = this.isSuggested && !this.isResultTypeValid(item);
+    this.isSuggested = false;
+    if (isLeft && this.node) selectNode(this.node as unknown as Node, true);
   }
 
   override executeAction(command: FieldCommand): void {

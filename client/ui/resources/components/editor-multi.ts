@@ -49,6 +49,12 @@ export interface CaretPlace {
   text?: string;
 }
 
+/** The same place, when sections have got other ids. */
+export const renumbered = (place: CaretPlace, ids: ReadonlyMap<string, number>): CaretPlace => ({
+  ...place,
+  section: String(ids.get(place.section) ?? place.section),
+});
+
 /** Neighbouring texts as one, as a place counts them. */
 function textAround(node: Node): string | undefined {
   if (!(node instanceof Text)) return undefined;
@@ -205,11 +211,8 @@ export class EditorMulti {
 
   /** Other ids for sections that stay where they are. */
   renumberSections(ids: ReadonlyMap<string, number>): void {
-    const idFor = (id = ""): string => String(ids.get(id) ?? id);
-    for (const section of this.attached.elEdit.querySelectorAll<HTMLElement>("section[data-x-id]")) {
-      section.dataset["xId"] = idFor(section.dataset["xId"]);
-    }
-    if (this.caret) this.caret = { ...this.caret, section: idFor(this.caret.section) };
+    this.attached.renumberSections(ids);
+    this.caret &&= renumbered(this.caret, ids);
   }
 
   /** Fails when the editor shows another record than the one that is asked for. */

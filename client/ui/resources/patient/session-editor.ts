@@ -31,7 +31,7 @@ import {
 import { Store } from "../../features/store-adaptor.ts";
 import { dialogActive } from "../../libs/dialogs.ts";
 import { desktop, environment } from "../../libs/environment.ts";
-import { afterSearch, EVENT_SESSION_EDITOR_BLUR, subscribe } from "../../libs/events.ts";
+import { afterSearch, EVENT_SESSION_EDITOR_BLUR, SECTIONS_RENUMBERED, subscribe } from "../../libs/events.ts";
 import { withChanges } from "../../libs/merge-content.ts";
 import type { SessionView } from "../../libs/session-view.ts";
 import { type PatientData, type SessionData, useContentConverter } from "../../models/index.ts";
@@ -45,7 +45,12 @@ import {
   selCurrentPatientSession,
   selCurrentPatientSessionId,
 } from "../../reducers/patient.ts";
-import type { CaretPlace, EditorHostOptions, EditorMulti } from "../components/editor-multi.ts";
+import {
+  type CaretPlace,
+  type EditorHostOptions,
+  type EditorMulti,
+  renumbered,
+} from "../components/editor-multi.ts";
 import { isAccounting } from "../components/record-types.ts";
 import { dispatch } from "../elements/use-store.ts";
 import { contentOf, isSameContent, prepareContent } from "./record-content.ts";
@@ -75,6 +80,9 @@ const whenIdle = (work: () => void): void => {
 
 /** Where the doctor was when he left the text for the history or the patient's card. */
 let left: { binding: number; caret: CaretPlace | undefined } | undefined;
+subscribe(SECTIONS_RENUMBERED, (ids: ReadonlyMap<string, number>) => {
+  if (left?.caret) left.caret = renumbered(left.caret, ids);
+});
 
 /**
  * Laboratories number the heading of their results with 0, by which the server and other windows know it. As a number,
@@ -158,6 +166,7 @@ export class SessionEditor implements SessionView {
     const subscriptions = [
       afterSearch(() => this.takeFocus()),
       subscribe(EVENT_SESSION_EDITOR_BLUR, () => this.signalPushModelToHX()),
+      subscribe(SECTIONS_RENUMBERED, (ids: ReadonlyMap<string, number>) => this.renumberSections(ids)),
       Store.instance.subscribe(() => this.sync()),
     ];
     this.stop = () => {
@@ -250,7 +259,7 @@ export class SessionEditor implements SessionView {
     return !isSame;
   }
 
-  renumberSections(ids: ReadonlyMap<string, number>): void {
+  private renumberSections(ids: ReadonlyMap<string, number>): void {
     if (this.armed?.binding !== this.model.binding) return;
     this.wrapper.renumberSections(ids);
     this.known = this.wrapper.getValue(this.armed.sessionId) || "";

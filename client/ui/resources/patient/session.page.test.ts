@@ -576,14 +576,29 @@ it("hides empty fields until the caret comes, and leads through all of them both
   expect((await practice.records(patient)).find(({ id }) => id === before.id)).toEqual(before);
 });
 
-it("dates what is written with the new day when the page was open overnight", async () => {
-  const other = await practice.openWindow();
-  await other.open(nextPatient());
-  const tomorrow = new Date(Date.now() + 24 * 60 * 60 * 1000);
-  await other.page.clock.setFixedTime(tomorrow);
-  await other.open(nextPatient());
-  await other.type("oc.");
-  await expect.poll(() => other.lines()).toEqual([`oc: ${formatDateTime(tomorrow, "DD.MM.YYYY")}`]);
+it("dates what is written with the new day when the page was open overnight, and the empty visit, too", async () => {
+  const evening = new Date("2027-01-31T17:00");
+  const other = await practice.openWindow("doktor", (opened) => opened.clock.install({ time: evening }));
+  const time = other.page.locator(".session input").first();
+  const write = async (patient: string, morning: string) => {
+    await other.page.clock.setSystemTime(new Date(morning));
+    await other.page.locator(".session .dekurz").click();
+    await other.type("oc.");
+    const today = formatDateTime(new Date(morning), "DD.MM.YYYY");
+    await expect.poll(() => other.lines()).toEqual([`oc: ${today}`]);
+    await other.saved();
+    return new Date((await openRecord(patient))?.time ?? 0).toDateString();
+  };
+  const [prepared, dated] = [nextPatient(), nextPatient()];
+  await other.open(prepared);
+  await time.click();
+  await other.press("Tab");
+  expect(await write(prepared, "2027-02-01T07:30")).toBe("Mon Feb 01 2027");
+  await other.open(dated);
+  await time.fill("31.01.2027 09:00");
+  await other.press("Tab");
+  expect(await write(dated, "2027-02-02T07:30")).toBe("Sun Jan 31 2027");
+  await other.page.context().close();
 });
 
 it("reads no record's text under the name of another", async () => {

@@ -25,3 +25,6 @@ export function changedFields(before: DekurzJSON, after: DekurzJSON): DekurzJSON
   }
   return changed;
 }
+
+export const hasChanges = (before: DekurzJSON, after: DekurzJSON): boolean =>
+  Object.keys(changedFields(before, after)).some((code) => !code.startsWith("g-"));

@@ -112,10 +112,10 @@ it("warns of something urgent when the doctor pauses, and takes no letter from h
   await warning.waitFor();
   expect(await warning.innerText()).toContain("Zavolať pred operáciou");
   // Who thought for a moment and types on without looking up has to see it, too.
-  await window.type("a ide").pause(100);
+  await window.type(" a ide").pause(100);
   expect(await warning.count()).toBe(1);
-  await window.press("Escape").inEditor().type(", ide domov");
-  expect(await window.lines()).toEqual([`t: ${words}, ide domov`]);
+  await window.press().pause(400).press("Escape").inEditor().type(", ide domov");
+  await expect.poll(() => window.lines()).toEqual([`t: ${words} a ide, ide domov`]);
 });
 
 it("marks a planned item as done for all windows, and follows what is written", async () => {

@@ -74,15 +74,17 @@ it("changes in a stored template only what was changed, also beside another wind
 
   await open("template", "starý");
   await window.press("End").type("!").pause(100);
+  const [first, second] = old.data["t"]!;
+  const rewritten = { ...first!, value: { t: { ...first!.value["t"]!, value: "Naša prvá" } } };
   await store({
     ...(await stored("starý")),
     summary: "inde",
-    data: { ...old.data, t: [...old.data["t"]!].slice(0, 2) },
+    data: { ...old.data, t: [rewritten, second] },
   });
   await window.press("F7");
   await isOn("Čakáreň");
   const both = await stored("starý");
-  expect(texts(both)).toEqual(["prvá!", "druhá"]);
+  expect(texts(both)).toEqual(["Naša prvá!", "druhá"]);
   expect(both).toMatchObject({ summary: "inde", vars: old.vars, data: { zaniknutá: old.data.zaniknutá } });
   await page.getByText("Vzor medzitým upravili aj inde.").waitFor();
 });

@@ -1,4 +1,6 @@
 /** The fields of a template as its page shows them: variables and tags are lines of text there. */
+import { FieldHtml } from "../../../../lib/qzeditors/fields/index.ts";
+import type { Section } from "../../../../lib/qzeditors/sections/index.ts";
 import { offeringCondition } from "../../../../lib/qzeditors/templates/index.ts";
 import { splitVars, VAR_TAG_SEPARATOR } from "../../../../lib/qzeditors/templates/vars.ts";
 import type { DekurzJSON } from "../../../../shared/types/record.ts";
@@ -29,11 +31,16 @@ export const withoutLastBreaks = (content: DekurzJSON): DekurzJSON =>
 export function layTemplate(
   changes: Partial<TemplateRecord>,
   { stored, shown, newest }: Versions<TemplateRecord>,
+  sections: readonly Section[],
 ): Partial<TemplateRecord> {
   if (!changes.data) return changes;
   let { data } = changes;
   if (stored?.data && newest?.data && shown.data) {
-    data = mergeSections(newest.data, stored.data, withChanges(stored.data, shown.data, data));
+    const isText = (_field: unknown, name: string, code: string): boolean =>
+      sections.some(
+        (one) => one.code === code && one.fields.some((f) => f.name === name && f instanceof FieldHtml),
+      );
+    data = mergeSections(newest.data, stored.data, withChanges(stored.data, shown.data, data), isText);
   }
   return { ...changes, data, if: offeringCondition(data) };
 }

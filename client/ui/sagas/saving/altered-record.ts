@@ -1,8 +1,9 @@
 /** Records that were changed elsewhere: by a plugin of the server, or in another window. */
 import { call, put, select } from "typed-redux-saga";
 import type { Hr } from "../../../../shared/types/record.ts";
-import { getVmRef, pushEditorsToModel, vmRegister } from "../../commands/ui-helpers.ts";
+import { pushEditorsToModel } from "../../commands/ui-helpers.ts";
 import { normalizeError } from "../../features/errors.ts";
+import { publish, SECTIONS_RENUMBERED } from "../../libs/events.ts";
 import { mergeSections, renumbered, takenIds } from "../../libs/merge-content.ts";
 import { buildRefKey, type RefKey } from "../../libs/ref-key.ts";
 import { pushModelsToStore, sessionDataModel } from "../../models/index.ts";
@@ -38,8 +39,7 @@ export function* takeOverAltered(patientId: string, hr: Hr & { id: string }, isS
   const ids = takenIds(stored, saved, server);
   const written = ids.size > 0 ? renumbered(stored, ids) : stored;
   // The caret stays in its section, whose words are on their way.
-  const view = isOpen && ids.size > 0 && getVmRef(vmRegister.session);
-  if (view) view["renumberSections"]?.(ids);
+  if (isOpen && ids.size > 0) publish(SECTIONS_RENUMBERED, ids);
   let data: Partial<Hr> = record;
   if (isSaving) data = { data: mergeSections(server, saved, written) };
   else if (isTyped || isQueued) data = { data: mergeSections(written, saved, server) };

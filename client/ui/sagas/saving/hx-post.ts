@@ -3,7 +3,7 @@
  */
 import { call, put, select } from "typed-redux-saga";
 import type { Hr } from "../../../../shared/types/record.ts";
-import { createError, normalizeError, UiError } from "../../features/errors.ts";
+import { createError, normalizeError, type UiError } from "../../features/errors.ts";
 import { analyzeTrace, commitStory, getStackTrace, qzSafeNet, restartStory } from "../../features/journal.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { isRecordLocked } from "../../libs/record-locks.ts";
@@ -20,7 +20,7 @@ import {
 } from "../../reducers/stack.ts";
 import { hasErr } from "../apis/api-helpers.ts";
 import { hxPostStack, sendLastOfStack } from "../apis/hx-stack.ts";
-import { isDeletedRecord, logSaga } from "../saga-helpers.ts";
+import { isContentRefused, logSaga } from "../saga-helpers.ts";
 import { takeOverOthers } from "./altered-record.ts";
 import {
   bodyOf,
@@ -171,17 +171,8 @@ export function postWhenLeaving(state: RootState): void {
   }
 }
 
-/**
- * What was refused for its content, by reference key: a code that somebody else has, a field that is missing, a record
- * that was deleted. Posted again as it is, it would be refused again. An expired login or a full disk are no such
- * refusals.
- */
+/** What was refused for its content, by reference key. Posted again as it is, it would be refused again. */
 const refused = new Map<string, unknown>();
-const isContentRefused = ({ err }: { err: unknown }): boolean => {
-  if (!(err instanceof UiError)) return false;
-  const { statusCode, codes } = err.details;
-  return statusCode === 422 || isDeletedRecord(err) || (statusCode === undefined && codes !== undefined);
-};
 export function* isRefusedAsItIs(key: string) {
   return refused.has(key) && refused.get(key) === (yield* call(contentOf, key, undefined));
 }
@@ -219,7 +210,7 @@ export function* postToHx(givenKey: string, model?: PostModel, force = false) {
     result = { err };
   } finally {
     running.delete(key);
-    if (hasErr(result) && isContentRefused(result)) refused.set(key, posted);
+    if (hasErr(result) && isContentRefused(result.err)) refused.set(key, posted);
     else refused.delete(key);
     finish(result);
   }

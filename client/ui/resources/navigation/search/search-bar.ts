@@ -21,7 +21,7 @@ import {
   publish,
 } from "../../../libs/events.ts";
 import { forgetFocus } from "../../../libs/focus.ts";
-import { givenUp, goalOf, holdUntilEnd } from "../../../libs/key-line.ts";
+import { dropSentence, givenUp, goalOf, holdUntilEnd } from "../../../libs/key-line.ts";
 import { matchesKey } from "../../../libs/keys.ts";
 import { aSpeedDial, searchbarSpeedDialPath, statusBarMessage } from "../../../reducers/app.ts";
 import {
@@ -101,9 +101,11 @@ export class SearchBar {
   /** Where the focus came from. */
   private opener: HTMLElement | null = null;
   /** A key that was pressed before the line's rows were there. It counts when nothing else is found. */
-  private early: { deed: () => void; isEnter: boolean } | undefined;
+  private early: { deed: () => void; isEnter: boolean; seen: string | undefined } | undefined;
   /** The keys wait for what is found; `isFollowed` when the search itself says what follows. */
   private awaited: { end: ReturnType<typeof holdUntilEnd>; isFollowed: boolean } | undefined;
+  /** The row that was highlighted last, before the line was searched anew. */
+  private seen: string | undefined;
   /** The row that the user went to since the line was typed. */
   private walkedTo: string | undefined;
   private stop = (): void => {};
@@ -172,6 +174,7 @@ export class SearchBar {
       writeBack.focusEditor = false;
     }
     if (hasChanged("results")) {
+      if (state.isOpen) this.seen = this.seenRow();
       state.items = slice.get("results");
       if (isResponse && slice.get("selectedIds").length) writeBack.selectedIds = [];
       // The same rows, found again: the next key is meant for the one that the user sees chosen.
@@ -227,7 +230,7 @@ export class SearchBar {
     const { early, awaited } = this;
     this.early = undefined;
     this.awaited = undefined;
-    const meant = early && this.rowMeant();
+    const meant = early && (this.rowMeant() ?? this.rowSeen(early.seen));
     if (typeof follow === "string" && item && others.length === 0) {
       const params = slice.get("followParams");
       setTimeout(() => {
@@ -244,7 +247,11 @@ export class SearchBar {
         if (!this.isOutdated) this.moveTo(this.state.items.indexOf(meant));
         awaited?.end(this.isOutdated ? undefined : goalOf(early.deed));
       });
-    } else awaited?.end();
+    } else {
+      awaited?.end();
+      // The line keeps its words, and the next Enter takes what he sees by then.
+      if (early?.isEnter && (!item || this.isWanted(early, item))) dropSentence();
+    }
     const hasSearched = slice.get("query").trim() && slice.get("sources").length > 0 && !slice.get("error");
     const isWaited = this.state.isOpen || typeof follow === "string";
     if (follow !== false && !item && hasSearched && isWaited) {
@@ -267,6 +274,16 @@ export class SearchBar {
     return others.length === 0 ? named : undefined;
   }
 
+  private seenRow(): string | undefined {
+    return this.focusedItem ? rowId(this.focusedItem) : this.seen;
+  }
+
+  /** For a field: the row that was highlighted, if it is that again. One that isn't was not meant. */
+  private rowSeen(seen: string | undefined): SearchItem | undefined {
+    const { focusedItem: item } = this;
+    return this.token && item && seen !== undefined && rowId(item) === seen ? item : undefined;
+  }
+
   /** Enter behind the words of a template or a mask only asks for the list at once. */
   private isWanted({ isEnter }: { isEnter: boolean }, { classId }: SearchItem): boolean {
     return !isEnter || Boolean(this.token) || classId === "pacient" || classId === "print";
@@ -287,6 +304,7 @@ export class SearchBar {
   private onClosed(): void {
     if (this.early) this.leaveWaiting();
     this.walkedTo = undefined;
+    this.seen = undefined;
     actionDropdown.closeDropdown();
     endComposition();
     if (this.view.hasFocus()) this.view.editor.blur();
@@ -350,7 +368,7 @@ export class SearchBar {
    */
   private runWhenFound(deed: () => void, isEnter: boolean): void {
     this.hold();
-    this.early = { deed, isEnter };
+    this.early = { deed, isEnter, seen: this.seenRow() };
     // Prints are listed in this window, at once.
     if (this.isOutdated || /^\s*@tlac\s/i.test(this.state.query)) this.search(true);
   }
