@@ -5,7 +5,7 @@
  */
 import { isModifierKey } from "../../../shared/keys.ts";
 import { focusedPlace, isFocusFree } from "./focus.ts";
-import { isSilent, isText, isWriting, pressKey } from "./press-key.ts";
+import { isPasting, isSilent, isText, isWriting, pressKey } from "./press-key.ts";
 
 interface Place {
   text: HTMLElement;
@@ -126,10 +126,6 @@ function onFocusin({ target }: FocusEvent): void {
 
 // The keyboard
 
-/** Whoever has copied a name puts it where he writes. */
-const isPasting = ({ key, ctrlKey, altKey }: KeyboardEvent): boolean =>
-  ctrlKey && !altKey && key.toLowerCase() === "v";
-
 /** A box that was clicked is ticked and cleared by a space as well. Letters say nothing to it. */
 const isTicking = (element: Element | null, { key }: KeyboardEvent): boolean =>
   key === " " && element?.matches("[type=checkbox], [type=radio]") === true;
@@ -148,7 +144,7 @@ function onKeydown(event: KeyboardEvent): void {
   if (!meant || takesKey || event.defaultPrevented || isModifierKey(event)) return;
   if (!(isForText(event) || isSilent(event) || isPasting(event)) || !isShown(meant)) return;
   const going = goOn(meant);
-  // The browser joins an accent and its letter by itself, and pastes.
+  // The browser joins an accent and its letter by itself, and pastes: a name that was copied goes where he writes.
   if (!isForText(event)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
