@@ -100,10 +100,18 @@ it("a closed month stays closed when the IČO is written with blanks, or correct
   await save(pediatrician, gastan, gastan, { ico: "90002010" });
   const third = monthsAgo(1);
   await examine(doctor, third);
+  // He may have forgotten to correct his own: each would be closed without the other, for good.
+  const missing = async (window: UserWindow) =>
+    foundIn((await preview(window, third)).files).filter((message) => message.includes("chýba prax"));
+  const advice = "má iné IČO. Ak sem patrí, opravte ho v Nastaveniach pred uzavretím.";
+  expect(await missing(doctor)).toEqual([`chýba prax "Gaštan", ${advice} | 90002010`]);
+  expect(await missing(pediatrician)).toEqual([`chýba prax "Lipa", ${advice} | 90002009`]);
   await close(doctor, third);
   await save(pediatrician, gastan, gastan, { name: "Gaštan" });
   expect(await closedMonths(pediatrician)).toEqual(both);
   expect(await closedMonths(doctor)).toEqual([...both, dateToMonthId(third)]);
+  await examine(doctor, monthsAgo(0));
+  expect(foundIn((await preview(doctor, monthsAgo(0))).files).join()).not.toContain("chýba prax");
   await save(doctor, lipa, lipa, { ico: "90001029" });
 });
 

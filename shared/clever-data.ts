@@ -182,8 +182,9 @@ export function prepareNewHr(
  * Whether a visit goes to the patient's new payer with his card: it is of today and still open, and nobody has chosen
  * another payer for it.
  */
-export const followsPayer = ({ state, time, billTo }: Hr, former: unknown): boolean =>
+export const followsPayer = ({ state, time, billTo, hasOwnPayer }: Hr, former: unknown): boolean =>
   state === hrStates.open &&
+  !hasOwnPayer &&
   new Date(time ?? "").toDateString() === new Date().toDateString() &&
   sameText(billTo, former);
 

@@ -9,7 +9,7 @@ import { strike } from "./keyboard.ts";
 import { openPractice, type Practice, type PracticeWindow } from "./practice.ts";
 
 /** Numbers that are the same for the same seed. */
-function randomFrom(seed: number): () => number {
+export function randomFrom(seed: number): () => number {
   let state = seed >>> 0;
   return () => {
     state = (state + 0x6d2b79f5) >>> 0;

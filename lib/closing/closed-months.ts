@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { performanceBatches } from "../../shared/cs.ts";
 import { createLogger } from "../logger.ts";
 import type { UzavierkyIndex } from "./month-index.ts";
@@ -83,6 +84,24 @@ export class ClosedMonths {
   ): Promise<{ month: string; variables: PriceVariables | undefined } | undefined> {
     const month = (await this.months()).findLast((closed) => closed < monthId);
     return month ? { month, variables: (await this.#index.readBuildNote(month))?.variables } : undefined;
+  }
+
+  /** Doctors whose capitation another company has billed for the month, with its IČO: their practice may have changed. */
+  async capitatedElsewhere(monthId: string): Promise<ReadonlyMap<string, string>> {
+    const doctors = new Map<string, string>();
+    for (const index of await this.#index.everywhere()) {
+      if (index.pathRoot === this.#index.pathRoot || !(await index.isFinalized(monthId))) continue;
+      for (const lekar of await index.capitatedIn(monthId)) doctors.set(lekar, basename(index.pathRoot));
+    }
+    return doctors;
+  }
+
+  /** Whether all that was closed was closed together with the practices that have another IČO since. */
+  async isCommonWith(ico: string): Promise<boolean> {
+    const last = (await this.months()).at(-1);
+    if (!last) return true;
+    const [own, other] = [this.#index, this.#index.under(ico)].map((index) => index.readSequenceIndex(last));
+    return isDeepStrictEqual(await own, await other);
   }
 
   /** The rows of a batch as the claims viewer shows it. */

@@ -1,7 +1,7 @@
 import type { ServerApp } from "../application.ts";
 import { ConfigHelper } from "../practice/config-helper.ts";
 import type { PriceBuilders } from "../practice/price-lists.ts";
-import type { PzsConfig } from "../practice/types.ts";
+import type { ConfigEntry, PzsConfig } from "../practice/types.ts";
 import { parsePzsKodFromIdentity } from "../utils.ts";
 import type { Company } from "./types.ts";
 
@@ -16,6 +16,22 @@ function icoOf(config: PzsConfig, key: string | undefined): string {
 
 function firstIco(config: PzsConfig): string | number {
   return Object.entries(config).find(([key, { ico }]) => ico && !key.includes("@"))?.[1].ico ?? "";
+}
+
+/** In which somebody works: a higher unit only hands its settings on. */
+export function practicesOf(config: PzsConfig): [string, ConfigEntry][] {
+  const used = new Set(Object.values(config).map(({ pzs }) => pzs));
+  return Object.entries(config).filter(([key]) => used.has(key));
+}
+
+/** Practices that were the company's until the IČO of one of the two was corrected. */
+function partedFrom(config: PzsConfig, ico: string): ConfigEntry[] {
+  const practices = practicesOf(config).map(([, practice]) => practice);
+  const own = practices.filter((practice) => String(practice.ico) === ico);
+  const isFormer = ({ formerIcos }: ConfigEntry, other: unknown) => formerIcos?.includes(String(other));
+  return practices.filter(
+    (other) => !own.includes(other) && (isFormer(other, ico) || own.some((one) => isFormer(one, other.ico))),
+  );
 }
 
 /** Price lists as the whole server has them, but asked for once a run: one that can't be loaded is not tried again. */
@@ -61,6 +77,7 @@ export function companyOf(app: ServerApp, identity: string | undefined): Company
     app: own,
     configHelper,
     pzsConfig,
+    parted: partedFrom(config, ico),
     owns: (ownerId) => icoOf(config, ownerId) === ico,
     ownsInvoice: ({ header }) => {
       const issuer = String(header?.from?.["ico"] ?? "");

@@ -34,6 +34,14 @@ const cases: { [name: string]: Case } = {
     practices: [["12", "11"], ["11"]],
     after: { 11: ["202601", "202602"], 12: ["202601"] },
   },
+  "one is corrected before the other, who has closed a month alone meanwhile": {
+    before: { 11: ["202601", "202602"], 12: ["202601"] },
+    practices: [
+      ["12", "11"],
+      ["12", "11"],
+    ],
+    after: { 11: ["202601", "202602"], 12: ["202601"] },
+  },
   "the company that was left goes on": {
     before: { 11: ["202601", "202602"], 12: ["202601"] },
     practices: [["12", "11"], ["11"]],

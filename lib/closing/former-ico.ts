@@ -2,20 +2,13 @@ import { existsSync } from "node:fs";
 import { cp, mkdir, rename, rm } from "node:fs/promises";
 import type { ServerApp } from "../application.ts";
 import { OneAfterAnother } from "../one-after-another.ts";
-import type { ConfigEntry, PzsConfig } from "../practice/types.ts";
-import { companyOf } from "./company.ts";
+import { companyOf, practicesOf } from "./company.ts";
 import { UzavierkyIndex } from "./month-index.ts";
 import { closingEnds } from "./run.ts";
 
 /** A company whose IČO was corrected is the same as before. */
 
 const turns = new OneAfterAnother();
-
-/** In which somebody works: a higher unit only hands its settings on. */
-function practicesOf(config: PzsConfig): [string, ConfigEntry][] {
-  const used = new Set(Object.values(config).map(({ pzs }) => pzs));
-  return Object.entries(config).filter(([key]) => used.has(key));
-}
 
 const hasNoneClosed = async (index: UzavierkyIndex): Promise<boolean> =>
   !Object.values(await index.listMonths()).some(({ isFinalized }) => isFinalized);
@@ -58,8 +51,12 @@ export function keepClosedMonths(app: ServerApp): Promise<void> {
       if (!ico || !former) continue;
       const company = companyOf(app, key);
       const index = new UzavierkyIndex(company);
-      const isCommon = holdersOf(ico).every(([, other]) => other.formerIcos?.includes(former));
-      const isFirst = former.replace(/\s/g, "") === String(ico) && (await hasNoneClosed(index));
+      const holders = holdersOf(ico);
+      const isNew = await hasNoneClosed(index);
+      // Who comes later than the others brings nothing along: what he has closed without them they still have to close.
+      const isCommon =
+        (isNew || holders.length === 1) && holders.every(([, other]) => other.formerIcos?.includes(former));
+      const isFirst = isNew && former.replace(/\s/g, "") === String(ico);
       if (isCommon || isFirst)
         await follow(new UzavierkyIndex(company, former), index, holdersOf(former).length > 0);
     }

@@ -66,7 +66,12 @@ export class UzavierkyIndex {
   /** All closings of the server, also of other companies and of IČOs that nobody has any more. */
   async everywhere(): Promise<UzavierkyIndex[]> {
     const names = await namesIn(this.company.app.olvaPath("uzavierka"));
-    return names.map((ico) => new UzavierkyIndex(this.company, ico));
+    return names.map((ico) => this.under(ico));
+  }
+
+  /** The closings under another IČO. */
+  under(ico: string): UzavierkyIndex {
+    return new UzavierkyIndex(this.company, ico);
   }
 
   pathMonth(monthId: string): string {
@@ -99,6 +104,13 @@ export class UzavierkyIndex {
   async isFinalized(monthId: string | undefined): Promise<boolean> {
     const register = monthId && (await this.readSequenceIndex(monthId));
     return Boolean(register && register.list.length > 0 && register.list.every(({ _final }) => _final));
+  }
+
+  /** The doctors who are paid for those whom they hold. */
+  async capitatedIn(monthId: string): Promise<string[]> {
+    const path = join(this.pathMonth(monthId), diskName(`stats-kap-${monthId}.json`));
+    // By insurer and doctor: "25/A90001020@P90001020101".
+    return Object.keys((await readJson<object>(path)) ?? {}).map((key) => key.slice(key.indexOf("/") + 1));
   }
 
   async listMonths(): Promise<{ [monthId: string]: ListedMonth }> {

@@ -4,7 +4,7 @@ import type { Hr, HrReporting, Patient } from "../../shared/types/record.ts";
 import type { Models, ServerApp } from "../application.ts";
 import type { Capitation, DiagnosisEntry, Infos, LogEntry, PatientItem } from "../info/types.ts";
 import type { ConfigHelper } from "../practice/config-helper.ts";
-import type { PzsConfig } from "../practice/types.ts";
+import type { ConfigEntry, PzsConfig } from "../practice/types.ts";
 import type { Instance } from "../rest/index.ts";
 import type { ClosedMonths } from "./closed-months.ts";
 import type { FactIndex, FactStore } from "./facts.ts";
@@ -58,6 +58,8 @@ export interface Company {
   app: ServerApp;
   configHelper: ConfigHelper;
   pzsConfig: PzsConfig;
+  /** Practices that were its own until an IČO was corrected. */
+  parted: ConfigEntry[];
   /** Whether a record or log entry of this doctor identity is the company's own. */
   owns(ownerId: string | undefined): boolean;
   ownsInvoice(invoice: { header?: { from?: { [key: string]: unknown } } }): boolean;

@@ -11,6 +11,7 @@ export type SessionFields = {
   type: string;
   summary: string;
   billTo: string | number;
+  hasOwnPayer: boolean;
   state: number;
   code: string | null;
   ownerId: string;
@@ -27,6 +28,7 @@ const empty: SessionFields = {
   type: "default",
   summary: "",
   billTo: "0",
+  hasOwnPayer: false,
   state: hrStates.open,
   code: null,
   ownerId: "",

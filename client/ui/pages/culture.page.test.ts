@@ -87,7 +87,7 @@ it("in a record whose heading stays the same one while somebody writes into it, 
   const stored = async () => (await practice.records(patientId)).find(({ type }) => type === "lab-results")!;
   const { id: hrId } = await stored();
   await doctor.open(patientId, "session", { sessionId: hrId });
-  await doctor.press("Tab").type("Laboratórium ").inEditor();
+  await doctor.press("Tab", "Home").type("Laboratórium ").inEditor();
   const read = { hrId, action: "sectionPriority", payload: { priority: 0 }, sectionId: 0 };
   await practice.call("POST", "/hrs/alter", { bulkPayload: [read] });
   await doctor.type("Nové ");

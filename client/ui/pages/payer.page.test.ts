@@ -52,6 +52,41 @@ it("a visit that was opened before the card got its new insurer goes to him", as
   expect(nurse.faults).toEqual([]);
 });
 
+it("a visit keeps the payer that was chosen for it while the card's list is stepped through", async () => {
+  const { id } = patients[2]!;
+  await doctor.open(id);
+  await doctor.type("Rana.");
+  await doctor.saved();
+  await doctor.page.locator(".session-bar .payer").click();
+  await doctor.page.locator('.patient-code [name="billTo"]').selectOption("27");
+  await doctor.page.getByText("Potvrdiť").click();
+  await doctor.press("Alt+k", "Alt+u");
+  await doctor.page.locator('.demographics [name="billTo"]').focus();
+  for (const payer of ["27", "0"]) {
+    await doctor.press("ArrowDown");
+    await doctor.saved();
+    expect((await practice.call("GET", `/patients/${id}`)).billTo).toBe(payer);
+  }
+  await doctor.press("Alt+k", "Alt+v").inEditor().type("Sutura.");
+  await doctor.saved();
+  expect(await payersOf(id, "Sutura")).toEqual(["27"]);
+});
+
+it("a window that hasn't heard of the new insurer doesn't bring back the former one", async () => {
+  const { id } = patients[3]!;
+  await doctor.open(id);
+  await doctor.type("Teplota.");
+  await doctor.saved();
+  const visit = (await practice.records(id)).find(({ data }) => JSON.stringify(data).includes("Teplota"));
+  await practice.call("PATCH", `/patients/${id}`, { billTo: "27" });
+  const { _rev, ...stale } = visit!;
+  for (const state of [0, 1]) {
+    await practice.call("PUT", `/patients/${id}/hrs/${visit!.id}`, { ...stale, state });
+    const stored = (await practice.records(id)).find((record) => record.id === visit!.id);
+    expect(stored).toMatchObject({ state, billTo: "27" });
+  }
+});
+
 it("visits of earlier days, closed ones, and those with a payer of their own stay as they are", async () => {
   const { id, code } = patients[1]!;
   const today = new Date();

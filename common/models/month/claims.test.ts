@@ -258,6 +258,24 @@ it("a month's visits become the batches and invoices of each company, to the byt
   await expect(shown(await close(gastanova))).toMatchFileSnapshot("golden/gastan.txt");
 });
 
+it("a practice that joins another company after its own closing is paid once for whom it holds", async () => {
+  const paidIn = (files: Map<string, string>) =>
+    [...files].flatMap(([name, text]) =>
+      name.startsWith("fa-") && text.includes('"18 - 62 rokov"') ? name : [],
+    );
+  expect(paidIn(await close(lipova))).toEqual(["fa-24-N-101.json", "fa-25-N-101.json"]);
+  configOf("P90001020101").ico = configOf("P90002008201").ico as string;
+  const files = await close(gastanova);
+  expect(paidIn(files)).toEqual([]);
+  // The list of those whose diagnoses are followed costs nobody anything.
+  expect([...files.keys()].filter((name) => name.startsWith("davka-101"))).toEqual([
+    "davka-101-799a-N-25-pocet.001",
+  ]);
+  expect(findings(files.get("print-mc-kap.json") ?? "")).toBe(
+    "kapitácia je už vykázaná pod IČO 90001020, preto sa nevykáže znova | MUDr. Katarína Lipová",
+  );
+});
+
 it("a capitated patient for whom nobody would pay is told", async () => {
   await rest.models.patient.updateAttributes("Novák", { billTo: "" });
   const builders = await rest.app.get("configHelper").getPriceBuilders(lipova);

@@ -11,6 +11,8 @@ export class DavkaKapStav extends DavkaLogBased {
   protected readonly sectionId = "kp";
   #state!: LogBulkBuilder;
   #diff!: LogBulkBuilder;
+  /** Doctors who are paid for the month already, by the IČO that their practice had then. */
+  #paid: ReadonlyMap<string, string> = new Map();
 
   protected get told(): LogBulkBuilder {
     return this.#diff;
@@ -20,6 +22,16 @@ export class DavkaKapStav extends DavkaLogBased {
     await super.prepare();
     this.#state = this.createBuilder();
     this.#diff = this.createBuilder();
+    this.#paid = await this.masterState.closed.capitatedElsewhere(this.monthId);
+    for (const [lekar, ico] of this.#paid) {
+      if (!this.company.owns(lekar)) continue;
+      const known = `kapitácia je už vykázaná pod IČO ${ico}, preto sa nevykáže znova`;
+      this.#diff.addError(known, undefined, this.company.configHelper.getLekarNameFromCode(lekar), 0);
+    }
+  }
+
+  protected override claims(lekar: string | undefined): boolean {
+    return super.claims(lekar) && !this.#paid.has(lekar ?? "");
   }
 
   override async make(): Promise<void> {
@@ -41,7 +53,7 @@ export class DavkaKapStav extends DavkaLogBased {
   protected override async report(item: LogItem, log: LogEntry[], holder: Capitation): Promise<void> {
     const { monthId } = this;
     const last = log.findLast(({ d }) => this.monthOf(d) <= monthId);
-    if (holder.lekar && last?.s === "kp") {
+    if (holder.lekar && this.claims(holder.lekar) && last?.s === "kp") {
       await this.#state.addEvents(item, "state", this.#insured([last]), log);
       await this.#compareInsurers(item, holder);
     }

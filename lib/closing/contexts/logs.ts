@@ -77,7 +77,7 @@ export abstract class DavkaLogBased extends MonthContextBase {
     // What the doctors know of a patient goes by his code: another card of the same one would be reported again.
     if (item.data && code && this.#codes.has(code)) return this.leaveOut(item.data);
     if (code) this.#codes.add(code);
-    if (item.data && holder.lekar)
+    if (item.data && holder.lekar && this.claims(holder.lekar))
       await this.#count({ ...item.data, billTo: await this.payerOf(item, holder) }, holder.lekar);
     if (item.data && holder.log) await this.report(item, holder.log, holder);
     await giveWay();
@@ -127,9 +127,13 @@ export abstract class DavkaLogBased extends MonthContextBase {
     return dateToMonthId(date) ?? "";
   }
 
-  /** The events of the company's own doctors. */
+  /** Whether the company claims what the doctor has done. */
+  protected claims(lekar: string | undefined): boolean {
+    return this.company.owns(lekar);
+  }
+
   protected own(events: LogEvent[]): LogEvent[] {
-    return events.filter(({ ownerId }) => this.company.owns(ownerId));
+    return events.filter(({ ownerId }) => this.claims(ownerId));
   }
 
   override async toFiles(): Promise<FileMap> {

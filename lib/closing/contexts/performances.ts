@@ -51,6 +51,12 @@ function openingOf({ contractId, contractDate }: Payer, charakter: string, month
 export class DavkaVV extends DavkaReportHrs {
   override async make(): Promise<void> {
     const findings = [...unusedVariables(this.company), ...(await changedVariables(this.masterState))];
+    for (const { name, name_short, ico } of this.company.parted) {
+      if (!(await this.masterState.closed.isCommonWith(String(ico)))) continue;
+      const advice = "Ak sem patrí, opravte ho v Nastaveniach pred uzavretím.";
+      const message = `chýba prax "${name_short || name}", má iné IČO. ${advice}`;
+      findings.push({ message, comment: String(ico) });
+    }
     for (const { message, comment } of findings) this.bulkBuilder.addError(message, undefined, comment);
     await super.make();
   }

@@ -96,7 +96,9 @@ export abstract class DavkaReportHrs extends MonthContextBase {
   async #prepareHrs(chunk: RecordItem[]): Promise<RecordItem[]> {
     const { patient, patientInfo, hr } = this.models;
     const elsewhere = await this.masterState.closed.visits();
-    const isElsewhere = ({ hr }: RecordItem) => elsewhere.has(hr.id) && !hr["timeReportProper"];
+    // One that was amended is claimed once more, but also that only once, whatever company it belongs to since.
+    const isElsewhere = ({ hr }: RecordItem) =>
+      elsewhere.has(hr.id) && (!hr["timeReportProper"] || elsewhere.get(hr.id) === this.monthId);
     const billed = chunk.filter((item) => this.#isBilled(item.hr));
     const claimed = billed.filter((item) => item.hr.state === hrStates.closed && !isElsewhere(item));
     try {

@@ -27,7 +27,7 @@ const copyToClipboard = (flavours: { [type: string]: string }) =>
 
 it("copies a piece of text as text, and whole sections when the selection reaches across them", async () => {
   await editor.start(visit);
-  await editor.press("Shift+End", "Control+KeyC", "Alt+ArrowDown", "Control+KeyV");
+  await editor.press("Shift+End", "Control+KeyC", "Alt+ArrowDown", "Home", "Control+KeyV");
   expect((await editor.lines())[1]).toBe("obj: žalúdokkontrola");
   await editor.press("Alt+KeyO", "Alt+KeyO", "Control+KeyC", "Control+End", "Control+KeyV");
   await editor.press("Alt+ArrowUp");
@@ -150,7 +150,7 @@ it("pastes what other programs copied as lines of text, with simple formatting w
   await editor.press("Control+KeyV");
   const read = () => editor.page.evaluate(() => (window.shown.editor.getContext() as HTMLElement).innerHTML);
   expect(await read()).toBe("prvý <b>riadok</b><br><br><i>druhý</i> odkazžalúdok<br>");
-  await editor.press("Alt+ArrowDown", "Control+KeyV");
+  await editor.press("Alt+ArrowDown", "Home", "Control+KeyV");
   expect(await read()).toBe("prvý riadok  druhý odkazkontrola");
   await editor.start();
   await copyToClipboard({ "text/plain": "TSH <4\nfT4 <norma>" });

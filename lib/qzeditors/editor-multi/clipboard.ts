@@ -100,6 +100,7 @@ export class SectionClipboard {
     const asText = this._copyText;
     this._copyText = false;
     const editor = this.#editor;
+    editor.caret.settle();
     const sections = containsHtml(selectedHtml() ?? "") ? editor.getSelectedSections() : [];
     // What was typed last is copied as it will be stored.
     if (editor.undo && sections.length) editor.getCurrentField()?.takeOver();
@@ -164,6 +165,8 @@ export class SectionClipboard {
     const asText = this._pasteText;
     this._pasteText = false;
     if (!text) return;
+    this.#editor.caret.settle();
+    this.#editor.caret.makeRoom();
     if (!text.startsWith(PASTE_PREFIX)) {
       const html = asText ? "" : ownHtml;
       if (html) this.pastePlain(html);

@@ -4,7 +4,6 @@ import type { Field } from "../fields/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { fieldsOf, firstFocusTarget, isDisplayed, isField, sectionAt, sectionsOf } from "./record-dom.ts";
 import { ShownFields } from "./shown-fields.ts";
-import { trimSelection } from "./trim-selection.ts";
 
 /** More sections than a screen shows to either side of the caret, with what the browser draws ahead. */
 const NEAR = 60;
@@ -65,16 +64,16 @@ export class EditingContext {
   update(event?: Event, fromOutside = false): void {
     const element = this.#isEnabled() ? this.read() : undefined;
     if (!element) return;
-    if (event instanceof KeyboardEvent && !isField(element) && !hasSelectedContent()) {
+    if (event instanceof KeyboardEvent && this.#editor.caret.isLostBy(event)) {
       this.#leaveForField(element, event.key);
       return;
     }
     if (element === this.element) return;
     this.#enter(element, fromOutside);
     // The browser's own way of the caret, as from a text downwards, may lead into a number.
-    const { moves } = this.#editor;
-    const isByKey = !fromOutside && event?.type !== "click" && !hasSelectedContent();
-    if (isByKey && this.element === element && moves.isReplacedByTyping(element)) moves.placeCaret(element);
+    const { caret } = this.#editor;
+    const isByKey = event instanceof KeyboardEvent && !fromOutside && !hasSelectedContent();
+    if (isByKey && this.element === element && caret.isOneValue(element)) caret.enter(element);
   }
 
   /** The caret came to rest on a label, an icon or the section itself. */
@@ -177,31 +176,8 @@ export class EditingContext {
     for (const field of section?.querySelectorAll(`.${from}`) ?? []) field.classList.replace(from!, to!);
   }
 
-  /** After a click: what was clicked outside of the fields leads into one. Icons have their own effect. */
-  watchSelection(clicked?: Element): void {
-    if (hasSelectedContent()) trimSelection();
-    if (!this.#isEnabled() || hasSelectedContent() || clicked?.closest("aside")) return;
-    const { moves } = this.#editor;
-    // The caret itself never stands in a label.
-    const element = clicked?.closest<HTMLElement>("label") ?? this.read();
-    const section = sectionAt(element);
-    if (!element) {
-      this.#editor.focus();
-    } else if (isField(element)) {
-      return;
-    } else if (!section) {
-      // The empty space of the editor, below the last section or between two of them.
-      const last = sectionsOf(this.#editor.elEdit).findLast(isDisplayed);
-      if (last) moves.section(last, "last");
-    } else {
-      const following = fieldsOf(section).find(
-        (field) =>
-          element !== section &&
-          isDisplayed(field) &&
-          element.compareDocumentPosition(field) & Node.DOCUMENT_POSITION_FOLLOWING,
-      );
-      const target = following ?? firstFocusTarget(section);
-      if (target) moves.editable(target);
-    }
+  /** Icons have their own effect. */
+  watchClick(clicked: Element, top: number, isDrag = false): void {
+    if (this.#isEnabled() && !clicked.closest("aside")) this.#editor.caret.click(clicked, top, isDrag);
   }
 }

@@ -186,7 +186,8 @@ describe.each([
 
     await start(undefined, {}, isInvoice);
     await insertVisit(old);
-    expect(await textsOf(written)).toEqual(ofHistory);
+    // All of it is done again, the vaccination too.
+    expect(await textsOf(written)).toEqual(ofTemplate);
   });
 
   it("that is pasted has the dates that were copied", async () => {

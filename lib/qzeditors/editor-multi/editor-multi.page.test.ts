@@ -107,6 +107,21 @@ describe("undo", () => {
     expect(await editor.lines()).toEqual(["t:"]);
   });
 
+  it("takes back the last step alone, also when a letter was typed behind an undo", async () => {
+    const editor = await open();
+    await editor.type("r.").choose("paralen").type("1-0-1").press("Control+z").type("2").press("Control+z");
+    expect((await editor.lines())[0]).toMatch(/^r: \[94156] PARALEN/);
+    await open();
+    await editor
+      .type("pn.")
+      .press("Control+End")
+      .type("Pokoj")
+      .press("Control+z")
+      .type("x")
+      .press("Control+z");
+    expect((await editor.lines())[0]).toMatch(/^pn: \d/);
+  });
+
   it("loses no letter of a text that a key follows at once", async () => {
     const editor = await open();
     const session = await editor.page.context().newCDPSession(editor.page);

@@ -6,14 +6,7 @@
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
-import {
-  breaksAfterCaret,
-  caretPosition,
-  hasSelectedContent,
-  selectedHtml,
-  setCaretAtStart,
-  textAroundCaret,
-} from "../caret.ts";
+import { breaksAfterCaret, caretPosition, selectedHtml, textAroundCaret } from "../caret.ts";
 import { dekurzToJSON, parseValue } from "../data/index.ts";
 import type {
   AppDataProvider,
@@ -27,6 +20,7 @@ import type {
 import { Field, FieldList } from "../fields/index.ts";
 import { hideMessage, showMessage } from "../message.ts";
 import type { Section } from "../sections/index.ts";
+import { CaretRule } from "./caret-rule.ts";
 import { SectionClipboard } from "./clipboard.ts";
 import { EditingContext } from "./context.ts";
 import { ContinueWith } from "./continue-with.ts";
@@ -41,6 +35,7 @@ import { showContextMenu } from "./menu.ts";
 import { CaretMoves } from "./moves.ts";
 import { SectionOperations } from "./operations.ts";
 import { Pickers } from "./pickers.ts";
+import { Pointer } from "./pointer.ts";
 import {
   codeOf,
   containsHtml,
@@ -54,7 +49,6 @@ import {
   sectionAt,
   sectionsOf,
 } from "./record-dom.ts";
-import { trimSelection } from "./trim-selection.ts";
 import type {
   EditorMultiOptions,
   EditorServices,
@@ -81,6 +75,7 @@ export class EditorMultiCtl implements RecordEditor {
   readonly host: Host;
   readonly kinds = new SectionKinds();
   readonly context: EditingContext;
+  readonly caret: CaretRule;
   readonly moves: CaretMoves;
   readonly operations: SectionOperations;
   readonly evaluation: Evaluation;
@@ -96,8 +91,7 @@ export class EditorMultiCtl implements RecordEditor {
 
   #lastSectionId = 0;
   readonly #asInserted = new WeakMap<Element, Map<string, string>>();
-  /** The mouse that gives the focus also puts the caret somewhere, and its click is what enters a field. */
-  #isPressed = false;
+  #pointer: Pointer | undefined;
   #fieldHtmlHandler: FieldHtmlHandler | undefined;
   #lastFocused: { field: Field; place: FieldPlace } | undefined;
   /** Remembered places follow them. */
@@ -112,6 +106,7 @@ export class EditorMultiCtl implements RecordEditor {
     this.scrollContainer = this.elEdit;
     this.host = new Host(this, injected);
     this.context = new EditingContext(this);
+    this.caret = new CaretRule(this);
     this.moves = new CaretMoves(this);
     this.operations = new SectionOperations(this);
     this.evaluation = new Evaluation(this);
@@ -154,13 +149,16 @@ export class EditorMultiCtl implements RecordEditor {
     const later = (action: () => void) => setTimeout(action);
     const cancel = (event: Event) => event.preventDefault();
 
+    const pointer = new Pointer(this, signal);
+    this.#pointer = pointer;
     // Keys may come faster than the timers below, and after the window had lost the focus.
     let lastKey: KeyboardEvent | undefined;
     const catchUp = (event: KeyboardEvent) => {
       if (!event.isComposing) this.input.takeBack();
-      if (this.#isPressed) trimSelection();
+      pointer.finish();
       this.undo.flush();
       this.context.update(lastKey, !this.context.element);
+      this.input.beforeKey(event);
       lastKey = event;
     };
     on("keydown", catchUp, true);
@@ -168,7 +166,7 @@ export class EditorMultiCtl implements RecordEditor {
     on("compositionstart", () => this.input.compositionStart());
     on("compositionend", () => later(() => this.input.takeBack()));
     on("input", ({ isTrusted }) => {
-      this.#markWritten();
+      this.markWritten();
       if (isTrusted && !this.input.isRefusing) this.#handleInput(this.context.element);
     });
     on("paste", (event) => this.paste(event));
@@ -178,23 +176,12 @@ export class EditorMultiCtl implements RecordEditor {
     on("blur", () => this.handleBlur());
     on("dragstart", cancel);
     on("drop", cancel);
-    const press = ({ button, target }: MouseEvent) => {
+    const press = () => {
       lastKey = undefined;
-      this.#isPressed = true;
+      this.input.endExplaining();
       this.context.shownFields.press();
-      // What can't be selected would leave the selection where it was, and the click without effect.
-      const isLabel = button === 0 && (target as Element).closest("label");
-      if (isLabel && hasSelectedContent()) getSelection()?.collapseToStart();
     };
     on("mousedown", press, true);
-    const release = () => {
-      this.#isPressed = false;
-    };
-    window.addEventListener("mouseup", () => later(release), { signal });
-    // A list closes with the press: its release comes to whatever lies beneath.
-    on("mouseup", ({ target }) => {
-      if (this.#isPressed) later(() => this.context.watchSelection(target as Element));
-    });
     on("keyup", (event) =>
       later(() => {
         this.context.update(event);
@@ -207,7 +194,7 @@ export class EditorMultiCtl implements RecordEditor {
       if (elEdit.contains(event.relatedTarget as Node | null)) later(() => this.context.update(event));
     });
     on("contextmenu", (event) => this.showContextMenu(event));
-    on("dblclick", (event) => this.getCurrentField()?.handleDoubleClick(event));
+    on("dblclick", (event) => this.#handleDoubleClick(event));
     elEdit.addEventListener(
       "multi-editor:set-field-editor-value",
       (event) => this.#handleValue((event as CustomEvent<Field>).detail),
@@ -237,7 +224,7 @@ export class EditorMultiCtl implements RecordEditor {
     this.context.drop();
     this.closeOpenDropdown();
     this.elEdit.innerHTML = cleanHtml(html);
-    this.#markWritten();
+    this.markWritten();
     this._resetLastSectionId();
     for (const section of sectionsOf(this.elEdit)) {
       this.evaluation.evaluateFieldExpr(section, true);
@@ -288,7 +275,7 @@ export class EditorMultiCtl implements RecordEditor {
     // A form may begin with a section that only explains.
     const first = sectionsOf(this.elEdit).find((section) => fieldsOf(section).length > 0);
     const target = last ?? (first && fieldsOf(first)[0]);
-    if (target) this.moves.placeCaret(target);
+    if (target) this.caret.enter(target, last ? "earlier" : "nobody");
     this.context.update(undefined, true);
   }
 
@@ -301,7 +288,7 @@ export class EditorMultiCtl implements RecordEditor {
     if (!this.undo.manager.hasUndo()) this.undo.restart();
     setTimeout(() => {
       const isElsewhere = document.activeElement !== this.elEdit;
-      if (this.context.element || this.#isPressed || isElsewhere) return;
+      if (this.context.element || this.#pointer?.isPressed || isElsewhere) return;
       const element = this.context.read();
       // From another field of the page the browser leads to the very beginning of the record.
       const last = this.#lastFocused?.place.find();
@@ -361,7 +348,7 @@ export class EditorMultiCtl implements RecordEditor {
   // What happens in the page
 
   /** An empty record invites to write. Style sheets can't tell it, as a line break stays behind the typed text. */
-  #markWritten(): void {
+  markWritten(): void {
     this.elEdit.classList.toggle("written", Boolean(this.elEdit.querySelector("section > div")?.textContent));
   }
 
@@ -382,6 +369,15 @@ export class EditorMultiCtl implements RecordEditor {
       this.evaluation.evaluateSection(section, field);
     }
     this.undo.addSoon(true);
+  }
+
+  /** On a busy page, the caret may still be in the field before. */
+  #handleDoubleClick(event: MouseEvent): void {
+    const element = this.#pointer?.field;
+    const field = element && this.kinds.fieldOf(element);
+    if (!field || this.elEdit.getAttribute("contenteditable") === "false") return;
+    field.node = element;
+    field.handleDoubleClick(event);
   }
 
   triggerInput(element?: Element): void {
@@ -419,7 +415,7 @@ export class EditorMultiCtl implements RecordEditor {
 
   #hideHint(element: Element): void {
     const target = this.#hintTarget(element);
-    if (target) hideMessage(target);
+    if (target && !this.input.isExplaining) hideMessage(target);
   }
 
   setScrollContainer(node?: HTMLElement | null): void {
@@ -689,7 +685,7 @@ export class EditorMultiCtl implements RecordEditor {
   // The caret
 
   focusEditable(node: HTMLElement, fromOutside?: boolean): void {
-    this.moves.editable(node, fromOutside);
+    this.moves.editable(node, fromOutside ? "earlier" : "chosen");
   }
 
   focusSection(section: HTMLElement, which?: "last"): void {
@@ -721,7 +717,7 @@ export class EditorMultiCtl implements RecordEditor {
   }
 
   setCaretAtStart(node: HTMLElement): void {
-    if (this.contains(node)) setCaretAtStart(node);
+    if (this.contains(node)) this.caret.enter(node);
   }
 
   getCaretPositionOnScreen(): { left: number; top: number } | undefined {
@@ -756,6 +752,7 @@ export class EditorMultiCtl implements RecordEditor {
 
   asOneStep(change: () => void): void {
     this.undo.asOneStep(change);
+    this.markWritten();
   }
 
   addUndoEvent(force = false): void {

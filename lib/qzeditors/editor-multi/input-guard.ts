@@ -3,12 +3,31 @@
  * Text goes into fields only, into one at a time, and only where the field takes it.
  */
 import { hasSelectedContent, selectedRange, setCaret } from "../caret.ts";
+import { type Field, FieldSearch, FieldSwitch } from "../fields/index.ts";
+import { hideMessage, showMessage } from "../message.ts";
+import { MOVES_CARET } from "./caret-rule.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
+import { fieldAt, sectionAt } from "./record-dom.ts";
 
 const FORMATS = new Set(["formatBold", "formatItalic", "formatUnderline"]);
 
-const fieldAround = (node: Node | undefined) =>
-  (node instanceof Element ? node : node?.parentElement)?.closest<HTMLElement>("div[data-name]") ?? undefined;
+const MODIFIERS = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta", "CapsLock"]);
+
+/** A letter, or an accent that waits for its letter. */
+function isSign(event: KeyboardEvent): boolean {
+  const isPlain = !event.ctrlKey && !event.altKey && !event.metaKey;
+  const isWritten = [...event.key].length === 1 || event.key === "Dead" || event.key === "Process";
+  return isWritten && (isPlain || event.getModifierState("AltGraph"));
+}
+
+/** How the value is changed in a place that takes no letters. */
+function reasonOf(element: HTMLElement, field: Field | undefined): string {
+  if (element.classList.contains("readonly")) return "Tento údaj sa vypĺňa sám";
+  if (element.classList.contains("locked")) return "Zamknuté, odomkne Alt+L";
+  if (field instanceof FieldSearch) return "F2 hľadá";
+  if (field instanceof FieldSwitch) return "Prepína medzerník";
+  return field?._openCustomEditor ? "F2 ukáže možnosti" : "Sem sa nepíše";
+}
 
 /** Left to the browser, an element may go with all that it holds, and a field would be missing in the record. */
 function isWholeText(
@@ -25,6 +44,8 @@ function isWholeText(
 export class InputGuard {
   readonly #editor: EditorMultiCtl;
   #restore: (() => void) | undefined;
+  /** What has the bubble that says why a letter was refused. */
+  #explained: HTMLElement | undefined;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -34,6 +55,38 @@ export class InputGuard {
   takesText(element: Element): boolean {
     if (element.classList.contains("readonly") || element.classList.contains("locked")) return false;
     return this.#editor.kinds.fieldOf(element)?._allowUserOverride !== false;
+  }
+
+  /** Before the browser or the editor carries out a key. A selection that is still being made stays as it is. */
+  beforeKey(event: KeyboardEvent): void {
+    if (event.isComposing || MODIFIERS.has(event.key)) return;
+    this.endExplaining();
+    if (event.shiftKey && MOVES_CARET.test(event.key)) return;
+    const { caret, context } = this.#editor;
+    caret.settle();
+    context.update();
+    if (isSign(event)) caret.makeRoom(event.key);
+  }
+
+  /** Until the next key or click, wherever the mouse rests. */
+  get isExplaining(): boolean {
+    return this.#explained !== undefined;
+  }
+
+  endExplaining(): void {
+    if (this.#explained) hideMessage(this.#explained);
+    this.#explained = undefined;
+  }
+
+  /** A letter that vanished without a word would be typed again and again. */
+  #explain(range: AbstractRange | undefined): void {
+    const element = fieldAt(range?.startContainer);
+    const isOneField = element && element === fieldAt(range?.endContainer);
+    this.#explained = element ?? sectionAt(range?.startContainer);
+    if (!this.#explained) return;
+    const several = "Označených je viac údajov, písať sa dá do jedného";
+    const reason = isOneField ? reasonOf(element, this.#editor.kinds.fieldOf(element)) : several;
+    showMessage(this.#explained, "info", reason);
   }
 
   #rangeOf(event: InputEvent): AbstractRange | undefined {
@@ -55,6 +108,7 @@ export class InputGuard {
     const element = this.#fieldAt(range);
     if (!range || !element || !this.#isFitting(type, element)) {
       event.preventDefault();
+      if (type === "insertText") this.#explain(range);
       return;
     }
     const isLineBreak = type === "insertParagraph" || type === "insertLineBreak";
@@ -82,8 +136,8 @@ export class InputGuard {
 
   /** The one field that holds the range, if it takes text. */
   #fieldAt(range: AbstractRange | undefined): HTMLElement | undefined {
-    const element = fieldAround(range?.startContainer);
-    const isOneField = element && element === fieldAround(range?.endContainer);
+    const element = fieldAt(range?.startContainer);
+    const isOneField = element && element === fieldAt(range?.endContainer);
     return isOneField && this.#editor.elEdit.contains(element) && this.takesText(element)
       ? element
       : undefined;
@@ -118,6 +172,7 @@ export class InputGuard {
 
   compositionStart(): void {
     if (this.#fieldAt(selectedRange())) return;
+    this.#explain(selectedRange());
     this.#restore = this.#editor.undo.remember();
     // Whole sections would be gone until then.
     if (hasSelectedContent()) getSelection()?.collapseToStart();

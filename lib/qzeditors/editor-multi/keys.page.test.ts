@@ -90,7 +90,12 @@ describe("deleting", () => {
       ["t: a", "t: b", "t: c"],
     ],
     ["the selected text alone", ["Shift+End", "Delete"], ["t: a", "t:", "t: c"]],
-    ["a selection into the next section takes both", ["Shift+ArrowDown", "Backspace"], ["t: a"]],
+    [
+      "a selection up to the next section stays before it",
+      ["Shift+ArrowDown", "Backspace"],
+      ["t: a", "t:", "t: c"],
+    ],
+    ["one with a letter of it takes both", ["Shift+ArrowDown", "Shift+ArrowRight", "Backspace"], ["t: a"]],
     ["all", ["Control+KeyA", "Backspace"], ["t:"]],
   ])("%s", async (_, keys, lines) => {
     await editor.start(THREE);

@@ -5,7 +5,6 @@ import {
   contentBeforeCaret,
   hasSelectedContent,
   selectedHtml,
-  selectedRange,
   setCaretAtStart,
 } from "../caret.ts";
 import type { EditorTemplate } from "../editor-interface.ts";
@@ -291,14 +290,12 @@ function moveToField(editor: EditorMultiCtl, event: KeyboardEvent, step: 1 | -1)
   else editor.focusPreviousEditable();
 }
 
-const isSelected = (element: Element) => selectedRange()?.toString() === element.textContent;
-
 /** Left and right leave a field at its ends. Free text has a line break of its own behind its last letter. */
 function leaveAtBorder(editor: EditorMultiCtl, event: KeyboardEvent, step: 1 | -1): void {
   const context = editor.getContext();
   if (!context) return;
-  // A number that was selected on entering it counts as one with the caret before it.
-  const isEntered = step < 0 && editor.moves.isReplacedByTyping(context) && isSelected(context);
+  // A value that was selected on entering it counts as one with the caret before it.
+  const isEntered = step < 0 && editor.caret.isEntered(context);
   if (hasSelectedContent() && !isEntered) return;
   const beside = step > 0 ? contentAfterCaret(context) : contentBeforeCaret(context);
   if (beside.textContent || beside.querySelectorAll("br").length > (step > 0 ? 1 : 0)) return;

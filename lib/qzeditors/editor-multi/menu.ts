@@ -1,5 +1,6 @@
 /** The context menu of a section or field. Its entries run the same keys that the doctor could press. */
 import { keyEventOf } from "../../../shared/keys.ts";
+import { hasSelectedContent } from "../caret.ts";
 import type { Field } from "../fields/index.ts";
 import type { Section } from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
@@ -34,10 +35,13 @@ export function showContextMenu(editor: EditorMultiCtl, event: Event, field?: Fi
   const node = field?.node as HTMLElement | undefined;
   const target = node ? { node, definition: field } : targetAt(editor, event.target as Element);
   if (!target?.definition) return;
-  // The entries act on the section with the caret. A menu under the pointer hides the release that would bring it there.
-  if (!node) editor.context.watchSelection(event.target as Element);
+  const { pageX, pageY, clientX, clientY } = event as MouseEvent;
+  // The entries act on the section with the caret, or on what is selected if that was clicked.
+  if (!node && !editor.caret.isSelectedAt(clientX, clientY)) {
+    if (hasSelectedContent()) getSelection()?.collapseToStart();
+    editor.context.watchClick(event.target as Element, clientY);
+  }
   const box = target.node.getBoundingClientRect();
-  const { pageX, pageY } = event as MouseEvent;
   const [x, y] = node ? [box.left + window.scrollX, box.bottom + window.scrollY] : [pageX, pageY];
 
   const hotkeys = editor.host.getHotkeys();

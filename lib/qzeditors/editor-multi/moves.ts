@@ -1,5 +1,5 @@
 /** The ways of the caret from field to field and from section to section. */
-import { selectNode, setCaretAtStart } from "../caret.ts";
+import type { Choice } from "./caret-rule.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import {
   firstFocusTarget,
@@ -20,32 +20,15 @@ export class CaretMoves {
     this.#editor = editor;
   }
 
-  /** The caret goes to the element's start, and the editing context follows it. */
-  editable(node: Node, fromOutside = false): void {
-    if (this.#editor.elEdit.contains(node)) this.placeCaret(node);
+  /** The caret enters the element, and the editing context follows it. */
+  editable(node: Node, choice: Choice = "chosen", fromOutside = choice !== "chosen"): void {
+    if (this.#editor.elEdit.contains(node)) this.#editor.caret.enter(node, choice);
     this.#editor.context.update(undefined, fromOutside);
   }
 
-  placeCaret(node: Node): void {
-    if (this.isReplacedByTyping(node)) selectNode(node, true);
-    else setCaretAtStart(node);
-  }
-
-  /**
-   * Numbers, dates and dosages are selected when they are entered: a digit typed before the "80" of a blood pressure
-   * would make another one of it, and nobody would notice. So is a text directly behind another field: the browser
-   * takes its start for the other one's end, and would write there.
-   */
-  isReplacedByTyping(node: Node): boolean {
-    if (!isField(node) || node.classList.contains("FieldHtml")) return false;
-    const text = node.textContent ?? "";
-    const isReplaced = /^[^\p{L}]*\d/u.test(text) || (text !== "" && isField(node.previousElementSibling));
-    return isReplaced && this.#editor.input.takesText(node);
-  }
-
-  section(section: HTMLElement, which?: "last"): void {
+  section(section: HTMLElement, which?: "last", choice?: Choice): void {
     const target = which ? lastFocusTarget(section) : firstFocusTarget(section);
-    this.editable(target ?? this.#editor.elEdit);
+    this.editable(target ?? this.#editor.elEdit, choice, false);
   }
 
   /** The first field of the nearest displayed section behind (or the last one before) that has one. */

@@ -1,5 +1,5 @@
 /** What changes the list of sections: inserting, removing, moving, folding, priorities. */
-import { restoreSelection, saveSelection, textAroundCaret } from "../caret.ts";
+import { textAroundCaret } from "../caret.ts";
 import type { InsertPosition } from "../editor-interface.ts";
 import { ADD_SECTION_CHAR } from "../fields/index.ts";
 import { SECTION_PRIORITIES, type Section, SectionText } from "../sections/index.ts";
@@ -97,7 +97,7 @@ export class SectionOperations {
     if (editor.options.disableRemoveSection || !sections.length) return;
     const next = neighbourSection(sections.at(-1)!, 1);
     const neighbour = next ?? neighbourSection(sections[0]!, -1);
-    editor.undo.asOneStep(() => {
+    editor.asOneStep(() => {
       const members = sections
         .flatMap((group) => editor.evaluation.foldedMembersOf(group))
         .filter((member) => !sections.includes(member));
@@ -114,7 +114,8 @@ export class SectionOperations {
         const details = appointments.map((section) => editor.host.describe(section));
         editor.host.fire("section-removed-bulk", details);
       }
-      if (neighbour?.isConnected) editor.moves.section(neighbour, next ? undefined : "last");
+      // Who goes on writing means no value of the neighbour.
+      if (neighbour?.isConnected) editor.moves.section(neighbour, next ? undefined : "last", "earlier");
       else editor.fixVisual();
     });
   }
@@ -131,11 +132,10 @@ export class SectionOperations {
   #move(place: (moved: HTMLElement[]) => void, selected: HTMLElement[]): void {
     const editor = this.#editor;
     const moved = this.#withMembers(selected);
-    const selection = selected.length === 1 ? saveSelection(selected[0]!) : undefined;
+    const caret = selected.length === 1 ? editor.caret.remember() : undefined;
     editor.context.clean();
     place(moved);
-    if (selection) restoreSelection(selected[0]!, selection);
-    else editor.evaluation.selectSections(selected[0]!, selected.at(-1));
+    if (!editor.caret.restore(caret)) editor.evaluation.selectSections(selected[0]!, selected.at(-1));
     editor.context.update(undefined, true);
   }
 

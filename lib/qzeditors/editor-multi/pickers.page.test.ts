@@ -127,18 +127,18 @@ describe("what earlier records hold", () => {
     await editor.press("Alt+ArrowUp", "End", "F9", "ArrowDown", "Enter");
     expect(await editor.page.evaluate(() => window.shown.searches.at(-1)!.query)).toBe("@zz t=d ");
     await editor.page.evaluate((section) => {
-      const item = { classId: "zz_session", payloadSlim: { props: { dekurz: { obj: [section] } } } };
+      const text = { id: 10, order: 1, props: { type: "t" }, value: { t: { value: "z návštevy" } } };
+      const item = {
+        classId: "zz_session",
+        payloadSlim: { props: { dekurz: { obj: [section], t: [text] } } },
+      };
       window.shown.searches.at(-1)!.field.searchSelect(item as never);
     }, found);
-    expect(await editor.lines()).toEqual([
-      "t: a",
-      "obj: Objednanie, 15, kontrola",
-      "obj: Objednanie, 15, kontrola",
-    ]);
+    expect(await editor.lines()).toEqual(["t: a", "t: z návštevy", "obj: Objednanie, 15, kontrola"]);
     const appointments = await editor.page.evaluate(() =>
       [...document.querySelectorAll<HTMLElement>("[data-type=obj]")].map(({ dataset }) => dataset["objId"]),
     );
-    expect(new Set([...appointments, "of another patient"]).size).toBe(3);
+    expect(new Set([...appointments, "of another patient"]).size).toBe(2);
   });
 
   it("is open to the section's own actions, which the host carries out", async () => {
@@ -165,6 +165,15 @@ describe("templates", () => {
     await editor.type("tk#").pause(30);
     expect((await editor.lines())[0]).toBe("t: Kontrola krvného tlaku, bez ťažkostí.");
     expect(await editor.events()).toContain("template-inserted");
+  });
+
+  it("take the place of the invitation to write, which undo brings back", async () => {
+    await editor.start();
+    const isWritten = () => editor.page.evaluate(() => document.querySelector(".dekurz.written") !== null);
+    await editor.press("Control+F5").pause(30);
+    expect(await isWritten()).toBe(true);
+    await editor.press("Control+z");
+    expect(await isWritten()).toBe(false);
   });
 
   it("stay out of the record when the typed letters match none, as do sections", async () => {

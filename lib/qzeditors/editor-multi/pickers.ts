@@ -5,11 +5,17 @@ import { matchesKey } from "../../../shared/keys.ts";
 import { removeAccents } from "../../../shared/remove-accents.ts";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import { caretPosition, restoreSelection, selectedRange, textAroundCaret } from "../caret.ts";
-import { JSONSectionToHtml, JSONToDekurz, parseValue } from "../data/index.ts";
+import { JSONSectionToHtml, parseValue, sectionEntries } from "../data/index.ts";
 import { Dropdown, type DropdownItem, type DropdownOptions, type ItemSearch } from "../dropdown.ts";
 import type { EditorTemplate, InsertPosition } from "../editor-interface.ts";
 import { Field, FieldHtml, FieldSearchTemplate } from "../fields/index.ts";
-import { type Section, type SectionAction, SectionText, withNewDates } from "../sections/index.ts";
+import {
+  repeatedSections,
+  type Section,
+  type SectionAction,
+  SectionText,
+  withNewDates,
+} from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { codeOf, findSectionById, sectionsOf } from "./record-dom.ts";
 import { type Snippet, snippets } from "./snippets.ts";
@@ -468,19 +474,29 @@ export class Pickers {
     const editor = this.#editor;
     const { recordKey } = editor;
     await editor.host.whileBusy(async () => {
-      const patched = await this._patchHistorySections(sections);
-      if (editor.recordKey !== recordKey) return;
-      const kinds = editor.options.sections;
-      const html = patched.map((entry, index) => JSONSectionToHtml(undefined, entry, index, kinds) ?? "");
-      editor.insertHtml(withNewDates(html.join(""), editor.kinds.all(), "history"), where);
+      const html = await this.#htmlOfToday(sections, "history");
+      if (editor.recordKey === recordKey) editor.insertHtml(html, where);
     });
   }
 
-  /** All of an earlier record. Like a template, it leaves what was measured today. */
+  /** All of an earlier record, written anew. Like a template, it leaves what was measured today. */
   insertRecord(content: DekurzJSON, section?: HTMLElement): void {
     const editor = this.#editor;
-    const html = JSONToDekurz(content, editor.options.sections);
-    editor.insertTemplateHtml(withNewDates(html, editor.kinds.all(), "history"), null, section);
+    const { recordKey } = editor;
+    const repeated = repeatedSections(sectionEntries(content)).sort((a, b) => a.order - b.order);
+    const insert = async () => {
+      const html = await this.#htmlOfToday(repeated, "template");
+      if (editor.recordKey === recordKey) editor.insertTemplateHtml(html, null, section);
+    };
+    this.#report(editor.host.whileBusy(insert));
+  }
+
+  /** With the code-list values and dates of today. */
+  async #htmlOfToday(sections: SectionEntry[], source: "template" | "history"): Promise<string> {
+    const { kinds, options } = this.#editor;
+    const patched = await this._patchHistorySections(sections);
+    const html = patched.map((one, at) => JSONSectionToHtml(undefined, one, at, options.sections) ?? "");
+    return withNewDates(html.join(""), kinds.all(), source);
   }
 
   /** The host looks up code-list values again that may have changed since. */

@@ -26,6 +26,12 @@ export function isField(node: Node | null | undefined): node is HTMLDivElement {
   return node instanceof HTMLDivElement && node.hasAttribute("data-name");
 }
 
+/** The field that a node stands in, or is. */
+export function fieldAt(node: Node | null | undefined): HTMLElement | undefined {
+  const element = node instanceof Element ? node : node?.parentElement;
+  return element?.closest<HTMLElement>("div[data-name]") ?? undefined;
+}
+
 export function isDisplayed(element: Element): boolean {
   return element.getClientRects().length > 0;
 }

@@ -1,20 +1,19 @@
 /** Undo and redo by whole states of the record, fifty steps deep. */
-import { selectedRange, setCaret } from "../caret.ts";
 import { isValidDate } from "../date-time.ts";
 import { type Command, UndoManager } from "../undo-manager.ts";
+import type { SelectionPlace } from "./caret-rule.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
-import { findPlace, type MarkupPlace, placeIn } from "./markup-place.ts";
-import { isField, sectionsOf } from "./record-dom.ts";
+import { sectionsOf } from "./record-dom.ts";
 import type { SectionEventDetail } from "./types.ts";
-
-type SelectionPlace = { start: MarkupPlace; end: MarkupPlace } | undefined;
 
 interface Snapshot extends Command {
   /** Unchanged sections are the same texts in all snapshots. */
   html: string[];
-  selection: SelectionPlace;
+  selection: SelectionPlace | undefined;
   /** Where the change began: the doctor goes on from there when it is undone. */
-  selectionBefore: SelectionPlace;
+  selectionBefore: SelectionPlace | undefined;
+  /** By letters, which those that follow belong to. */
+  isTyped: boolean;
 }
 
 const isSame = (a: string[], b: string[]) => a.length === b.length && a.every((text, at) => text === b[at]);
@@ -32,7 +31,7 @@ export class UndoHistory {
   #isStepOpen = false;
   /** What is being typed or deleted, and in which field. */
   #typing: { kind: string; element: Element } | undefined;
-  #typedFrom: SelectionPlace;
+  #typedFrom: SelectionPlace | undefined;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -48,7 +47,7 @@ export class UndoHistory {
     const { element: last = element, kind: lastKind = "insert" } = this.#typing ?? {};
     const isOther = last !== element || lastKind !== kind;
     if (beginsStep || isOther) this.#isStepOpen = false;
-    if (!this.#isStepOpen) this.#typedFrom = this.#readSelection();
+    if (!this.#isStepOpen) this.#typedFrom = this.#editor.caret.remember();
     this.#typing = { element, kind };
   }
 
@@ -66,7 +65,8 @@ export class UndoHistory {
     const continued = !force || isTakenOver ? open : undefined;
     const snapshot: Snapshot = {
       html,
-      selection: isTakenOver ? open.selection : this.#readSelection(),
+      selection: isTakenOver ? open.selection : this.#editor.caret.remember(),
+      isTyped: !force,
       selectionBefore: continued ? continued.selectionBefore : force ? selectionBefore : this.#typedFrom,
       undo: () => {
         const before = this.manager.commands[this.manager.index - 1] ?? snapshot;
@@ -104,7 +104,7 @@ export class UndoHistory {
     const wasOpen = this.#isStepOpen;
     this.add(true);
     const before = this.manager.commands[this.manager.index]?.html ?? [];
-    const selectionBefore = this.#readSelection();
+    const selectionBefore = this.#editor.caret.remember();
     this.#isOneStep = true;
     try {
       change();
@@ -119,7 +119,7 @@ export class UndoHistory {
   remember(): () => void {
     this.flush();
     const html = this.#editor.markup.read();
-    const selection = this.#readSelection();
+    const selection = this.#editor.caret.remember();
     return () => this.#apply(html, selection);
   }
 
@@ -134,7 +134,8 @@ export class UndoHistory {
     this.flush();
     // Moved sections and priorities are no steps until here; without one, nothing would bring them back.
     const present = this.manager.commands[this.manager.index];
-    if (present && !readsTheSame(present.html, this.#editor.markup.read())) this.add(true);
+    if (present && !readsTheSame(present.html, this.#editor.markup.read()))
+      this.add(true, this.#editor.caret.remember());
     // The first state stays, or what is written next could not be undone.
     if (this.manager.index > 0) this.manager.undo();
     this.#goOn();
@@ -146,44 +147,25 @@ export class UndoHistory {
     this.#goOn();
   }
 
-  /** The word that stands there now is written on. */
+  /** A word that stands there now is written on; a drug that was chosen is a step of its own. */
   #goOn(): void {
-    this.#isStepOpen = true;
+    this.#isStepOpen = this.manager.commands[this.manager.index]?.isTyped ?? false;
     this.#typing = undefined;
   }
 
-  #apply(html: string[], selection: SelectionPlace): void {
+  #apply(html: string[], selection: SelectionPlace | undefined): void {
     const editor = this.#editor;
     const before = this.#appointments();
     editor.context.drop();
     editor.markup.write(html);
-    this.#select(selection);
+    editor.markWritten();
+    const isThere = editor.caret.restore(selection);
     this.#reportAppointments(before);
-    const element = editor.context.read();
-    const section = element?.tagName === "SECTION" ? element : sectionsOf(editor.elEdit)[0];
-    if (isField(element)) editor.context.update(undefined, true);
-    else if (section && (!element || element === section || element === editor.elEdit)) {
-      editor.moves.section(section);
-    }
+    const [first] = sectionsOf(editor.elEdit);
+    if (isThere) editor.context.update(undefined, true);
+    else if (first) editor.moves.section(first);
     // An appointment whose time is half typed again was not reported yet; it may stay like that.
     if (editor.context.section?.dataset["type"] === "obj") editor.context.markChanged();
-  }
-
-  #readSelection(): SelectionPlace {
-    const { elEdit } = this.#editor;
-    const range = selectedRange();
-    if (!range || !elEdit.contains(range.commonAncestorContainer)) return undefined;
-    const start = placeIn(elEdit, range.startContainer, range.startOffset);
-    const end = placeIn(elEdit, range.endContainer, range.endOffset);
-    return start && end && { start, end };
-  }
-
-  #select(selection: SelectionPlace): void {
-    const { elEdit } = this.#editor;
-    const start = selection && findPlace(elEdit, selection.start);
-    const end = selection && findPlace(elEdit, selection.end);
-    if (start && end) document.getSelection()?.setBaseAndExtent(...start, ...end);
-    else setCaret(elEdit, 0);
   }
 
   // The calendar follows the record: appointments that undo brings back or takes away are reported.

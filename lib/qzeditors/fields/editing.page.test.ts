@@ -113,7 +113,7 @@ describe("typed values", () => {
   it("wait for the lock to be opened", async () => {
     await start("r", "payoff");
     await editor.type("5").press("Alt+l").type("5").press("Tab");
-    expect(await attributes("payoff")).toMatchObject({ text: "50", propValue: "50.00" });
+    expect(await attributes("payoff")).toMatchObject({ text: "5", propValue: "5.00" });
   });
 });
 
@@ -226,13 +226,13 @@ describe("a field that was filled, and is written over", () => {
 
   it("is told of each section by a message of its own", async () => {
     await start("vv", "count");
-    await editor.type("II").press("Tab");
+    await editor.press("Delete").type("II").press("Tab");
     await editor.page.evaluate(() => {
       const { editor: shown } = window.shown;
       shown.insertSection("vv");
       shown.focusEditable([...shown.elEdit.querySelectorAll<HTMLElement>("[data-name=count]")].at(-1)!, true);
     });
-    await editor.type("III").press("Tab");
+    await editor.press("Delete").type("III").press("Tab");
     const ids = await editor.page.evaluate(() =>
       window.shown.events.flatMap(({ name, detail }) =>
         name === "ui-message" ? [(detail as { id: string }).id] : [],

@@ -1,5 +1,6 @@
 import { escapeHtml, htmlToText, textToValue } from "../../../shared/html-text.ts";
 import { asText, sameText } from "../../../shared/scalar.ts";
+import { contentBeforeCaret } from "../caret.ts";
 import { deepMerge } from "../deep-merge.ts";
 import type { DomElement } from "../dom.ts";
 import { Dropdown, type DropdownItem, type DropdownOptions } from "../dropdown.ts";
@@ -286,7 +287,7 @@ export class FieldList extends Field {
   override handleHotkey(key: string, action: string | undefined, event: Event): boolean {
     const { node, editor } = this;
     const kbd = editor?.getKbd() ?? {};
-    const isAtStart = () => node && !editor?.getTextAroundCaret(node).before.trim();
+    const isAtStart = () => node && !contentBeforeCaret(node as unknown as Node).textContent?.trim();
     if (this._cycleValues && key === kbd["space"] && !this.isReadonly && isAtStart()) {
       event.preventDefault();
       this._setNextValue();

@@ -2,6 +2,7 @@
  * What is taken over from a template or an earlier visit is a new document: with the dates of the old one a sick leave
  * would begin months ago, and a referral have expired.
  */
+import type { SectionEntry } from "../../../shared/types/record.ts";
 import { elementsIn, findFieldElement, parseHtml } from "../dom.ts";
 import { FieldDateTime } from "../fields/index.ts";
 import type { Section } from "./section.ts";
@@ -11,6 +12,20 @@ const OF_ONE_CASE = new Set(["pn", "xpn", "doklad"]);
 
 /** From the history these tell when something was done, which stays so. */
 const PAST_EVENTS = new Set(["oc"]);
+
+/** These were for then. An appointment would stand in the calendar twice. */
+const DATES_OF_VISIT = new Set(["obj", "k"]);
+
+/** What of an earlier visit is done again: no appointments, no finished reminders, no batch of an old vaccination. */
+export function repeatedSections(visit: readonly SectionEntry[]): SectionEntry[] {
+  const isRepeated = ({ props: { type }, value }: SectionEntry) =>
+    !DATES_OF_VISIT.has(type) && !(type === "p" && value["done"]?.value);
+  return visit.filter(isRepeated).map((section) => {
+    if (!PAST_EVENTS.has(section.props.type)) return section;
+    const { poznamka: _batch, ...value } = section.value;
+    return { ...section, value };
+  });
+}
 
 /** Stored markup, its dates those of a new section. What a template works out stays: expressions and markers. */
 export function withNewDates(

@@ -2,6 +2,8 @@
  * The record editor behind its element: the value with the record it belongs to, and what the editor gets from the
  * page. What it asks of the page is answered in `editor-requests.ts`.
  */
+
+import type { SelectionPlace } from "../../../../lib/qzeditors/editor-multi/caret-rule.ts";
 import {
   EditorMultiCtl,
   type EditorMultiOptions,
@@ -95,9 +97,7 @@ function setCaret(editor: EditorMultiCtl, { section, field: name, within, text }
   const offset = isMoved ? movedOffset(text, now, within.offset) : within.offset;
   const place = findPlace(field, { ...within, offset });
   if (editor.getContext() !== field) editor.focusEditable(field, true);
-  // A number that was only just entered stays selected, so that typing replaces it.
-  if (!within.offset && editor.moves.isReplacedByTyping(field)) editor.moves.placeCaret(field);
-  else if (place) getSelection()?.setPosition(...place);
+  editor.caret.comeBack(field, place);
 }
 
 export class EditorMulti {
@@ -113,6 +113,8 @@ export class EditorMulti {
   private recordKey: unknown;
   /** Where the caret was when the editor lost the focus. */
   private caret: CaretPlace | undefined;
+  /** All that was selected then, when nothing else got the focus: a click on free space changes nothing. */
+  private selection: SelectionPlace | undefined;
   private stop = (): void => {};
 
   constructor(injected: EditorServices = {}, options: EditorHostOptions = {}) {
@@ -145,10 +147,12 @@ export class EditorMulti {
     this.isFocusPending = false;
     this.stop = answerRequests(this.editor, () => this.focus());
     // Before the editor takes over what was typed, which may write the field anew.
-    const noteCaret = (): void => {
+    const { elEdit, caret } = this.editor;
+    const noteCaret = ({ relatedTarget }: FocusEvent): void => {
       this.caret = readCaret(element) ?? this.caret;
+      const isElsewhere = relatedTarget instanceof Element && !relatedTarget.matches("main");
+      this.selection = isElsewhere ? undefined : caret.remember();
     };
-    const { elEdit } = this.editor;
     elEdit.addEventListener("blur", noteCaret, true);
     // Behind a question with a text of its own, the browser leads to the beginning of the record.
     elEdit.addEventListener("focus", () => {
@@ -187,6 +191,7 @@ export class EditorMulti {
     const { recordKey, skipFocus = false } = options;
     const isSameRecord = recordKey !== undefined && recordKey === this.recordKey;
     const hasFocus = document.activeElement === this.editor.elEdit;
+    this.selection = undefined;
     if (!isSameRecord) this.caret = undefined;
     else if (hasFocus) this.caret = readCaret(this.editor.el) ?? this.caret;
     this.recordKey = recordKey;
@@ -254,7 +259,8 @@ export class EditorMulti {
     const { el, elEdit } = this.editor;
     if (document.activeElement === elEdit && this.editor.getCurrentSection() && readCaret(el)) return;
     this.editor.focus();
-    if (this.caret) setCaret(this.editor, this.caret);
+    if (this.editor.caret.restore(this.selection)) this.editor.context.update(undefined, true);
+    else if (this.caret) setCaret(this.editor, this.caret);
   }
 
   /** For an editor that shows the same record later: `focus` goes there. */

@@ -1,3 +1,4 @@
+import { sameText } from "../../../../shared/scalar.ts";
 import { blurActiveElement } from "../../commands/ui-helpers.ts";
 import { openDialog } from "../../libs/dialogs.ts";
 import { currentKey } from "../../libs/ref-key.ts";
@@ -29,6 +30,8 @@ export async function editPatientCode(mode: string | null): Promise<void> {
   const { output } = await openDialog<PatientCodeOutput>(dialog, model);
   // Another patient may have been opened meanwhile.
   if (!output || currentKey(refKey) !== form.refKey) return;
+  if (editsRecord && output.billTo !== model.billTo)
+    sessionDataModel.hasOwnPayer = !sameText(output.billTo, patientDataModel.billTo);
   form.billTo = output.billTo;
   form.code = output.code;
 }

@@ -446,6 +446,38 @@ describe("the page answers the editor", () => {
     expect(await window.lines()).toEqual(["z: Stary zaver, kasel"]);
   });
 
+  it("with a whole earlier visit, written anew: at today's prices, without its appointments", async () => {
+    const patient = practice.patients[0]!.id;
+    const drug = (id: string, propDpl: number) => ({
+      id: { value: `[${id}] liek`, props: { id, idClassid: "liek", propDpl } },
+      schedule: { value: "1-0-1", props: {} },
+      qty: { value: "2", props: {} },
+      payoff: { value: "0,2", props: {} },
+    });
+    const [known, old, order, batch, done, reminder] = [
+      { props: { type: "r" }, value: drug("0002", 0.1) },
+      { props: { type: "r-p" }, value: drug("99999", 0.1) },
+      { props: { type: "obj", objId: "a" }, value: { text: { value: "kontrola", props: {} } } },
+      { props: { type: "oc" }, value: { poznamka: { value: "šarža A1", props: {} } } },
+      {
+        props: { type: "p" },
+        value: { text: { value: "hotové", props: {} }, done: { value: "1.1.2024", props: {} } },
+      },
+      { props: { type: "odp" }, value: { odp: { value: "Pokojovo<br>", props: {} } } },
+    ] as Pick<SectionEntry, "props" | "value">[];
+    await addRecord(patient, known!, old!, order!, batch!, done!, reminder!);
+    await window.open(patient);
+    await window.press("Control+End", "F9", "ArrowDown", "Enter").found().type("pokojovo").found();
+    await page.locator(".result").first().waitFor();
+    await window.press("ArrowUp", "Enter").inEditor();
+    await expect.poll(async () => (await window.lines()).at(-1)).toBe("odp: Pokojovo");
+    const lines = (await window.lines()).slice(-4);
+    expect(lines.map((line) => line.split(":")[0])).toEqual(["r", "r-p", "oc", "odp"]);
+    expect(lines[0]).toMatch(/^r: \[0002] AMOXICILÍN .*, 1-0-1, 2, 1,8,/);
+    expect(lines[2]).not.toContain("šarža");
+    expect(await page.locator(".session [data-type=r-p] [data-name=id][data-error]").count()).toBe(1);
+  });
+
   it("with sections that take their time, while the next keys wait for them", async () => {
     const patient = nextPatient();
     const value = { id: { value: "[I10] starý názov", props: { id: "I10", idClassid: "diagnoza" } } };

@@ -1,0 +1,193 @@
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { type EditorDriver, type EditorSite, editorSite } from "../../../test/editor-driver.ts";
+
+let site: EditorSite;
+let editor: EditorDriver;
+beforeAll(async () => {
+  site = await editorSite();
+  editor = await site.open();
+});
+afterAll(() => site?.close());
+
+const section = (code: string, id: number, fields: string) =>
+  `<section data-type="${code}" data-x-id="${id}"><aside></aside><label class="section-label">${code}</label>${fields}</section>`;
+const text = (id: number, content: string) =>
+  `<section data-type="t" data-x-id="${id}"><aside></aside><div class="FieldHtml" data-name="t">${content}<br></div></section>`;
+const value = (name: string, content: string, cssClass = "FieldN") =>
+  `&#8203<label data-for="${name}">${name}</label><div class="${cssClass}" data-name="${name}">${content}</div>`;
+const pressure = (id: number) =>
+  section("zfp", id, value("sys", "140") + value("diast", "90") + value("o2", ""));
+const diagnosis = (id: number) => section("vd", id, value("id", "[I10] Hypertenzia", "FieldSearch"));
+
+const bubble = () => editor.page.evaluate(() => document.getElementById("editor-message")?.textContent ?? "");
+const at = async (selector: string, across = 0.5) => {
+  const { x, y, width, height } = (await editor.page.locator(selector).first().boundingBox())!;
+  return [x + across * width, y + height / 2] as const;
+};
+const click = async (selector: string, clickCount = 1, across?: number) => {
+  await editor.page.mouse.click(...(await at(selector, across)), { clickCount });
+  await editor.press().pause(10);
+};
+const field = (name: string) => `[data-name="${name}"]`;
+
+describe("what is typed into a visit that was opened", () => {
+  it.each([
+    ["a number", pressure(1), "Kašle", ["zfp: 140, 90", "t: Kašle"]],
+    ["a number, though it begins with a digit", pressure(1), "3 dni", ["zfp: 140, 90", "t: 3 dni"]],
+    ["a choice", diagnosis(1) + text(2, ""), "Kašle", ["vd: [I10] Hypertenzia", "t: Kašle"]],
+    ["a text", text(1, "kašle") + pressure(2), "Ráno ", ["t: Ráno kašle", "zfp: 140, 90"]],
+  ])("that begins with %s", async (_, record, typed, lines) => {
+    await editor.start(record);
+    await editor.type(typed);
+    expect(await editor.lines()).toEqual(lines);
+  });
+
+  it("leaves the values alone when it is taken back and written anew", async () => {
+    await editor.start(pressure(1));
+    await editor.type("Kašle").press("Control+z", "Control+z").type("Ráno");
+    expect(await editor.lines()).toEqual(["zfp: 140, 90", "t: Ráno"]);
+  });
+
+  it("takes the place of the value in a form without free lines", async () => {
+    await editor.start(pressure(1), { disableInsertSection: true });
+    await editor.type("12");
+    expect(await editor.lines()).toEqual(["zfp: 12, 90"]);
+  });
+
+  it("changes nothing before the first sign, and a pasted text counts as one", async () => {
+    await editor.start(pressure(1));
+    await editor.press("Shift", "Control+KeyS");
+    expect(await editor.lines()).toEqual(["zfp: 140, 90"]);
+    await editor.page.evaluate(() => navigator.clipboard.writeText("z e-mailu"));
+    await editor.press("Control+KeyV");
+    expect(await editor.lines()).toEqual(["zfp: 140, 90", "t: z e-mailu"]);
+  });
+});
+
+describe("a mouse", () => {
+  it.each<[string, () => Promise<void>, string, string[]]>([
+    ["a double click takes the number alone", () => click(field("diast"), 2), "8", ["zfp: 140, 8", "t: a"]],
+    ["so does a triple click", () => click(field("diast"), 3), "8", ["zfp: 140, 8", "t: a"]],
+    [
+      "and one into an empty field is in that field",
+      () => click(field("o2"), 2),
+      "9",
+      ["zfp: 140, 90, 9", "t: a"],
+    ],
+    [
+      "Shift over the edge of a number is not its neighbour",
+      async () => {
+        await click(field("diast"), 1, 0.95);
+        await editor.press("Home", "Shift+ArrowLeft", "Shift+ArrowLeft");
+      },
+      "1",
+      ["zfp: 140, 190", "t: a"],
+    ],
+    [
+      "a click beside values chooses none of them",
+      async () => {
+        const [, y] = await at(field("diast"));
+        await editor.page.mouse.click(900, y);
+      },
+      "ráno",
+      ["zfp: 140, 90", "t: a", "t: ráno"],
+    ],
+    [
+      "a click on a caption chooses its field",
+      () => click("label[data-for=diast]"),
+      "8",
+      ["zfp: 140, 8", "t: a"],
+    ],
+  ])("%s", async (_, hand, typed, lines) => {
+    await editor.start(pressure(1) + text(2, "a"));
+    await hand();
+    await editor.type(typed);
+    expect(await editor.lines()).toEqual(lines);
+  });
+
+  it("writes on below the text, and in a new line below a value", async () => {
+    for (const [record, lines] of [
+      [pressure(1) + text(2, "a"), ["zfp: 140, 90", "t: ab"]],
+      [text(1, "a") + pressure(2), ["t: a", "zfp: 140, 90", "t: b"]],
+    ] as const) {
+      await editor.start(record);
+      await editor.page.addStyleTag({ content: ".dekurz { min-height: 400px }" });
+      await editor.page.mouse.click(300, 350);
+      await editor.press().pause(10);
+      await editor.type("b");
+      expect(await editor.lines()).toEqual(lines);
+    }
+  });
+
+  it("that pressed twice on something else means nothing with the second press", async () => {
+    await editor.start(text(1, "prvý") + text(2, "druhý"));
+    await editor.page.evaluate(() => {
+      const list = document.createElement("div");
+      list.style.cssText = "position: fixed; inset: 0";
+      list.addEventListener("mousedown", (event) => {
+        event.preventDefault();
+        list.remove();
+      });
+      document.body.append(list);
+    });
+    await click("section:nth-of-type(2) div", 2);
+    await editor.type("x");
+    expect(await editor.lines()).toEqual(["t: xprvý", "t: druhý"]);
+  });
+
+  it("opens the menu of what was clicked, or of all that is selected there", async () => {
+    await editor.start(text(1, "prvý") + diagnosis(2) + text(3, "tretí"));
+    const remove = async (selector: string) => {
+      await editor.page.locator(selector).click({ button: "right" });
+      await editor.page.locator(".context-menu li", { hasText: "Vymaž celú sekciu" }).click();
+      await editor.press().pause(20);
+    };
+    await click("section:first-of-type div", 2);
+    await remove("label.section-label");
+    expect(await editor.lines()).toEqual(["t: prvý", "t: tretí"]);
+    await editor.press("Control+KeyA");
+    await remove("section:first-of-type div");
+    expect(await editor.lines()).toEqual(["t:"]);
+  });
+});
+
+it("tells why a letter is refused, until the next key", async () => {
+  const locked = section("r", 3, value("payoff", "1,2", "FieldR locked"));
+  await editor.start(text(1, "a") + diagnosis(2) + locked);
+  await editor.press("Tab").type("x");
+  expect(await bubble()).toBe("F2 hľadá");
+  await editor.press("Tab");
+  expect(await bubble()).toBe("");
+  await editor.type("5");
+  expect(await bubble()).toContain("Alt+L");
+  await editor.press("Control+KeyA").type("x");
+  expect(await bubble()).toContain("viac údajov");
+  expect(await editor.lines()).toEqual(["t: a", "vd: [I10] Hypertenzia", "r: 1,2"]);
+});
+
+describe("the same place", () => {
+  it("stays when its section is moved again and again, and when that is undone", async () => {
+    await editor.start(pressure(1) + text(2, "prvý") + text(3, "druhý") + text(4, "tretí"));
+    await editor.press("Alt+ArrowDown", "ArrowRight", "ArrowRight", "Control+ArrowDown", "Control+ArrowDown");
+    expect([await editor.place(), (await editor.lines()).at(-1)]).toEqual(["t.t:pr|vý", "t: prvý"]);
+    await editor.press("Control+z");
+    expect([await editor.place(), (await editor.lines())[1]]).toEqual(["t.t:pr|vý", "t: prvý"]);
+  });
+
+  it("has a number that the focus comes back to: digits replace it, letters mean something else", async () => {
+    for (const [typed, lines] of [
+      ["8", ["t: a", "zfp: 8, 90"]],
+      ["bez zmien", ["t: a", "zfp: 140, 90", "t: bez zmien"]],
+    ] as const) {
+      await editor.start(text(1, "a") + pressure(2));
+      await editor.press("Tab");
+      await editor.page.evaluate(() => {
+        const { editor: shown } = window.shown;
+        shown.elEdit.blur();
+        shown.focus();
+      });
+      await editor.type(typed);
+      expect(await editor.lines()).toEqual(lines);
+    }
+  });
+});

@@ -1,0 +1,297 @@
+/**
+ * Where the caret may stand in a record, and what a selection may cover. Everything that moves them asks here: mouse,
+ * keys, undo, the program. What is typed appears where the caret is seen, and a key deletes what is seen selected.
+ */
+import { hasSelectedContent, selectedRange, selectNode, setCaret, setCaretAtStart } from "../caret.ts";
+import { FieldN } from "../fields/index.ts";
+import type { EditorMultiCtl } from "./editor-multi.ts";
+import { findPlace, type MarkupPlace, placeIn } from "./markup-place.ts";
+import {
+  fieldAt,
+  fieldsOf,
+  findSectionById,
+  firstFocusTarget,
+  idOf,
+  isDisplayed,
+  isField,
+  lastFocusTarget,
+  sectionAt,
+  sectionsOf,
+} from "./record-dom.ts";
+
+/**
+ * Who has chosen the place: the doctor; nobody, as when a visit opens; or the doctor some time ago, as before a search.
+ * What is typed where nobody has chosen gets a line of its own.
+ */
+export type Choice = "chosen" | "nobody" | "earlier";
+
+interface PlaceInSection {
+  section: string;
+  within: MarkupPlace;
+}
+
+/** What is selected, for when the sections have moved or been written anew. */
+export interface SelectionPlace {
+  start: PlaceInSection;
+  end: PlaceInSection;
+  choice: Choice;
+}
+
+interface SeenLetters {
+  text: Text;
+  from: number;
+  to: number;
+}
+
+/** They keep captions apart from values, and a browser selects them. */
+const SIGNS_UNSEEN = /[\u200b\u2060]/g;
+
+/** With Shift, they extend a selection. */
+export const MOVES_CARET = /^(?:Arrow|Home|End|Page)/;
+
+const isFreeText = (field: Element) => field.classList.contains("FieldHtml");
+
+/** Whole sections are selected from their very beginning, where no mouse and no key begins. */
+function isOfSections({ startContainer, startOffset }: Range): boolean {
+  let first: Node | undefined = sectionAt(startContainer);
+  while (first?.firstChild) first = first.firstChild;
+  return startOffset === 0 && first === startContainer && !fieldAt(first);
+}
+
+/** What somebody sees of a text within the range: neither captions nor hidden values. */
+function lettersOf(text: Text, range: Range): SeenLetters | undefined {
+  const from = text === range.startContainer ? range.startOffset : 0;
+  const to = text === range.endContainer ? range.endOffset : text.length;
+  if (!text.data.slice(from, to).replace(SIGNS_UNSEEN, "") || !fieldAt(text)) return undefined;
+  const part = document.createRange();
+  part.setStart(text, from);
+  part.setEnd(text, to);
+  const isSeen = [...part.getClientRects()].some(({ width, height }) => width > 0 && height > 0);
+  return isSeen ? { text, from, to } : undefined;
+}
+
+/** The first letters of the range that are seen, or with -1 the last ones. */
+function outerLetters(range: Range, step: 1 | -1): SeenLetters | undefined {
+  const { commonAncestorContainer: common } = range;
+  const walker = document.createTreeWalker(common, NodeFilter.SHOW_TEXT);
+  const texts: Text[] = common instanceof Text ? [common] : [];
+  while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  if (step < 0) texts.reverse();
+  for (const text of texts) {
+    const letters = range.intersectsNode(text) ? lettersOf(text, range) : undefined;
+    if (letters) return letters;
+  }
+  return undefined;
+}
+
+/** Before the line break that closes a free text. */
+function setCaretBehind(field: HTMLElement): void {
+  setCaret(field, field.childNodes.length - (field.lastChild?.nodeName === "BR" ? 1 : 0));
+}
+
+export class CaretRule {
+  readonly #editor: EditorMultiCtl;
+  /** The selection that was made where nobody has chosen the place; any other one is the doctor's. */
+  #offered: { range: Range; field: HTMLElement; text: string | null; choice: Choice } | undefined;
+
+  constructor(editor: EditorMultiCtl) {
+    this.#editor = editor;
+  }
+
+  /**
+   * A value of one line is selected when it is entered: a digit typed before the "80" of a blood pressure would make
+   * another one of it, and nobody would notice.
+   */
+  isOneValue(node: Node | null | undefined): node is HTMLElement {
+    return isField(node) && !isFreeText(node) && node.textContent !== "";
+  }
+
+  /** Whether a text that nobody has meant for the field would harm it, or be lost there. */
+  #hasOwnUse(node: Node): boolean {
+    return this.isOneValue(node) || (isField(node) && !this.#editor.input.takesText(node));
+  }
+
+  isEntered(field: HTMLElement): boolean {
+    return this.isOneValue(field) && selectedRange()?.toString() === field.textContent;
+  }
+
+  enter(node: Node, choice: Choice = "chosen"): void {
+    if (this.isOneValue(node)) selectNode(node, true);
+    else setCaretAtStart(node);
+    this.#offer(choice);
+  }
+
+  #offer(choice: Choice, isMeantElsewhere = false): void {
+    const range = selectedRange()?.cloneRange();
+    const field = range && fieldAt(range.startContainer);
+    const isOffered = choice !== "chosen" && field && (isMeantElsewhere || this.#hasOwnUse(field));
+    this.#offered = isOffered ? { range, field, text: field.textContent, choice } : undefined;
+  }
+
+  /** Whether the selection is still the one that was offered. */
+  #isOffered(): boolean {
+    const { range, field, text } = this.#offered ?? {};
+    const now = selectedRange();
+    if (!range || !now || !this.#editor.contains(field) || field?.textContent !== text) return false;
+    return (
+      this.#editor.contains(now.startContainer) &&
+      !range.compareBoundaryPoints(Range.START_TO_START, now) &&
+      !range.compareBoundaryPoints(Range.END_TO_END, now)
+    );
+  }
+
+  /** As after a search: to where the doctor was in a text. A number is selected again, as is what he has only entered. */
+  comeBack(field: HTMLElement, place: [Node, number] | undefined): void {
+    const isNumber = this.#editor.kinds.fieldOf(field) instanceof FieldN;
+    const isWithin = place && !(place[1] === 0 && this.isOneValue(field)) && !isNumber;
+    if (isWithin) getSelection()?.setPosition(...place);
+    else this.enter(field, "earlier");
+  }
+
+  /** Whether the key has left neither a caret in a field nor anything that is seen selected. */
+  isLostBy({ key }: KeyboardEvent): boolean {
+    const range = selectedRange();
+    if (!range || fieldAt(getSelection()?.anchorNode)) return false;
+    // Others select whole sections, which may be empty.
+    return range.collapsed || (MOVES_CARET.test(key) && !outerLetters(range, 1));
+  }
+
+  /** The selection covers what is seen of it, and stays in the field whose letters alone it holds. */
+  settle(): void {
+    // Who has been elsewhere meanwhile has come back by himself.
+    if (!this.#isOffered()) this.#offered = undefined;
+    const selection = getSelection();
+    const range = selectedRange();
+    if (!selection || !range || range.collapsed) return;
+    const field = fieldAt(range.startContainer);
+    const isInField = field && field === fieldAt(range.endContainer);
+    const { elEdit } = this.#editor;
+    // A record that is only shown has no caret.
+    if (isInField || !elEdit?.contains(range.commonAncestorContainer) || isOfSections(range)) return;
+    const first = outerLetters(range, 1);
+    const last = outerLetters(range, -1);
+    if (!first || !last) {
+      if (fieldAt(selection.anchorNode)) selection.collapse(selection.anchorNode, selection.anchorOffset);
+      else if (fieldAt(selection.focusNode)) selection.collapse(selection.focusNode, selection.focusOffset);
+      else this.#enterNear(this.#editor.context.element ?? range.startContainer);
+      return;
+    }
+    const isBackwards =
+      selection.anchorNode === range.endContainer && selection.anchorOffset === range.endOffset;
+    if (isBackwards) selection.setBaseAndExtent(last.text, last.to, first.text, first.from);
+    else selection.setBaseAndExtent(first.text, first.from, last.text, last.to);
+  }
+
+  #enterNear(node: Node): void {
+    const section = sectionAt(node);
+    const field = fieldAt(node) ?? (section && firstFocusTarget(section));
+    if (field) this.enter(field);
+  }
+
+  // The mouse
+
+  /** After a click or a drag; `pressed` is the element under its first press. */
+  click(pressed: Element, top: number, isDrag: boolean): void {
+    this.#offered = undefined;
+    this.settle();
+    if (isDrag && hasSelectedContent()) return;
+    const field = fieldAt(pressed);
+    const selection = getSelection();
+    if (field) {
+      if (!field.contains(selection?.anchorNode ?? null)) setCaretBehind(field);
+      return;
+    }
+    // A double click in the white selects the nearest word, at which nobody has pointed.
+    if (hasSelectedContent()) selection?.collapseToEnd();
+    this.#clickBeside(pressed, top);
+  }
+
+  /**
+   * Captions lead into their field, the white beside a text into its line, that beside values to the first of them. So
+   * does a section's name, but whoever clicks that may only mean the section.
+   */
+  #clickBeside(clicked: Element, top: number): void {
+    const { elEdit, moves, context } = this.#editor;
+    const isBeside = (one: HTMLElement) => isDisplayed(one) && one.getBoundingClientRect().bottom > top;
+    const section = sectionAt(clicked) ?? sectionsOf(elEdit).find(isBeside);
+    const at = fieldAt(getSelection()?.anchorNode);
+    const caption = clicked.closest("label");
+    const isBehind = (field: HTMLElement) =>
+      Boolean(caption && caption.compareDocumentPosition(field) & Node.DOCUMENT_POSITION_FOLLOWING);
+    const target =
+      section &&
+      (fieldsOf(section).find((one) => isDisplayed(one) && isBehind(one)) ?? firstFocusTarget(section));
+    if (!target) this.#clickBelow();
+    else if (caption?.classList.contains("section-label")) moves.editable(target, "earlier", false);
+    else if (caption) moves.editable(target);
+    else if (at && isFreeText(at) && section.contains(at)) context.update();
+    else if (target.textContent) moves.editable(target, "nobody");
+    else moves.editable(target);
+  }
+
+  #clickBelow(): void {
+    const { elEdit, moves, context } = this.#editor;
+    const last = sectionsOf(elEdit).findLast(isDisplayed);
+    const target = last && lastFocusTarget(last);
+    if (!target) return;
+    if (isFreeText(target)) {
+      setCaretBehind(target);
+      context.update();
+      return;
+    }
+    moves.editable(target, "nobody");
+    this.#offer("nobody", true);
+  }
+
+  /** Whether the point lies on selected text: a menu that opens there is meant for all of it. */
+  isSelectedAt(x: number, y: number): boolean {
+    const boxes = hasSelectedContent() ? selectedRange()!.getClientRects() : [];
+    return [...boxes].some(
+      ({ left, right, top, bottom }) => left <= x && x <= right && top <= y && y <= bottom,
+    );
+  }
+
+  // What is typed
+
+  /** Before a text comes, which nobody may have meant for the value that stands there. */
+  makeRoom(text = ""): void {
+    const { field, choice } = (this.#isOffered() && this.#offered) || {};
+    const { kinds, input, options } = this.#editor;
+    if (!field || options.disableInsertSection) return;
+    const isDigitForNumber = /^[\d=]/.test(text) && kinds.fieldOf(field) instanceof FieldN;
+    const isSwitching = text === " " && !input.takesText(field);
+    const isMeant = choice === "earlier" && (isDigitForNumber || isSwitching);
+    if (isMeant) this.#offered = undefined;
+    else this.#editor.insertEmptySectionAtEnd();
+  }
+
+  // The same place, though sections have moved or their markup was written anew
+
+  remember(): SelectionPlace | undefined {
+    const range = selectedRange();
+    const placeOf = (node: Node, offset: number): PlaceInSection | undefined => {
+      const section = sectionAt(node);
+      const within = section && this.#editor.contains(section) ? placeIn(section, node, offset) : undefined;
+      return section && within && { section: idOf(section), within };
+    };
+    const start = range && placeOf(range.startContainer, range.startOffset);
+    const end = range && placeOf(range.endContainer, range.endOffset);
+    const choice = (this.#isOffered() && this.#offered?.choice) || "chosen";
+    return start && end && { start, end, choice };
+  }
+
+  /** False when the place is gone. */
+  restore(place: SelectionPlace | undefined): boolean {
+    const find = ({ section: id, within }: PlaceInSection) => {
+      const section = findSectionById(this.#editor.elEdit, id);
+      return section && findPlace(section, within);
+    };
+    const start = place && find(place.start);
+    const end = place && find(place.end);
+    if (!start || !end) return false;
+    getSelection()?.setBaseAndExtent(...start, ...end);
+    this.settle();
+    this.#offer(place!.choice);
+    return true;
+  }
+}
