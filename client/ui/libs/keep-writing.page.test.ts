@@ -209,7 +209,8 @@ it("a line of a form keeps its caret, too", async () => {
 
 it("a key that is shown can be clicked: the caret stays, and F6 closes the visit once", async () => {
   await begin();
-  await page.locator(".key-legend", { hasText: "F1" }).click();
+  await page.locator(".key-legend", { hasText: "F1" }).dblclick();
+  expect(await doctor.lines()).toEqual(["t: Bolesti hlavy", "t:"]);
   await doctor.press().add("vd", "I10").press("F1").add("vv", "62");
   await page.locator(".key-legend", { hasText: "F6" }).dblclick();
   await page.getByRole("button", { name: "Potvrdiť" }).click();
