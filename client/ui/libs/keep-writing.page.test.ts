@@ -220,6 +220,16 @@ it("a key that is shown can be clicked: the caret stays, and F6 closes the visit
   await expect.poll(states).toEqual([1]);
 });
 
+it("a double click on what opens the search leaves it open", async () => {
+  await begin();
+  for (const opener of [page.locator(printer), page.locator(".key-legend", { hasText: "F5" })]) {
+    await opener.dblclick();
+    await doctor.press().found();
+    await page.mouse.click(60, 600);
+    await page.locator(".search-bar.open").waitFor({ state: "detached" });
+  }
+});
+
 it("the form of an appointment is not confirmed by a space of its note, and books by a click on its key", async () => {
   await doctor.settled();
   await doctor.press("F8");
