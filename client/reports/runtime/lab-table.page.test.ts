@@ -47,17 +47,7 @@ function labRecord(text: string): Hr {
   return (buildHr(results!, "a.xml", {}) || undefined)!.hr;
 }
 
-it.each([
-  ["zaznam-vysetrenia", 2, 2],
-  ["zaznam-vysetrenia", 3, 2],
-  ["nalez", 2, 2],
-  ["nalez", 3, 2],
-  ["vymenny-poukaz", 2, 1],
-  ["vymenny-poukaz", 3, 1],
-])("on %s each finding stands under its own one of %i germs", async (src, count, times) => {
-  const lab = shown(labRecord(culture(count)));
-  // As results are inserted into a text.
-  const visit = shown(hr(section("o", { o: lvToText(lab.data ?? {}) }), section("vl", { text: "Prosím" })));
+async function print(src: string, lab: PrintRecord, visit: PrintRecord, times: number) {
   const isVisit = src === "vymenny-poukaz";
   const card = { sessions: [lab, visit], posTop: 0, fontSize: 10, lastTime: lab.time };
   const data = { u: { identity: {} }, p: patient(), s: isVisit ? visit : lab, isPoukaz: true, ...card };
@@ -68,6 +58,31 @@ it.each([
     .waitFor();
   const { words } = wordsOf(await toPdf(page));
   await page.close();
+  return words;
+}
+
+const asBlocks = (html: string): string =>
+  html.replace(/(<span[^>]*>)([\s\S]*)(?=<\/span>)/, (_, start: string, lines: string) => {
+    const blocks = lines.split(/\n|<br>/).map((line) => `<p>${line}</p>`);
+    return start + blocks.join("");
+  });
+
+it.each<[src: string, count: number, times: number, ofOlderProgram?: boolean]>([
+  ["zaznam-vysetrenia", 2, 2],
+  ["zaznam-vysetrenia", 3, 2],
+  ["zaznam-vysetrenia", 3, 2, true],
+  ["nalez", 2, 2],
+  ["nalez", 3, 2],
+  ["vymenny-poukaz", 2, 1],
+  ["vymenny-poukaz", 3, 1],
+  ["vymenny-poukaz", 3, 1, true],
+])("on %s each finding stands under its own one of %i germs", async (src, count, times, ofOlderProgram) => {
+  const lab = shown(labRecord(culture(count)));
+  // As results are inserted into a text.
+  const text = lvToText(lab.data ?? {});
+  const o = ofOlderProgram ? asBlocks(text) : text;
+  const visit = shown(hr(section("o", { o }), section("vl", { text: "Prosím" })));
+  const words = await print(src, lab, visit, times);
 
   for (const germ of germs.slice(0, count)) {
     const heads = words.filter(({ text }) => text === germ);
@@ -81,4 +96,18 @@ it.each([
   }
   const inLine = words.filter(({ text }) => text.startsWith("rez-"));
   expect(new Set(inLine.map(({ top }) => Math.round(top))).size).toBe(times);
+});
+
+it("sets a table between long sentences in letters as large as without them", async () => {
+  const comment = "Zachytené zmiešané baktérie, prosíme o zopakovanie odberu po dezinfekcii. ".repeat(3);
+  const heightIn = async (text: string) => {
+    const lab = shown(labRecord(text));
+    const visit = shown(hr(section("o", { o: lvToText(lab.data ?? {}) }), section("vl", { text: "Prosím" })));
+    const words = await print("vymenny-poukaz", lab, visit, 1);
+    const { top = 0, bottom = 0 } = words.find((word) => word.text === "Vankomycín") ?? {};
+    return bottom - top;
+  };
+  const alone = await heightIn(culture(3));
+  expect(alone).toBeGreaterThan(1);
+  expect(await heightIn(`${comment}\n${culture(3)}\n${comment}`)).toBeCloseTo(alone, 1);
 });

@@ -8,6 +8,7 @@ import { htmlToExactText } from "../../../shared/html-text.ts";
 const TABLES = 'div.in-columns, span[style*="monospace"][style*="pre-wrap"]';
 /** Blanks between two columns. */
 const GAP = 2;
+const COLUMNS = /\S(?:\t|[^\S\n]{3,})\S/;
 /** Letters of a line. Longer ones are sentences, and wrap: in one line nobody could read them. */
 const LONGEST = 200;
 
@@ -29,52 +30,76 @@ const linesOf = (texts: readonly Text[]): string[] =>
     .split("\n")
     .map((line) => line.trimEnd());
 
+/** Older programs kept each line as a block. */
+function joinLines(element: Element): void {
+  for (const end of element.querySelectorAll(":is(div, p) > br:last-child"))
+    if (!end.nextSibling) end.remove();
+  for (const block of element.querySelectorAll("div, p")) {
+    if (block.previousSibling) block.before("\n");
+    if (block.nextSibling instanceof Text) block.after("\n");
+    block.replaceWith(...block.childNodes);
+  }
+  for (const end of element.querySelectorAll("br")) end.replaceWith("\n");
+}
+
 /** Sign by sign, as formatting parts a line into several texts. */
-function changeSigns(texts: readonly Text[], change: (sign: string, column: number) => string): void {
-  let column = 0;
+function changeSigns(
+  texts: readonly Text[],
+  change: (sign: string, column: number, line: number) => string,
+): void {
+  let [column, line] = [0, 0];
   for (const text of texts) {
     text.data = text.data.replace(/[\s\S]/g, (sign) => {
-      const changed = sign === "\n" ? sign : change(sign, column);
-      column = sign === "\n" ? 0 : column + Math.max(1, changed.length);
+      if (sign === "\n") {
+        column = 0;
+        line++;
+        return sign;
+      }
+      const changed = change(sign, column, line);
+      column += Math.max(1, changed.length);
       return changed;
     });
   }
 }
 
-/** Of the blanks that all lines share, two are left. */
-function narrow(texts: readonly Text[]): void {
-  const lines = linesOf(texts);
-  const width = Math.max(...lines.map(({ length }) => length));
+/** Of the blanks that all rows share, two are left. */
+function narrow(texts: readonly Text[], isRow: readonly boolean[]): void {
+  const rows = linesOf(texts).filter((_, line) => isRow[line]);
+  const width = Math.max(...rows.map(({ length }) => length));
   const spare = new Set<number>();
   let blanks = 0;
   for (let column = 0; column < width; column++) {
-    blanks = lines.every((line) => !line[column]?.trim()) ? blanks + 1 : 0;
+    blanks = rows.every((row) => !row[column]?.trim()) ? blanks + 1 : 0;
     if (blanks > GAP) spare.add(column);
   }
-  changeSigns(texts, (sign, column) => (spare.has(column) ? "" : sign));
+  changeSigns(texts, (sign, column, line) => (isRow[line] && spare.has(column) ? "" : sign));
 }
 
-/** Its style is in `report.css`. Sentences stay as they are, and so do lines that older programs kept as blocks. */
+/** Its style is in `report.css`. Sentences stay as they are. */
 export function setLabTable(element: HTMLElement): void {
-  const hasColumns = htmlToExactText(element.innerHTML)
-    .split("\n")
-    .map((line) => /\S(?:\t|\s{3,})\S/.test(line));
-  if (hasColumns.length < 2 || !hasColumns.includes(true) || element.querySelector("div, li, p, tr")) return;
+  const text = htmlToExactText(element.innerHTML);
+  if (!text.includes("\n") || !COLUMNS.test(text) || element.querySelector("li, tr")) return;
 
-  for (const end of element.querySelectorAll("br")) end.replaceWith("\n");
+  joinLines(element);
   const texts = textsOf(element);
+  const hasColumns = linesOf(texts).map((line) => COLUMNS.test(line));
   changeSigns(texts, (sign, column) => (sign === "\t" ? " ".repeat(8 - (column % 8)) : sign));
-  narrow(texts);
+  // A row that fills its columns looks like a sentence, but is not much longer than the others.
+  const lines = linesOf(texts);
+  const longest = 1.25 * Math.max(...lines.map(({ length }, line) => (hasColumns[line] ? length : 0)));
+  narrow(
+    texts,
+    lines.map(({ length }) => length <= longest),
+  );
   const lengths = linesOf(texts).map(({ length }) => length);
   const width = Math.max(0, ...lengths.filter((length, line) => hasColumns[line] && length <= LONGEST));
-  // A row that fills its columns looks like a sentence, but is not much longer than the others.
   const letters = Math.max(1, ...lengths.filter((length) => length <= 1.25 * width));
 
-  const [table, lines] = [document.createElement("span"), document.createElement("span")];
+  const [table, all] = [document.createElement("span"), document.createElement("span")];
   table.className = "lab-table";
   table.style.setProperty("--letters", String(letters));
-  lines.append(...element.childNodes);
-  table.append(lines);
+  all.append(...element.childNodes);
+  table.append(all);
   element.append(table);
   // Behind a block this would be an empty line.
   if (element.nextSibling instanceof HTMLBRElement) element.nextSibling.remove();

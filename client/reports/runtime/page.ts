@@ -87,8 +87,14 @@ function breakTallRows(): void {
   }
 }
 
-/** In tables of a record that are wider than their paper, long words break, and numbers only when that isn't enough. */
-function breakWideTables(): void {
+/** Smaller letters can't be read. */
+const SMALLEST_TABLE = 0.4;
+
+/**
+ * In tables of a record that are wider than their paper, long words break. A number that breaks is read as another one:
+ * where that isn't enough, the table gets smaller.
+ */
+function fitWideTables(): void {
   for (const record of document.querySelectorAll<HTMLElement>(".dekurz:has(table)")) {
     // In the window the text has the page's own margins, not those of the printer profile.
     record.style.width = "calc(100% + var(--page-margin) - var(--print-left, var(--page-margin)))";
@@ -96,13 +102,18 @@ function breakWideTables(): void {
     record.style.contain = "inline-size";
     const { right } = record.getBoundingClientRect();
     for (const table of record.querySelectorAll("table")) {
-      for (const longest of [10, 1]) {
-        if (table.getBoundingClientRect().right <= right + 1) break;
+      const isWide = (): boolean => table.getBoundingClientRect().right > right + 1;
+      const breakWords = (longest: number, name: string): void => {
         for (const cell of table.querySelectorAll("td, th")) {
           const words = cell.textContent?.split(/\s+/) ?? [];
-          if (words.some(({ length }) => length > longest)) cell.classList.add("broken");
+          if (words.some(({ length }) => length > longest)) cell.classList.add(name);
         }
+      };
+      if (isWide()) breakWords(10, "broken");
+      for (let scale = 0.95; isWide() && scale >= SMALLEST_TABLE; scale -= 0.05) {
+        table.style.setProperty("zoom", String(scale));
       }
+      if (isWide()) breakWords(1, "narrow");
     }
     record.removeAttribute("style");
   }
@@ -113,7 +124,7 @@ export function showPage(job: PageJob<object>, body: Markup): HTMLElement[] {
   document.body.innerHTML = body.markup;
   adjustFontSize();
   handlePrintOffset(job);
-  breakWideTables();
+  fitWideTables();
   breakTallRows();
   // biome-ignore lint/suspicious/noFocusedTests: no test
   return fit();

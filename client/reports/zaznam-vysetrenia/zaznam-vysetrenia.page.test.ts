@@ -90,12 +90,17 @@ it.each([
     "a table of many columns",
     `<table><tr>${"<td>Nameranáhodnota</td>".repeat(11)}<td>125,4</td></tr></table>`,
   ],
+  ["a table of more numbers than fit", `<table><tr>${"<td>125,4</td>".repeat(30)}</tr></table>`],
   [
     "a table with widths of its own",
     `<table width="1400" style="margin-left: 36pt"><tr><td style="width: 900px">${words}</td><td width="500" nowrap>${words}</td><td>125,4</td></tr></table>`,
   ],
   ["a text that doesn't wrap", `<span style="white-space: nowrap">${words}125,4</span>`],
   ["lines of another program", `<pre style="min-width: 900px">${words}125,4</pre>`],
+  [
+    "boxes of a web page",
+    `<p style="width: 600px; margin-left: 300px">${words}</p><div style="display: flex"><p style="flex: 0 0 900px">${words}</p><p>125,4</p></div>`,
+  ],
 ])(
   "neither shrinks nor cuts what is wider than the paper, and leaves the old text alone: %s",
   async (_, text) => {
@@ -103,7 +108,8 @@ it.each([
     const next = await print([text], { posTop: first.place?.posTop ?? 0 });
     expect(Math.min(...next.words.map(({ top }) => top))).toBeGreaterThan(first.last.bottom - 0.3);
     expect(next.last.bottom - next.last.top).toBeCloseTo(first.last.bottom - first.last.top, 1);
-    expect(next.words.find((word) => word.text === "125,4")?.right).toBeLessThan(200.5);
+    expect(next.words.some((word) => word.text === "125,4")).toBe(true);
+    expect(Math.max(...next.words.map(({ right }) => right))).toBeLessThan(200.5);
     expect((next.place?.posTop ?? 0) + 10).toBeGreaterThan(next.last.bottom - 0.5);
   },
 );

@@ -14,6 +14,7 @@ import {
   sagaNavigateTo,
   sagaSafeFlushModels,
   selPageHistory,
+  selPageSplit,
 } from "../reducers/app.ts";
 import {
   type Appointment,
@@ -90,9 +91,14 @@ export const createCbGotoPatient =
 /** Whoever only looked at something else prints or cancels the record on which he left it. */
 function isCursorInHistory(): boolean {
   const mode = selCurrentPatientMode(state());
-  if (mode !== patientModes.MODE_HISTORY && mode !== patientModes.MODE_DEMOGRAPHICS) return false;
-  const history = getVmRef(vmRegister.history);
-  return Boolean(history ? history["focusedSession"] : selPageHistory(state()).focusSessionId);
+  const { MODE_HISTORY, MODE_DEMOGRAPHICS } = patientModes;
+  const isElsewhere = isSplit()
+    ? selPageSplit(state()).focusedView !== "history"
+    : mode !== MODE_HISTORY && mode !== MODE_DEMOGRAPHICS;
+  if (isElsewhere) return false;
+  // Behind another page the list has not taken its cursor back until it is shown.
+  const history = getVmRef(vmRegister.history) || undefined;
+  return Boolean(history?.["focusedSession"] || selPageHistory(state()).focusSessionId);
 }
 
 /** The same patient and record in another mode. */

@@ -220,17 +220,29 @@ it("prints the older visit on which the history's cursor was left", async () => 
     .press("Escape");
   await doctor.page.locator(".history-header.focused").waitFor();
   expect(await printed()).toBe("Návšteva 2");
-  for (const [away, back] of [["F8"], ["Alt+k", "Alt+u"]].map(
-    (keys) => [keys, ["Alt+k", "Alt+h"]] as const,
-  )) {
-    await doctor
-      .press(...away)
-      .pause(1000)
-      .press(...back);
+  const returnBy = async (...away: string[]) => {
+    for (const key of away) await doctor.press(key).pause(key === "Alt+k" ? 0 : 1000);
+    await doctor.press("Alt+k", "Alt+h");
     await doctor.page.locator(".history-header.focused").waitFor();
     await doctor.settled();
-    expect(await printed()).toBe("Návšteva 2");
+    return printed();
+  };
+  for (const away of [["F8"], ["Alt+k", "Alt+u"], ["F8", "Alt+k", "Alt+u"]]) {
+    expect(await returnBy(...away), away.join()).toBe("Návšteva 2");
   }
+  // Beside the record, the list may have the keys, too.
+  const readBeside = async () => {
+    await doctor.press("Alt+k", "Alt+r").inEditor();
+    await doctor.settled();
+    await doctor.page.locator(".history-header").nth(3).click();
+    // No hand presses a key while it lets the mouse go.
+    await doctor.press().pause(300);
+  };
+  await readBeside();
+  expect(await returnBy("F8")).toBe("Návšteva 3");
+  await readBeside();
+  await doctor.press("F1").type(" pise");
+  expect(await returnBy("Alt+k", "Alt+u")).toBe("Dnesna");
 });
 
 /** Goes on to the field as the doctor does, past the searches that open on the way, and presses the keys there. */

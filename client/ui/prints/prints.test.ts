@@ -123,9 +123,8 @@ describe("a search", () => {
       searchPrints(all, { words: typed.toLowerCase().split(" ") }).items[0]?.displayName;
     expect(first("žiadanka na ct")).toBe("Žiadanka na CT vyšetrenie");
     expect(first("žiadanka o mr")).toBe("Žiadanka o vyšetrenie magnetickou rezonanciou (MR)");
-    const others = listOfPrints.filter(({ title }) => first(title) !== title);
-    // All of its words stand in "Výmenný list - poukaz", too, which comes first in the list.
-    expect(others.map(({ title }) => title)).toEqual(["Výmenný list"]);
+    // All words of "Výmenný list" stand in "Výmenný list - poukaz", too, which comes first in the list.
+    for (const { title } of listOfPrints) expect(first(title)).toBe(title);
   });
 
   it("leaves out sections that are named by their codes or by the doctor's shortcuts", async () => {

@@ -66,7 +66,8 @@ export function searchPrints(
   // Enter prints the first one: of a name that was typed whole, "na" stands in other names, too.
   const wordsIn = ({ displayName }: PrintSearchItem): number =>
     words.filter((word) => textSearch(displayName, [word])).length;
-  items.sort((a, b) => wordsIn(b) - wordsIn(a));
+  const isWhole = ({ displayName }: PrintSearchItem): boolean => textSearch(words.join(" "), [displayName]);
+  items.sort((a, b) => wordsIn(b) - wordsIn(a) || Number(isWhole(b)) - Number(isWhole(a)));
   return {
     sources: [{ all: true, src: "print" }],
     items: [...items.filter(({ disabled }) => !disabled), ...items.filter(({ disabled }) => disabled)],
