@@ -221,6 +221,7 @@ it("a key that is shown can be clicked: the caret stays, and F6 closes the visit
 });
 
 it("a double click on what opens the search leaves it open", async () => {
+  await doctor.settled();
   await begin();
   for (const opener of [page.locator(printer), page.locator(".key-legend", { hasText: "F5" })]) {
     await opener.dblclick();
