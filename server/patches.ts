@@ -56,6 +56,7 @@ const commands: {
   },
   patchHrPropProp: async (app, params) => bulkProcedure("patchHrPropProp")(app, params),
   patchPlPayoffNull: async (app, params) => bulkProcedure("patchPlPayoffNull")(app, params),
+  noteSectionTimes: ({ models }) => models.appointment.noteSectionTimes(),
   "post-restore": maintenance("rebuild-views", "rebuild-index-patient", "rebuild-info"),
   "upgrade-set": (app, params, upgrades) =>
     app.models.custom.setPatchLastApplied(counterOf(params, upgrades)),

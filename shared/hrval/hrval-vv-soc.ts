@@ -1,11 +1,10 @@
-import { vvTypes } from "../cs.ts";
-import { sectionsOf } from "./sections.ts";
+import { isForSocPoist, sectionsOf } from "./sections.ts";
 import { failWithAll, type Validator } from "./validator.ts";
 
 export const validateVvSoc: Validator = async (_patient, _hr, hrHelper) => {
   const withoutSickLeave = sectionsOf(hrHelper, "vv").filter(
     (vv) =>
-      vv.getPropertyFromField("type", "id") === vvTypes.soc &&
+      isForSocPoist(vv) &&
       !hrHelper.findBefore("pn", vv) &&
       !hrHelper.findBefore("t-preukaz-trvania-dpn", vv),
   );

@@ -110,7 +110,13 @@ const rules: { [name: string]: { accepted: Case[]; refused: [Case, ...string[]][
   },
   validateCorrectVdVdRelation: {
     accepted: [given(hr(vv("1"))), given(hr(vd("I10"), vd("E11"), vv("1")))],
-    refused: [[given(hr(vv("1"), vd("I10"), vd("E11"))), "všetkým VD sekciám chýba VV"]],
+    refused: [
+      [given(hr(vv("1"), vd("I10"), vd("E11"))), "všetkým VD sekciám chýba VV"],
+      [
+        given(hr(vv("60"), vv("159"), vd("I10"), vd("E11"), vv("1"))),
+        "výkon 60 sa nevykáže, presuňte ho pod jeho diagnózu",
+      ],
+    ],
   },
   validateEZdravieLength: {
     accepted: [

@@ -182,8 +182,12 @@ describe("an appointment is booked", () => {
     await form(doctor);
     expect(await keys(doctor)).toMatch(/podľa definície.*cez dekurz.*v samostatnom/s);
     // Nobody of that name is found, so he types it.
-    await doctor.page.locator('.appointment-edit [data-name="contact"]').click();
-    await doctor.type("Neznama").found().press("Escape").inForm().type("Neznama <Eva>").press("Shift+Tab");
+    const contact = doctor.page.locator('.appointment-edit [data-name="contact"]');
+    await contact.click();
+    await doctor.type("Neznama").found().press("Escape").inForm();
+    await field(doctor, "duration");
+    await contact.click();
+    await doctor.press().pause(50).type("Neznama <Eva>").press("Shift+Tab");
     await doctor.page.locator('[data-name="contact"]').getByText("Neznama <Eva>", { exact: true }).waitFor();
     await expect.poll(() => keys(doctor)).not.toContain("dekurz");
     await field(doctor, "duration");

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import type { Instance } from "../../../lib/rest/index.ts";
 import { content, hr as record, section } from "../../../test/builders.ts";
 import { type ClinicalApp, doctor, startClinicalApp } from "../../../test/clinical-app.ts";
 import { appointmentTypes } from "../appointment-types/model.ts";
@@ -103,6 +104,27 @@ describe("an appointment section of a record", () => {
     expect(await times({ ...at("08:30"), duration: "20" })).toBe("14:00-14:20");
     expect(await times({ ...at("09:00"), duration: "20" })).toBe("11:00-11:20");
     expect(await times({ ...at("08:30"), duration: "20" })).toBe("10:30-10:50");
+  });
+
+  it("leaves one that an earlier version has moved where it is", async () => {
+    const { hr, appointment } = rest.models;
+    const day = new Date(Date.now() + 5 * 86_400_000).toISOString().slice(0, 10);
+    const at = (time: string) => ({ time: ["", { propValue: `${day}T${time}:00.000Z` }] }) as Fields;
+    const { id: _id, ...draft } = record();
+    const { id: hrId } = await hr.create({ ...draft, patientId: "jana", data: booking(at("08:30")).section });
+    const save = async (fields: Fields, extra: object) =>
+      Date.parse((await rest.put("/appointments/session/o2", booking(fields, extra))).body.start);
+    // In a new visit the section is written before the record has an id.
+    for (const extra of [{ hrId }, { hrId: undefined }]) {
+      await appointment.destroyAll();
+      await save(at("08:30"), extra);
+      const [{ sectionTimes: _times, ...stored }] = (await appointment.find()) as [Instance<Appointment>];
+      const moved = { start: `${day}T12:00:00.000Z`, end: `${day}T12:45:00.000Z` };
+      await appointment.replaceById(stored.id, { ...stored, ...moved });
+      await appointment.noteSectionTimes();
+      expect(await save({ ...at("08:30"), text: "nalačno" }, extra)).toBe(Date.parse(moved.start));
+      expect(await save(at("09:00"), extra)).toBe(Date.parse(`${day}T09:00:00.000Z`));
+    }
   });
 
   it("may lack a length and the id of its type", async () => {

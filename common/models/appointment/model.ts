@@ -6,7 +6,7 @@ import { exportIcal } from "./ical-export.ts";
 import { type IcalParams, importIcal } from "./ical-import.ts";
 import * as methods from "./methods.ts";
 import { type AppointmentWithPatient, queryAppointments } from "./query.ts";
-import { createFrom, deleteFrom, replaceFrom } from "./sources.ts";
+import { createFrom, deleteFrom, noteSectionTimes, replaceFrom } from "./sources.ts";
 
 export type { Appointment };
 
@@ -16,6 +16,8 @@ export interface AppointmentOperations {
   sourceReplaceById(source: string, data: object, options?: CallOptions): Promise<Instance<Appointment>>;
   /** Nothing when there was nothing to delete. `id` is the appointment's own, or the section's `objId`. */
   sourceDeleteById(source: string, id: string, options?: CallOptions): Promise<{ count: number } | undefined>;
+  /** Gives appointments of earlier versions the times that their sections say. */
+  noteSectionTimes(): Promise<void>;
   /** What touches the range, bounds included; each is a day or a moment. */
   queryAppointments(
     dateFrom: string,
@@ -49,6 +51,7 @@ export const appointment = defineModel<Appointment, AppointmentOperations>({
       sourceCreate: (source, data, options) => createFrom(model, source, data, options),
       sourceReplaceById: (source, data, options) => replaceFrom(model, turns, source, data, options),
       sourceDeleteById: (source, id, options) => deleteFrom(model, turns, source, id, options),
+      noteSectionTimes: () => noteSectionTimes(model),
       queryAppointments: (dateFrom, dateTo, patientData) =>
         queryAppointments(model, dateFrom, dateTo, patientData),
       // Two at a time would write into the same file.

@@ -1,11 +1,16 @@
+import { createLogger } from "../../../lib/logger.ts";
 import type { OneAfterAnother } from "../../../lib/one-after-another.ts";
+import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import type { CallOptions, Instance, Model } from "../../../lib/rest/index.ts";
 import { makeHxError } from "../../../lib/utils.ts";
-import { HrHelper } from "../../../shared/hr-helper.ts";
+import { HrHelper, type SectionHelper } from "../../../shared/hr-helper.ts";
 import { asNumber, asText, sameText } from "../../../shared/scalar.ts";
 import { localIso, toDate } from "../../../shared/time-helper.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
 import type { Appointment } from "./model.ts";
+import { findInRange } from "./query.ts";
+
+const log = createLogger("appointment");
 
 /** What a record sends of its appointment section. */
 interface FromSession {
@@ -97,6 +102,32 @@ async function withSectionTimes(model: AppointmentModel, data: Draft): Promise<D
   return { ...data, sectionTimes };
 }
 
+async function noteTimes(model: AppointmentModel, { id, ref }: Instance<Appointment>): Promise<void> {
+  const { objId = "", hrId, patientId } = ref ?? {};
+  // What was written into a new visit doesn't name it.
+  const records = await model.app.models.hr.find({ where: hrId ? { id: [hrId] } : { patientId } });
+  const section = records.map(({ data }) => sectionOf(data, objId)).find(Boolean);
+  const sectionTimes = section && timesOf(section);
+  if (sectionTimes?.start) await model.updateAttributes(id, { sectionTimes }, { bulkRun: true });
+}
+
+/**
+ * For appointments that were made before this note, and may have been moved since. What a window sends later can't tell
+ * whether the time in its section is a new one.
+ */
+export async function noteSectionTimes(model: AppointmentModel): Promise<void> {
+  const today = formatDateTime(new Date(), "YYYY-MM-DD");
+  for (const appointment of await findInRange(model, today, "2999-12-31")) {
+    const { id, ref, sectionTimes } = appointment;
+    if (ref?.source !== "session" || !ref.patientId || sectionTimes) continue;
+    try {
+      await noteTimes(model, appointment);
+    } catch (error) {
+      log.warn({ err: error }, "the section of appointment %s can't be read", id);
+    }
+  }
+}
+
 const lengthOf = ({ start, end }: Partial<Appointment>): number =>
   toDate(end).getTime() - toDate(start).getTime();
 
@@ -111,21 +142,29 @@ function whereMoved(draft: Draft, stored: Draft): Draft {
   return { ...draft, start: localIso(start), end: localIso(new Date(start.getTime() + length)) };
 }
 
+function sectionOf(data: DekurzJSON | undefined, objId: string): SectionHelper<"obj"> | undefined {
+  const sections = (data && new HrHelper({ data }).getSectionsByType("obj")) || [];
+  return objId ? sections.find((one) => sameText(one.getProperty("objId"), objId)) : undefined;
+}
+
+function timesOf(section: SectionHelper<"obj">): { start: string; end: string } {
+  const start = toDate(section.getPropertyValueFromField("time") as string);
+  const minutes = asNumber(section.getValueFromField("duration"));
+  return { start: localIso(start), end: localIso(new Date(start.getTime() + minutes * 60_000)) };
+}
+
 async function fromSection(
   { app }: AppointmentModel,
   { hrId, patientId, objId, section: data }: FromSession,
 ): Promise<Draft> {
-  const sections = new HrHelper({ data }).getSectionsByType("obj") || [];
-  const section = objId && sections.find((one) => sameText(one.getProperty("objId"), objId));
+  const section = sectionOf(data, objId);
   if (!section) throw makeHxError(`appo: missing section OBJ, objId: ${objId}`);
   const booked = patientId ? await app.models.patient.findById(patientId) : undefined;
   if (!booked) throw makeHxError(`appo: unknown patient '${patientId}'`);
 
   const patient = [booked.lastName, booked.firstName].filter(Boolean).join(" ");
-  const start = toDate(section.getPropertyValueFromField("time") as string);
-  const minutes = asNumber(section.getValueFromField("duration"));
   const typeText = section.print("type");
-  const times = { start: localIso(start), end: localIso(new Date(start.getTime() + minutes * 60_000)) };
+  const times = timesOf(section);
   const draft: Draft = {
     title: `${patient} - ${typeText}`,
     type: asText(section.getPropertyValueFromField("type")) || typeText,

@@ -1,7 +1,6 @@
-import { vvTypes } from "../../../shared/cs.ts";
 import type { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
 import { RISK } from "../../../shared/hrval/hrval-h-score.ts";
-import { codeOf, sectionsOf } from "../../../shared/hrval/sections.ts";
+import { codeOf, isClaimed, sectionsOf } from "../../../shared/hrval/sections.ts";
 import { asText } from "../../../shared/scalar.ts";
 
 /** A performance that is claimed, with its diagnosis and what was used up in it. */
@@ -14,20 +13,9 @@ export interface Block {
 
 /** The insurer that takes the cardiovascular score with a performance. */
 const zpVszp = "25";
-const ignoredVV = ["159", "H0004.KO"];
 
 export const diagnosesOf = (reader: HrHelper): SectionHelper[] =>
   (reader.getSectionsByType("vd") || []).filter((vd) => codeOf(vd).trim());
-
-/** Sick-leave paperwork. */
-export const isForSocPoist = (vv: SectionHelper): boolean =>
-  vv.getPropertyFromField("type", "id") === vvTypes.soc;
-
-/** Whether an insurer hears of what the section says. */
-export const isReported = (section: SectionHelper): boolean =>
-  Boolean(codeOf(section)) && !ignoredVV.includes(codeOf(section));
-
-const isClaimed = (vv: SectionHelper): boolean => isReported(vv) && !isForSocPoist(vv);
 
 /** The score is written before the performance that it is paid with, and others come between the two. */
 function scoresOf(reader: HrHelper, vv: SectionHelper, end: number | null): SectionHelper[] {

@@ -3,7 +3,7 @@ import { starostlivost } from "../../../shared/cs.ts";
 import { formatDay } from "../../../shared/date-math.ts";
 import { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
 import { validateOdMissing } from "../../../shared/hrval/hrval-od-missing.ts";
-import { codeOf, sectionsOf } from "../../../shared/hrval/sections.ts";
+import { codeOf, isForSocPoist, sectionsOf } from "../../../shared/hrval/sections.ts";
 import type { ValidationErrors } from "../../../shared/hrval/validator.ts";
 import { roundAmount } from "../../../shared/money.ts";
 import type { PriceBuilder } from "../../../shared/price-builder.ts";
@@ -13,7 +13,7 @@ import { giveWay } from "../../give-way.ts";
 import { dateToMonthId } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
 import type { DavkaSummaryEntry, ReportedHr } from "../types.ts";
-import { type Block, blocksOf, diagnosesOf, isForSocPoist, unclaimedOf } from "./blocks.ts";
+import { type Block, blocksOf, diagnosesOf, unclaimedOf } from "./blocks.ts";
 import {
   type Column,
   code,

@@ -2,7 +2,7 @@ import { rcDigits } from "../../../shared/clever-utils.ts";
 import { vvTypes } from "../../../shared/cs.ts";
 import { HrHelper, type SectionHelper } from "../../../shared/hr-helper.ts";
 import { validateCisloPN } from "../../../shared/hrval/hrval-cislo-pn.ts";
-import { codeOf, sectionsOf } from "../../../shared/hrval/sections.ts";
+import { codeOf, isForSocPoist, sectionsOf } from "../../../shared/hrval/sections.ts";
 import type { ValidationErrors } from "../../../shared/hrval/validator.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
 import { sumAmounts } from "../../../shared/money.ts";
@@ -15,7 +15,6 @@ import { dateToMonthId } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
 import { postProcCopy } from "../jobs.ts";
 import type { FileMap, ReportedPatient } from "../types.ts";
-import { isForSocPoist } from "./blocks.ts";
 import {
   type BatchFormat,
   code,

@@ -71,8 +71,10 @@ export class EditingContext {
     if (element === this.element) return;
     this.#enter(element, fromOutside);
     // The browser's own way of the caret, as from a text downwards, may lead into a number.
-    const { caret } = this.#editor;
-    const isByKey = event instanceof KeyboardEvent && !fromOutside && !hasSelectedContent();
+    const { caret, elEdit } = this.#editor;
+    // The key may have opened a gallery, which has the focus by now.
+    const isHere = elEdit.contains(document.activeElement);
+    const isByKey = event instanceof KeyboardEvent && isHere && !fromOutside && !hasSelectedContent();
     if (isByKey && this.element === element && caret.isOneValue(element)) caret.enter(element);
   }
 

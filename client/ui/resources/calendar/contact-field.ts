@@ -1,4 +1,5 @@
 import { selectNode } from "../../../../lib/qzeditors/caret.ts";
+import type { DomElement } from "../../../../lib/qzeditors/dom.ts";
 import {
   type FieldCommand,
   type FieldInput,
@@ -11,6 +12,8 @@ import {
 import { htmlToText, textToValue } from "../../../../shared/html-text.ts";
 import { endCharacter } from "../../reducers/search.ts";
 
+const textIn = (node: DomElement | undefined): string => htmlToText(node?.innerHTML).trim();
+
 /** Who is to come: a patient with his id, or anybody's name. */
 export class FieldContact extends FieldSearch {
   constructor() {
@@ -18,30 +21,40 @@ export class FieldContact extends FieldSearch {
     this.setSearchContext("appointment-contact").allowUserOverride().onNextLine().setMaxText(false);
   }
 
-  /** Nobody has chosen who stands there. */
-  private isSuggested = false;
+  /** Nobody has chosen who stands there: whoever writes there means somebody else. */
+  private suggested: string | undefined;
 
   /** Whoever enters the field the first time looks for somebody else. */
   suggest(): void {
-    this.isSuggested = true;
     this.setAutoOpen(OPEN_ALWAYS);
+  }
+
+  /** What is typed then takes the place of the name, wherever the mouse has put the caret. */
+  private selectSuggested(): void {
+    const { node, suggested } = this;
+    if (node && suggested && textIn(node) === suggested) selectNode(node as unknown as Node, true);
+  }
+
+  override openEditor(node: DomElement, force?: boolean, payload?: unknown): void {
+    this.node = node;
+    if (this._autoOpen === OPEN_ALWAYS) this.suggested = textIn(node);
+    this.selectSuggested();
+    super.openEditor(node, force, payload);
   }
 
   /** The search goes on from what stands there. */
   override _openCustomEditor(): void {
     const isFirst = this._autoOpen === OPEN_ALWAYS;
     this.setAutoOpen(OPEN_IF_EMPTY);
-    const text = isFirst ? "" : htmlToText(this.node?.innerHTML).trim();
+    const text = isFirst ? "" : textIn(this.node);
     this.startFilter = text ? text + endCharacter : this._startFilter;
     super._openCustomEditor();
   }
 
-  /** Who was not found may be typed here, in place of the suggested one. */
   override searchSelect(item: SearchItem | null): void {
     super.searchSelect(item);
-    const isLeft = this.isSuggested && !this.isResultTypeValid(item);
-    this.isSuggested = false;
-    if (isLeft && this.node) selectNode(this.node as unknown as Node, true);
+    if (this.isResultTypeValid(item)) this.suggested = undefined;
+    this.selectSuggested();
   }
 
   override executeAction(command: FieldCommand): void {
