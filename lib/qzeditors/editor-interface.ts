@@ -103,6 +103,7 @@ export interface RecordEditor {
   focusSection(section: DomElement, which?: "last"): void;
   /** What was chosen is complete, and the doctor goes on. */
   moveOnFromChoice(): void;
+  moveToNextEditable(node?: DomElement): void;
   setCaretAtStart(node: DomElement): void;
   getContext(): DomElement | false;
   getTextAroundCaret(node: DomElement): { before: string; after: string };

@@ -26,7 +26,7 @@ function isSign(event: KeyboardEvent): boolean {
 
 /** How the value is changed in a place that takes no letters. */
 function reasonOf(element: HTMLElement, field: Field | undefined): string {
-  if (element.classList.contains("readonly")) return "Tento údaj sa vypĺňa sám";
+  if (field && element.classList.contains("readonly")) return field._whyReadonly;
   if (element.classList.contains("locked")) return "Zamknuté, odomkne Alt+L";
   if (field instanceof FieldSearch) return "F2 hľadá";
   if (field instanceof FieldSwitch) return "Prepína medzerník";
