@@ -101,6 +101,8 @@ export interface RecordEditor {
   /** `fromOutside`: the field's own editor doesn't open by itself. */
   focusEditable(node: DomElement, fromOutside?: boolean): void;
   focusSection(section: DomElement, which?: "last"): void;
+  /** What was chosen is complete, and the doctor goes on. */
+  moveOnFromChoice(): void;
   moveToNextEditable(node?: DomElement): void;
   setCaretAtStart(node: DomElement): void;
   getContext(): DomElement | false;

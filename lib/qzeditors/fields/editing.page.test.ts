@@ -405,6 +405,17 @@ describe("a search", () => {
     expect((await queries()).at(-1)).toBe("@zz t=s s=td");
   });
 
+  it("leads on to a number, which takes digits and leaves words to a new line", async () => {
+    for (const [typed, lines] of [
+      ["2", ["vv: [62] Cielené vyšetrenie, 2"]],
+      ["Poučený", ["vv: [62] Cielené vyšetrenie, 1", "t: Poučený"]],
+    ] as const) {
+      await editor.start();
+      await editor.type("vv.").choose("62").type(typed);
+      expect((await editor.lines()).slice(0, 2)).toEqual(lines);
+    }
+  });
+
   it("gives a list its value, and the way on", async () => {
     await editor.start();
     await editor.type("od.").press("ArrowDown", "ArrowDown", "Enter").choose("novakova");
