@@ -142,6 +142,28 @@ describe("a mouse", () => {
     }
   });
 
+  it("looks for a new section below the text, and not for another value of the last field", async () => {
+    await editor.start(text(1, "a") + diagnosis(2));
+    await editor.page.addStyleTag({ content: ".dekurz { min-height: 400px }" });
+    await editor.page.mouse.click(300, 350);
+    await editor.press("F2").type("vv").press("Enter");
+    expect(await editor.lines()).toEqual(["t: a", "vd: [I10] Hypertenzia", expect.stringMatching(/^vv:/)]);
+  });
+
+  it("has its number though the first press of a double click moves the lines", async () => {
+    await editor.start(text(1, "a") + pressure(2));
+    const [x, y] = await at(field("diast"), 0.1);
+    await editor.page.mouse.click(x, y);
+    await editor.page.evaluate(() =>
+      document.querySelector(".dekurz div")!.append("b", document.createElement("br"), "c"),
+    );
+    await editor.page.mouse.down({ clickCount: 2 });
+    await editor.page.mouse.up({ clickCount: 2 });
+    await editor.press().pause(10);
+    await editor.type("8");
+    expect((await editor.lines()).at(-1)).toBe("zfp: 140, 8");
+  });
+
   it("that pressed twice on something else means nothing with the second press", async () => {
     await editor.start(text(1, "prvý") + text(2, "druhý"));
     await editor.page.evaluate(() => {

@@ -2,6 +2,7 @@
  * The one gate for all that changes text: keys, spelling corrections, input methods, the browser's own menus.
  * Text goes into fields only, into one at a time, and only where the field takes it.
  */
+import { matchesKey } from "../../../shared/keys.ts";
 import { hasSelectedContent, selectedRange, setCaret } from "../caret.ts";
 import { type Field, FieldSearch, FieldSwitch } from "../fields/index.ts";
 import { hideMessage, showMessage } from "../message.ts";
@@ -10,6 +11,9 @@ import type { EditorMultiCtl } from "./editor-multi.ts";
 import { fieldAt, sectionAt } from "./record-dom.ts";
 
 const FORMATS = new Set(["formatBold", "formatItalic", "formatUnderline"]);
+
+/** Their keys offer what can be inserted. In fields with a list of their own, the first one is that list's. */
+const PICKERS = ["sectionDropdown", "templateDropdown", "snippetDropdown"];
 
 const MODIFIERS = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta", "CapsLock"]);
 
@@ -22,7 +26,7 @@ function isSign(event: KeyboardEvent): boolean {
 
 /** How the value is changed in a place that takes no letters. */
 function reasonOf(element: HTMLElement, field: Field | undefined): string {
-  if (element.classList.contains("readonly")) return "Tento údaj sa vypĺňa sám";
+  if (field && element.classList.contains("readonly")) return field._whyReadonly;
   if (element.classList.contains("locked")) return "Zamknuté, odomkne Alt+L";
   if (field instanceof FieldSearch) return "F2 hľadá";
   if (field instanceof FieldSwitch) return "Prepína medzerník";
@@ -65,7 +69,9 @@ export class InputGuard {
     const { caret, context } = this.#editor;
     caret.settle();
     context.update();
+    const kbd = this.#editor.getKbd();
     if (isSign(event)) caret.makeRoom(event.key);
+    else if (PICKERS.some((name) => kbd[name] && matchesKey(event, kbd[name]))) caret.makeRoomBelow();
   }
 
   /** Until the next key or click, wherever the mouse rests. */

@@ -59,11 +59,12 @@ describe("typed values", () => {
 
   it("fill both pressures when they are written as one, and are calculated elsewhere", async () => {
     await start("zfp", "sys");
-    await editor.type("130/85 mmHg").press("Tab");
-    expect(await editor.place()).toBe("zfp.diast:|85");
-    expect([(await attributes("sys")).text, (await attributes("diast")).text]).toEqual(["130", "85"]);
-    await editor.press("Tab").type("130/65").press("Tab", "Control+z", "Control+z", "Control+z");
-    expect([(await attributes("sys")).text, (await attributes("diast")).text]).toEqual(["130/85 mmHg", ""]);
+    const shown = async () =>
+      (await Promise.all(["sys", "diast", "pulse"].map(attributes))).map(({ text }) => text);
+    await editor.type("130/85 mmHg").press("Tab").type("144/2").press("Tab");
+    expect(await shown()).toEqual(["130", "85", "72"]);
+    await editor.press("Control+z", "Control+z", "Control+z");
+    expect(await shown()).toEqual(["130/85 mmHg", "", ""]);
   });
 
   it("are worked out in place by the key of the field's editor", async () => {
@@ -402,6 +403,17 @@ describe("a search", () => {
     expect((await queries()).at(-1)).toMatch(/^@diagnoza .*I10$/);
     await editor.press("Control+End").type("xtd.");
     expect((await queries()).at(-1)).toBe("@zz t=s s=td");
+  });
+
+  it("leads on to a number, which takes digits and leaves words to a new line", async () => {
+    for (const [typed, lines] of [
+      ["2", ["vv: [62] Cielené vyšetrenie, 2"]],
+      ["Poučený", ["vv: [62] Cielené vyšetrenie, 1", "t: Poučený"]],
+    ] as const) {
+      await editor.start();
+      await editor.type("vv.").choose("62").type(typed);
+      expect((await editor.lines()).slice(0, 2)).toEqual(lines);
+    }
   });
 
   it("gives a list its value, and the way on", async () => {

@@ -276,7 +276,7 @@ describe("what is typed", () => {
     expect(await window.lines()).toEqual(["t:"]);
     await window.open(next.id);
     await page.getByRole("alertdialog").getByText(lastName!).waitFor();
-    await window.press("Enter");
+    await window.press().read().press("Enter");
     await page.getByRole("alertdialog").waitFor({ state: "detached" });
     expect(text((await openRecord(patient))?.data)).toBe("Kasel 3 dni<br>");
   });

@@ -2,7 +2,7 @@ import { specializationCodes } from "../../../../shared/cs.ts";
 import { specializationsOf } from "../../../../shared/odbornost.ts";
 import { splitUnit } from "../../arithmetic.ts";
 import type { SectionData } from "../../data/index.ts";
-import { findFieldElement } from "../../dom.ts";
+import { type DomElement, findFieldElement } from "../../dom.ts";
 import {
   CENTIMETRES,
   type Field,
@@ -35,18 +35,38 @@ function bodyMassIndex(data: SectionData): number | "" | undefined {
 
 /** "130/85" is how a pressure is written; the lower value goes to its own field. */
 class FieldUpperPressure extends FieldN {
-  override evalExpr(text: string): FieldInput {
+  #bothIn(text: string): { upper: number; lower: number; lowerNode: DomElement } | undefined {
     const [, upper, lower] =
       /^(\d{2,3})\s*\/\s*(\d{2,3})$/.exec(splitUnit(this._committedText(text)).expression) ?? [];
     const { node, editor } = this;
     const section = node && editor?.getParentSection(node);
-    const other = section && findFieldElement(section, "diast");
-    if (!upper || !lower || !other) return super.evalExpr(text);
+    const lowerNode = section && findFieldElement(section, "diast");
+    return upper && lower && lowerNode
+      ? { upper: Number(upper), lower: Number(lower), lowerNode }
+      : undefined;
+  }
+
+  override evalExpr(text: string): FieldInput {
+    const both = this.#bothIn(text);
+    if (!both) return super.evalExpr(text);
+    const { node } = this;
     const field: Field = this.parent!.byName("diast");
-    field.node = other;
-    field.setValue(Number(lower));
+    field.node = both.lowerNode;
+    field.setValue(both.lower);
     this.node = node;
-    return Number(upper);
+    return both.upper;
+  }
+
+  /** The pulse is written next. In the lower pressure it would replace what was just written there. */
+  override handleHotkey(key: string, action: string | undefined, event: Event): boolean {
+    const { node, editor } = this;
+    const lowerNode = node && this.#bothIn(node.innerHTML)?.lowerNode;
+    const kbd = editor?.getKbd() ?? {};
+    if (super.handleHotkey(key, action, event)) return true;
+    if (!lowerNode || ![kbd["next"], kbd["newLine"]].includes(key)) return false;
+    event.preventDefault();
+    editor!.moveToNextEditable(lowerNode);
+    return true;
   }
 }
 
