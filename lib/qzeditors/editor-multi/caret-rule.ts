@@ -150,11 +150,11 @@ export class CaretRule {
   }
 
   /** As after a search: to where the doctor was in a text. A number is selected again, as is what he has only entered. */
-  comeBack(field: HTMLElement, place: [Node, number] | undefined): void {
+  comeBack(field: HTMLElement, place: [Node, number] | undefined, choice: Choice): void {
     const isNumber = this.#editor.kinds.fieldOf(field) instanceof FieldN;
     const isWithin = place && !(place[1] === 0 && this.isOneValue(field)) && !isNumber;
     if (isWithin) getSelection()?.setPosition(...place);
-    else this.enter(field, "earlier");
+    else this.enter(field, choice);
   }
 
   /** Whether the key has left neither a caret in a field nor anything that is seen selected. */
@@ -268,11 +268,22 @@ export class CaretRule {
 
   // What is typed
 
-  /** Before a text comes, which nobody may have meant for the value that stands there. */
-  makeRoom(text = ""): void {
-    const { field, choice } = (this.#isOffered() && this.#offered) || {};
-    const { kinds, input, options } = this.#editor;
-    if (!field || options.disableInsertSection) return;
+  /** The field that has the caret without being meant. Forms without free lines have no other place for a text. */
+  #unmeant(): { field: HTMLElement; choice: Choice } | undefined {
+    return this.#editor.options.disableInsertSection || !this.#isOffered() ? undefined : this.#offered;
+  }
+
+  /** The field that has the caret, if nobody has chosen it: a stray key deletes nothing there. */
+  get unchosen(): HTMLElement | undefined {
+    const { field, choice } = this.#unmeant() ?? {};
+    return choice === "nobody" ? field : undefined;
+  }
+
+  /** Before a text comes, which nobody may have meant for the value that stands there. True for a new line. */
+  makeRoom(text = ""): boolean {
+    const { field, choice } = this.#unmeant() ?? {};
+    const { kinds, input } = this.#editor;
+    if (!field) return false;
     const isDigitForNumber = /^[\d=]/.test(text) && kinds.fieldOf(field) instanceof FieldN;
     const isSwitching = text === " " && !input.takesText(field);
     const isMeant =
@@ -281,6 +292,7 @@ export class CaretRule {
         : choice === "earlier" && (isDigitForNumber || isSwitching);
     if (isMeant) this.#offered = undefined;
     else this.#editor.insertEmptySectionAtEnd();
+    return !isMeant;
   }
 
   /** Whoever has clicked below the record looks for something new there, and not for another value of its last field. */
