@@ -60,6 +60,11 @@ export class PracticeKeys extends Keyboard {
     ).pause();
   }
 
+  /** A question that comes by itself is read. A quicker key was meant for what stood there before. */
+  read(): this {
+    return this.pause(500);
+  }
+
   /** The record editor has the focus. */
   inEditor(): this {
     return this.step(() =>

@@ -186,6 +186,9 @@ function changeBetween(before: Seen, after: Seen): Change {
   };
 }
 
+const isNothing = ({ changed, added, removed }: Change) =>
+  !changed.length && !added.length && !removed.length;
+
 const placeOf = ({ caret, selected }: Seen) => JSON.stringify([caret, selected]);
 
 const told = ({ changed, added, removed }: Change) =>
@@ -200,7 +203,7 @@ const told = ({ changed, added, removed }: Change) =>
 function judgeTyped(sign: string, before: Seen, after: Seen, choice: Choice): string | undefined {
   const change = changeBetween(before, after);
   const { changed, added, removed } = change;
-  const isSame = !changed.length && !added.length && !removed.length;
+  const isSame = isNothing(change);
   if (before.focus === "other") return isSame ? undefined : `typed elsewhere, but ${told(change)}`;
   if (before.focus === "none") return `lost, as nothing has the focus: ${told(change)}`;
   const keys = new Set(before.selected.map(({ key }) => key));
@@ -246,7 +249,7 @@ function judgeTyped(sign: string, before: Seen, after: Seen, choice: Choice): st
   return isBlankMoved ? undefined : `expected "${expected}": ${told(change)}`;
 }
 
-function judgeDeleted(before: Seen, after: Seen): string | undefined {
+function judgeDeleted(before: Seen, after: Seen, choice: Choice): string | undefined {
   const change = changeBetween(before, after);
   const { changed, removed } = change;
   if (!changed.length && !removed.length) {
@@ -257,7 +260,7 @@ function judgeDeleted(before: Seen, after: Seen): string | undefined {
   const isOver = before.whole.length > 0 || keys.length > 1;
   if (isOver) {
     const ids = before.sections.map((section) => section.split(":")[0]!);
-    const seen = keys.map(sectionOf).map((id) => ids.indexOf(id));
+    const seen = [...keys.map(sectionOf), ...before.whole].map((id) => ids.indexOf(id));
     const inside = ids.slice(Math.min(...seen), Math.max(...seen) + 1);
     const stray = removed.filter((section) => !inside.includes(section.split(":")[0]!));
     const others = changed.filter((one) => !inside.includes(one.before.section));
@@ -271,10 +274,24 @@ function judgeDeleted(before: Seen, after: Seen): string | undefined {
     return told(change);
   const only = changed.find((one) => one.before.key === place);
   if (!only) return told(change);
+  if (choice.isChosen === false && !choice.isBack && !only.before.isFree)
+    return `nobody chose ${place}: ${told(change)}`;
   if (!only.before.takesText) return only.after.text ? told(change) : undefined;
   const most = before.selected[0] ? before.selected[0].to - before.selected[0].from : 1;
   const gone = only.before.text.length - only.after.text.length;
   return gone > most ? `${gone} letters instead of ${most}: ${told(change)}` : undefined;
+}
+
+/** One step back leads to what stood there before, or to the empty line that has come with the first sign. */
+function judgeUndone(before: Seen, after: Seen, undone: Seen, redone: Seen): string | undefined {
+  const back = changeBetween(before, undone);
+  const lines = undone.fields.filter(({ section }) =>
+    back.added.some((one) => one.startsWith(`${section}:`)),
+  );
+  const isEmptyLine = lines.every(({ text }) => !text) && changeBetween(before, after).added.length > 0;
+  if (!isNothing(back) && !(isNothing({ ...back, added: [] }) && isEmptyLine)) return `undone: ${told(back)}`;
+  const again = changeBetween(after, redone);
+  return isNothing(again) ? undefined : `redone: ${told(again)}`;
 }
 
 /** A stored value changes by its own keys alone; a double click changes what it switches through. */
@@ -282,7 +299,7 @@ function judgeSteps(before: Seen, after: Seen, switched: Set<string>): string | 
   const change = changeBetween(before, after);
   const changed = change.changed.filter(({ before: { key, isOwn } }) => isOwn && !switched.has(key));
   const removed = change.removed.filter((section) =>
-    before.fields.some(({ section: id, text, isFree }) => id === section.split(":")[0] && text && isFree),
+    before.fields.some(({ section: id, text, isOwn }) => id === section.split(":")[0] && text && isOwn),
   );
   const faults = { changed, removed, added: [] };
   return changed.length || removed.length ? `before any writing: ${told(faults)}` : undefined;
@@ -480,11 +497,16 @@ export async function openCarets(): Promise<Carets> {
           steps.push(key);
           if (/^Control\+Arrow(Up|Down)/.test(key)) {
             const isKept = before.whole.length || before.selected.length > 1 || before.focus !== "record";
-            if (!isKept && before.caret?.key !== after.caret?.key)
-              faults.push(`${key}: the caret goes from ${before.caret?.key} to ${after.caret?.key}`);
+            // Letters may be selected in one text alone, though the hand began at the end of another.
+            const from = before.selected[0]?.key ?? before.caret?.key;
+            if (!isKept && from !== after.caret?.key)
+              faults.push(`${key}: the caret goes from ${from} to ${after.caret?.key}`);
           } else if (before.focus === "record") {
             const isMoved = placeOf(before) !== placeOf(after);
-            choice = { isChosen: isMoved || (key.includes("Shift") ? undefined : choice.isChosen) };
+            // At the end of the record, an arrow chooses the value on which it stands.
+            choice = {
+              isChosen: isMoved || (key.includes("Shift") ? undefined : choice.isChosen || undefined),
+            };
           }
         }
         // Nobody sees where the caret is before the page has drawn it.
@@ -510,9 +532,17 @@ export async function openCarets(): Promise<Carets> {
       else await page.keyboard.press(key);
       await wait(15);
       const after = await look(page);
-      const fault = isTyped ? judgeTyped(text, before, after, choice) : judgeDeleted(before, after);
+      const fault = isTyped ? judgeTyped(text, before, after, choice) : judgeDeleted(before, after, choice);
       if (fault) faults.push(fault);
       steps.push(text);
+      if (!isNothing(changeBetween(before, after))) {
+        const hands = new Keyboard(page);
+        await hands.press("Control+z").pause(15);
+        const undone = await look(page);
+        await hands.press("Control+Shift+z").pause(15);
+        const unsteady = judgeUndone(before, after, undone, await look(page));
+        if (unsteady) faults.push(unsteady);
+      }
       return {
         seed,
         row: steps.join(" | "),

@@ -15,6 +15,7 @@ import { Store } from "./features/store-adaptor.ts";
 import { openDialog } from "./libs/dialogs.ts";
 import { desktop } from "./libs/environment.ts";
 import { keepWriting } from "./libs/keep-writing.ts";
+import { typingPause } from "./libs/key-line.ts";
 import { createError } from "./libs/ui-error.ts";
 import { signalPushModelsToHX } from "./models/index.ts";
 import { redSetHolidays } from "./reducers/appointments.ts";
@@ -86,6 +87,8 @@ function askForLogin(): void {
   const ask = async (): Promise<void> => {
     if (isAsking) return;
     isAsking = true;
+    // The words of somebody who is writing would be tried as his password.
+    await typingPause();
     while ((await openDialog(LoginAgain)).wasCancelled);
     isAsking = false;
     reconnectRealtime();

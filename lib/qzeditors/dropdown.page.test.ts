@@ -169,6 +169,20 @@ it("chooses at the press, so that the text keeps its caret, and closes by a clic
   expect(await page.evaluate(() => list.isOpen())).toBe(false);
 });
 
+it("chooses nothing by the second press of the double click that has opened it under the mouse", async () => {
+  const box = async () => (await page.locator("text=hruška").boundingBox())!;
+  await open({ items: FRUIT });
+  const { x, y } = await box();
+  await page.evaluate(() => list.close());
+  await page.mouse.click(x + 5, y + 5);
+  await open({ items: FRUIT, closeOnOutsideClick: true });
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await page.evaluate(() => [list.isOpen(), told])).toEqual([true, ["closed"]]);
+  await page.mouse.click(x + 5, y + 5);
+  expect(await page.evaluate(() => told)).toEqual(["closed", "hruška", "closed"]);
+});
+
 it("takes only its own handlers away when it closes", async () => {
   await open({ items: FRUIT });
   await page.evaluate(async () => {

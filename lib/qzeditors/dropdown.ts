@@ -17,11 +17,14 @@ type ItemInput<Value> = Omit<DropdownItem<Value>, "options"> & Partial<DropdownI
 /** Items, texts that are label and value alike, or an object from labels to values. */
 export type DropdownItems<Value> = readonly ItemInput<Value>[] | readonly Value[] | { [key: string]: Value };
 
-/** The matching places among the items, and the searched text when it differs from the context's: empty for no search. */
+/**
+ * The matching places among the items, and the searched text when it differs from the context's: empty for no search.
+ * `best` is highlighted where no label begins with the text.
+ */
 export type ItemSearch<Value> = (
   context: Element,
   items: readonly (DropdownItem<Value> | undefined)[],
-) => { indexes: number[]; text?: string };
+) => { indexes: number[]; text?: string; best?: number | undefined };
 
 export interface DropdownSides {
   horizontal?: "left" | "right";
@@ -177,7 +180,13 @@ export class Dropdown<Value = unknown> {
       const row = this.#rowAt(target);
       if (row && row !== this.$selected) this._gotoItem(row);
     });
-    list.addEventListener("mousedown", (event) => this.#press(event));
+    let hasBegun = false;
+    list.addEventListener("mousedown", (event) => {
+      // The first press of a double click has opened the list, which came to lie under the mouse.
+      hasBegun ||= event.detail < 2;
+      if (hasBegun) this.#press(event);
+      else event.preventDefault();
+    });
     return list;
   }
 
@@ -333,7 +342,8 @@ export class Dropdown<Value = unknown> {
       this._searchBestMatch();
       list.style.visibility = "";
       addEventListener("input", () => setTimeout(() => this._searchBestMatch()), { signal });
-      if (this.options.closeOnOutsideClick) addEventListener("click", () => this.close(), { signal });
+      if (this.options.closeOnOutsideClick)
+        addEventListener("click", ({ detail }) => detail < 2 && this.close(), { signal });
     };
     // A turn later, so that the click that opened the list never reaches it, and its text is complete.
     setTimeout(getReady);
@@ -456,10 +466,12 @@ export class Dropdown<Value = unknown> {
     if (text === previous) return;
 
     let candidates: number[] = [];
+    let named: number | undefined;
     const { itemSearch, mode } = this.options;
     if (itemSearch) {
       const found = itemSearch(context, this.#items);
       candidates = found.indexes;
+      named = found.best;
       text = found.text ?? text;
     } else if (text && text !== "@") {
       const best = this.#items.findIndex((_item, index) => this.#beginsWith(index, text));
@@ -474,7 +486,7 @@ export class Dropdown<Value = unknown> {
 
     let target: number | undefined = candidates[0];
     if (mode === "filter") {
-      const best = candidates.find((index) => this.#beginsWith(index, text));
+      const best = candidates.find((index) => this.#beginsWith(index, text)) ?? named;
       this.#hideOthers(candidates);
       const isHighlightShown = this.$selected && !this.$selected.classList.contains("hidden");
       if (best !== undefined) target = best;

@@ -101,7 +101,9 @@ export interface RecordEditor {
   /** `fromOutside`: the field's own editor doesn't open by itself. */
   focusEditable(node: DomElement, fromOutside?: boolean): void;
   focusSection(section: DomElement, which?: "last"): void;
-  moveToNextEditable(): void;
+  /** What was chosen is complete, and the doctor goes on. */
+  moveOnFromChoice(): void;
+  moveToNextEditable(node?: DomElement): void;
   setCaretAtStart(node: DomElement): void;
   getContext(): DomElement | false;
   getTextAroundCaret(node: DomElement): { before: string; after: string };

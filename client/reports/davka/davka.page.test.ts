@@ -148,6 +148,20 @@ it("the overview opens level by level, by keys", async () => {
   await page.close();
 });
 
+it("a kind of batches with errors is seen before the month is closed, one with mere tips is not", async () => {
+  const onlyTips = {
+    ...performances,
+    title: "Dispenz",
+    reports: [report("d", "2400", "A1020", [error("tip", 1, 0)])],
+  };
+  const page = await open({ files: [performances, onlyTips] });
+  expect(await page.locator("nav .urgent").allInnerTexts()).toEqual([
+    "Globálne chyby",
+    "Výkony v ambulancii",
+  ]);
+  await page.close();
+});
+
 it("a batch leads to its errors and to the visits behind them", async () => {
   const page = await open();
   await page.locator("[data-do=portal]").click();

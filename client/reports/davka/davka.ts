@@ -395,9 +395,15 @@ const globalErrors: ViewerPage = {
   },
 };
 
+/** The overview counts only the errors of what is paid: those of other batches would be found by the insurer. */
 function batchPage(page: BatchPage): ViewerPage {
   const view = new BatchView(page);
-  return { menu: page.title.slice(0, 20), markup: () => view.markup(), setUp: () => view.setUp() };
+  return {
+    menu: page.title.slice(0, 20),
+    isUrgent: page.batches.some(({ errors }) => errors.some(isError)),
+    markup: () => view.markup(),
+    setUp: () => view.setUp(),
+  };
 }
 
 const pages: readonly ViewerPage[] = [

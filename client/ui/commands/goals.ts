@@ -1,6 +1,7 @@
 /** Where the keys go that were typed while something was under way. */
 import { Store } from "../features/store-adaptor.ts";
-import { focusedPlace, isFocusFree, returnFocus } from "../libs/focus.ts";
+import { isFocusFree, returnFocus } from "../libs/focus.ts";
+import { placeToGoOn } from "../libs/keep-writing.ts";
 import { type Goal, openUnasked } from "../libs/key-line.ts";
 import { currentPatientKey } from "../libs/ref-key.ts";
 import { getSessionView } from "../libs/session-view.ts";
@@ -51,4 +52,4 @@ export const isWritable = (element: HTMLElement | null): boolean =>
 
 /** For what comes by itself, behind `handsRest`. Whoever is writing all the same finds his words where he was. */
 export const openBesideText = <Result>(open: () => Promise<Result>): Promise<Result> =>
-  openUnasked(isWritable(focusedPlace()) ? samePlace() : undefined, open);
+  openUnasked(isWritable(placeToGoOn()) ? samePlace() : undefined, open);

@@ -67,6 +67,8 @@ export interface SectionsOptions {
   hasCancel?: boolean;
   labelCancel?: string;
   actions?: readonly SectionsAction[];
+  /** Hears what stands in the form when its user goes elsewhere in the middle of it. */
+  onLeft?: (output: DekurzJSON) => void;
   /** Shows the printer panel under the form. */
   _refModel?: { printerProfile?: { printId: string; data: PrinterProfileData } };
 }

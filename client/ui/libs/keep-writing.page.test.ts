@@ -145,6 +145,29 @@ it("an accent finds its letter behind a message", async () => {
   await expect.poll(() => doctor.lines()).toEqual(["t: Bolesti hlavy ďalej"]);
 });
 
+it("behind a closed message, Backspace and Delete work in the text, and the next message stays", async () => {
+  await begin();
+  await page.locator(".messages .remove").first().click();
+  const left = page.getByRole("option", { name: "a druha správa" });
+  await doctor.press("Backspace", "ArrowLeft", "Delete").type("12");
+  await expect.poll(() => doctor.lines()).toEqual(["t: Bolesti hla12"]);
+  expect(await left.count()).toBe(1);
+});
+
+it("a clicked box is cleared by a space, and letters go on in the text beside it", async () => {
+  await begin();
+  await doctor.press("Control+l");
+  const dialog = page.getByRole("dialog");
+  const code = dialog.locator("input.input");
+  await code.click();
+  await doctor.type("12");
+  const box = dialog.getByRole("checkbox");
+  await box.check();
+  await doctor.press("Space").type("3");
+  expect([await box.isChecked(), await code.inputValue()]).toEqual([false, "123"]);
+  await doctor.press("Escape");
+});
+
 it("who goes on by keys from what he has clicked writes nowhere else", async () => {
   await begin();
   await page.getByRole("option").first().click();
@@ -186,7 +209,8 @@ it("a line of a form keeps its caret, too", async () => {
 
 it("a key that is shown can be clicked: the caret stays, and F6 closes the visit once", async () => {
   await begin();
-  await page.locator(".key-legend", { hasText: "F1" }).click();
+  await page.locator(".key-legend", { hasText: "F1" }).dblclick();
+  expect(await doctor.lines()).toEqual(["t: Bolesti hlavy", "t:"]);
   await doctor.press().add("vd", "I10").press("F1").add("vv", "62");
   await page.locator(".key-legend", { hasText: "F6" }).dblclick();
   await page.getByRole("button", { name: "Potvrdiť" }).click();
@@ -194,6 +218,17 @@ it("a key that is shown can be clicked: the caret stays, and F6 closes the visit
   const states = async () =>
     (await practice.records(id)).filter(({ u }) => u === "doktor").map(({ state }) => state);
   await expect.poll(states).toEqual([1]);
+});
+
+it("a double click on what opens the search leaves it open", async () => {
+  await doctor.settled();
+  await begin();
+  for (const opener of [page.locator(printer), page.locator(".key-legend", { hasText: "F5" })]) {
+    await opener.dblclick();
+    await doctor.press().found();
+    await page.mouse.click(60, 600);
+    await page.locator(".search-bar.open").waitFor({ state: "detached" });
+  }
 });
 
 it("the form of an appointment is not confirmed by a space of its note, and books by a click on its key", async () => {

@@ -5,7 +5,7 @@
  */
 import { isModifierKey } from "../../../shared/keys.ts";
 import { focusedPlace, isFocusFree } from "./focus.ts";
-import { isSilent, isText, isWriting, pressKey } from "./press-key.ts";
+import { isPasting, isSilent, isText, isWriting, pressKey } from "./press-key.ts";
 
 interface Place {
   text: HTMLElement;
@@ -126,25 +126,30 @@ function onFocusin({ target }: FocusEvent): void {
 
 // The keyboard
 
-/** Whoever has copied a name puts it where he writes. */
-const isPasting = ({ key, ctrlKey, altKey }: KeyboardEvent): boolean =>
-  ctrlKey && !altKey && key.toLowerCase() === "v";
+/** A box that was clicked is ticked and cleared by a space as well. Letters say nothing to it. */
+const isTicking = (element: Element | null, { key }: KeyboardEvent): boolean =>
+  key === " " && element?.matches("[type=checkbox], [type=radio]") === true;
+
+/** Neither a button nor a row has a use for it. */
+const isForText = (event: KeyboardEvent): boolean =>
+  isWriting(event) || (event.key === "Backspace" && !event.ctrlKey && !event.altKey);
 
 function onKeydown(event: KeyboardEvent): void {
   // Whoever has dragged something has never let it go here.
   isPressed = false;
   const { activeElement } = document;
   const meant = place ?? interrupted();
-  const takesKeys = activeElement?.matches("select") || isWritten(activeElement);
-  if (!meant || takesKeys || event.defaultPrevented || isModifierKey(event)) return;
-  if (!(isWriting(event) || isSilent(event) || isPasting(event)) || !isShown(meant)) return;
+  const takesKey =
+    activeElement?.matches("select") || isWritten(activeElement) || isTicking(activeElement, event);
+  if (!meant || takesKey || event.defaultPrevented || isModifierKey(event)) return;
+  if (!(isForText(event) || isSilent(event) || isPasting(event)) || !isShown(meant)) return;
   const going = goOn(meant);
-  // The browser joins an accent and its letter by itself, and pastes.
-  if (!isWriting(event)) return;
+  // The browser joins an accent and its letter by itself, and pastes: a name that was copied goes where he writes.
+  if (!isForText(event)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   const { key, code, shiftKey } = event;
-  void going.then(() => pressKey({ key: { key, code, shiftKey }, sign: key }));
+  void going.then(() => pressKey({ key: { key, code, shiftKey }, ...(isWriting(event) && { sign: key }) }));
 }
 
 /** Before the page opens its first menu, which hears the keys first from then on. */

@@ -51,6 +51,11 @@ const printed = async () =>
     .filter(([channel]) => channel === "ui-print-open")
     .map(([, job]) => (job as PrintJob).data?.p?.lastName);
 
+async function copy(text: string): Promise<void> {
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.evaluate((copied) => navigator.clipboard.writeText(copied), text);
+}
+
 const code = () => [...called("Orech").code!, "Enter"];
 
 describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
@@ -86,8 +91,7 @@ describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
   it("what is pasted stands where it was meant to, between the words around it", async () =>
     often(async () => {
       await begin("Breza");
-      await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
-      await page.evaluate(() => navigator.clipboard.writeText("z listu"));
+      await copy("z listu");
       practice.line.slow(200);
       const next = ["Alt+h", ...called("Malinová").code!, "Enter", ..."Kasel"];
       await keys("Alt+h", ...code(), ..."prve ", "Control+v", ..." potom", ...next);
@@ -102,6 +106,8 @@ describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
     often(async () => {
       await begin("Breza");
       await keys("F1", ..."r.amlo");
+      // What he often takes was there before.
+      await doctor.press().found();
       const row = page.locator(".qz-focused .result-name b");
       await expect.poll(() => row.textContent()).toMatch(/^AMLOVITA/);
       await keys(..."vita 5", "Enter", ..."1-0-0");
@@ -281,6 +287,22 @@ it("opens nothing unasked under typing hands", async () => {
   await form.waitFor({ state: "detached" });
 });
 
+it("a login that runs out in the middle of a sentence is asked for behind it", async () => {
+  await begin("Breza");
+  const words = strike(page, [..." boli ho hlava od rana"], () => 80);
+  await wait(400);
+  await page.evaluate(`import("/sagas/apis/endpoint.ts").then(({ apiS, configureEndpoint }) => {
+    configureEndpoint({ token: "old" });
+    return apiS.call("GET", "patients").catch(() => {});
+  })`);
+  await words;
+  await question().getByText("Prihláste sa znova.").waitFor();
+  await doctor.type("heslo").press("Enter");
+  await question().waitFor({ state: "detached" });
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy boli ho hlava od rana"]);
+  await doctor.saved();
+});
+
 it("the patient of the next ticket opens when the hand rests, though he was found later than it began", async () => {
   await begin("Breza");
   practice.line.slow(600);
@@ -303,6 +325,7 @@ it.each([350, 1000])(
     await begin("Breza");
     const words = "boli ho hlava od rana";
     const asked = page.getByRole("alertdialog");
+    await copy(", vcera");
     const actions = [{ code: "UI_GET_DEBT", title: "Áno" }];
     await doctor.press("F1");
     await doctor.dispatch("redAddUiMessage", {
@@ -314,11 +337,41 @@ it.each([350, 1000])(
     await strike(page, [...words], () => (words[at++] === " " ? pause : 80));
     await asked.waitFor();
     await wait(1000);
+    await strike(page, ["Control+v", ..." a dnes"], () => 80);
+    await wait(1000);
     await page.keyboard.press("Enter");
     await asked.waitFor({ state: "detached" });
-    await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", `t: ${words}`]);
+    await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", `t: ${words}, vcera a dnes`]);
   },
 );
+
+it("Enter takes no drug that was only offered before anything was named", async () => {
+  await begin("Breza");
+  await doctor.press("F1").add("r", "paramal capiky");
+  await begin("Breza");
+  await strike(page, ["F1", ..."r.paramal", "Enter", ..."2-0-2"], () => 80);
+  await expect.poll(() => page.locator(".qz-focused .result-name b").textContent()).toMatch(/ČAPÍKY/);
+  expect((await doctor.lines()).join()).not.toContain("PARAMAL");
+  await doctor.press("Escape");
+});
+
+it("a warning takes the letters for its menu, and no others, also when a message was clicked before", async () => {
+  await begin("Breza");
+  await doctor.dispatch("redAddUiMessage", { id: "clicked", text: "Nové výsledky" });
+  await page.getByRole("option", { name: "Nové výsledky" }).click();
+  await page.evaluate(`import("/reducers/patient-actions.ts").then(({ sagaShowChipDetailDialog: show }) => {
+    const entry = (label) => ({ label, callback: () => { window.chosen = label; } });
+    const items = [{ label: "Alergia", actions: [entry("otvoriť"), entry("skryť")] }];
+    window.ui.Store.instance.dispatch(show({ isUnasked: true, model: { items } }));
+  })`);
+  await question().waitFor();
+  await strike(page, [..." a kasel"], () => 80);
+  await question().getByLabel("Možnosti").click();
+  await strike(page, [..."skr", "Enter"], () => 80);
+  await question().waitFor({ state: "detached" });
+  expect(await page.evaluate("window.chosen")).toBe("skryť");
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy a kasel"]);
+});
 
 it("who closes a report himself loses no letter; behind one that has closed by itself, a sentence has no place", async () => {
   await begin("Breza");

@@ -12,6 +12,7 @@ import { accentOf, compose, endComposition, isComposing, isLone, join } from "./
 import { openDialogs } from "./dialogs.ts";
 import { isFocusFree } from "./focus.ts";
 import { type HeldKey, isComposed, isPasting, isSilent, isWriting, pressKey, repeats } from "./press-key.ts";
+import { actionDropdownActive } from "./ui-state.ts";
 
 /** Where the waiting keys go when the work has ended. */
 export interface Goal {
@@ -336,7 +337,8 @@ function followDialogs(): void {
 function isAnswer(event: KeyboardEvent, isRested: boolean): boolean {
   const { key, ctrlKey, altKey } = event;
   // It may be read for long, scrolled and copied from. A space is the next one between two words, as a rule.
-  if (question?.isUnasked && (!isWriting(event) || key === " ")) return key !== " " || question.isHeard;
+  if (question?.isUnasked && key === " ") return question.isHeard;
+  if (question?.isUnasked && !isWriting(event) && !isPasting(event)) return true;
   if (altKey) return false;
   if (/^(Enter|Escape|Tab| |Arrow\w+)$/.test(key)) return true;
   const isText = document.activeElement?.matches("input, textarea, [contenteditable=true]") ?? false;
@@ -345,6 +347,8 @@ function isAnswer(event: KeyboardEvent, isRested: boolean): boolean {
 
 /** Keys that were pressed before the question could be read, or are no answer, belong to the line, and so do the next. */
 function answers(event: KeyboardEvent, isRested: boolean): boolean {
+  // Whoever has opened a menu there chooses from it, also by letters.
+  if (question && actionDropdownActive()) return true;
   if (!question) return dialogsBefore.includes(openDialogs.at(-1) ?? dialogsBefore);
   if (isRested) question.isDeaf = false;
   // No part of a sentence: he has just noticed it.

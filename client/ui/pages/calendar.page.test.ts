@@ -125,6 +125,31 @@ describe("an appointment is booked", () => {
     await doctor.press("Tab");
   });
 
+  it("after an interruption, which takes nothing away but a form that nobody wrote into", async () => {
+    await doctor.open(practice.patients[3]!.id);
+    await showCalendar(doctor);
+    await doubleClick(doctor, "07:10");
+    await form(doctor);
+    await doctor.open(practice.patients[4]!.id);
+    await showCalendar(doctor);
+    await doubleClick(doctor, "07:40");
+    await form(doctor);
+    await field(doctor, "text");
+    await doctor.type("nalacno");
+    for (const interrupting of [5, 6]) {
+      await doctor.open(practice.patients[interrupting]!.id);
+      await doctor.press("F8");
+      await form(doctor);
+      await doctor.page.getByText("Termín sa neuložil, skúste to znova.").waitFor();
+    }
+    await doctor.press("Shift+Enter");
+    await isCalendar(doctor);
+    const ref = expect.objectContaining({ patientId: practice.patients[4]!.id });
+    await expect
+      .poll(stored)
+      .toEqual([expect.objectContaining({ start: localIso(at(7 * 60 + 40)), description: "nalacno", ref })]);
+  });
+
   it("alone, with the open record, and with a record of its own", async () => {
     const patient = practice.patients[3]!;
     const name = `${patient.lastName} ${patient.firstName}`;
@@ -310,6 +335,27 @@ describe("a stored appointment", () => {
     await doctor.page.getByText("Termín sa neuložil: medzitým ho niekto zmazal.").waitFor();
     await shows(doctor, [], 1);
     expect(await stored()).toEqual([]);
+  });
+
+  it("stays where it is when somebody else is chosen before its new time", async () => {
+    await make(8 * 60);
+    await showCalendar(doctor);
+    await comeBack(doctor);
+    await shows(doctor, ["8:00 Slivka Tobias - Kontrola"]);
+    await choose(doctor, "08:00", "Presunúť termín");
+    await doctor.page.getByText("Presunúť termín: Slivka Tobias").waitFor();
+    await doctor.press("Alt+h").type("javorina").found().press("Enter");
+    await doctor.page.locator(".bar-chip", { hasText: "Javorina Roman" }).waitFor();
+    await doubleClick(doctor, "09:00");
+    await form(doctor);
+    await doctor.press("Shift+Enter");
+    await isCalendar(doctor);
+    await expect
+      .poll(async () => (await stored()).map(({ patient, start }) => [patient, start]).sort())
+      .toEqual([
+        ["Javorina Roman", localIso(at(9 * 60))],
+        ["Slivka Tobias", localIso(at(8 * 60))],
+      ]);
   });
 
   it("stays in the calendar of a colleague, unless another one is chosen", async () => {

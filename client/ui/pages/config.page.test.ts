@@ -301,3 +301,15 @@ it("hold the doctor's stamp, whose file goes only when the settings no longer na
   expect(stamp()).toBe("");
   await expect.poll(stored).toEqual(["neskorá.png"]);
 });
+
+it("tell a doctor who is no administrator why his prices take no letters", async () => {
+  const internist = await practice.openWindow("internista");
+  await openSettings(internist);
+  const variables = field(internist, `${javor}ceny_24`, "params");
+  const before = await variables.innerText();
+  await variables.click();
+  await internist.press("End").type("5");
+  await internist.page.getByText("Mení to správca").waitFor();
+  expect(await variables.innerText()).toBe(before);
+  await internist.page.close();
+});

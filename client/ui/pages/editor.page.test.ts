@@ -88,7 +88,7 @@ it("asks for a code in the middle of a sentence, which goes on where it was", as
   await doctor.type("Pacient dnes");
   await doctor.dispatch("sagaRealtimeMessageSend", { msg: "HELLO", data: {} });
   await doctor.page.getByRole("alertdialog").waitFor();
-  await doctor.press("Tab", "Enter");
+  await doctor.press().read().press("Tab", "Enter");
   await doctor.page.getByText("Zadajte SMS kod pre ziskanie").waitFor();
   await doctor.page.waitForFunction(() => document.activeElement?.closest(".editor-page"));
   await doctor.type("4711").press("Control+Enter");

@@ -324,7 +324,7 @@ it("finds a new patient without a birth number again, hours and patients later",
   await expect.poll(() => field("Ulica a číslo").inputValue()).toBe("Nova 7");
   for (const patient of patients) await open(patient);
   const message = page.locator(".messages [role=option]", { hasText: "Hraško Janko" });
-  await message.dblclick();
+  await message.getByText("Otvoriť").click();
   await expect.poll(() => field("Ulica a číslo").inputValue()).toBe("Nova 7");
   await field("Rodné číslo").fill("7602161259");
   await press("Tab");

@@ -24,13 +24,17 @@ const look = async (page: Page, name: string) => {
   if (folder) await page.screenshot({ path: `${folder}/${name}.png` });
 };
 
-/** The options are remembered, so later runs only confirm them. */
-async function runMonth(isFirst = false): Promise<Page> {
+async function openForm(): Promise<void> {
   await doctor.press("Control+p").type("uzatvorenie mesiaca").found();
   await doctor.page.locator(".result", { hasText: "Uzatvorenie mesiaca" }).waitFor();
   await doctor.press("Enter");
   await doctor.page.locator(".editor-page h2", { hasText: "Uzatvorenie mesiaca" }).waitFor();
   await doctor.press().inForm();
+}
+
+/** The options are remembered, so later runs only confirm them. */
+async function runMonth(isFirst = false): Promise<Page> {
+  await openForm();
   if (isFirst) {
     // Behind "neurčené" and the present month.
     await doctor.press("Control+Space").listed().press("ArrowDown", "ArrowDown", "ArrowDown", "Enter");
@@ -136,7 +140,7 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
     const dialog = doctor.page.getByText(text);
     await dialog.waitFor();
     await look(doctor.page, "late");
-    await doctor.press("Enter");
+    await doctor.press().read().press("Enter");
     await dialog.waitFor({ state: "detached" });
   };
   await confirm("Pracujete so starším dekurzum");
@@ -158,6 +162,20 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
   await doctor.saved();
   expect(await doctor.page.locator(".session .dekurz").innerText()).toContain("Kontrola o týždeň.");
   expect(await message.count()).toBe(1);
+});
+
+it("whoever has looked at a closed month doesn't get old figures of the next one", async () => {
+  const calculates = doctor.page.locator(".editor-page [data-name=reset]");
+  await openForm();
+  await doctor.press("Tab", "Tab", "Space");
+  expect(await calculates.innerText()).toBe("nie");
+  const viewer = await doctor.windowAfter(() => doctor.press("Control+p"));
+  await viewer.locator("main:not(.busy)").waitFor();
+  expect(await viewer.locator("[data-do=finalize]").count()).toBe(0);
+  await viewer.close();
+  await openForm();
+  expect(await calculates.innerText()).toBe("áno");
+  await doctor.press("Escape");
 });
 
 it("the insurer's batch files are asked for by keys", async () => {

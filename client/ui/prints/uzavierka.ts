@@ -16,13 +16,19 @@ import { UiError } from "../libs/ui-error.ts";
 import { selListLekari } from "../reducers/current-user.ts";
 import { collectPrintDataForDavka } from "./collect-davka.ts";
 import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
-import { optionsForm } from "./options-form.ts";
+import { askAnew, optionsForm } from "./options-form.ts";
 import type { ConfiguratorForm } from "./print-configurator.ts";
 import { savedSettings } from "./saved-settings.ts";
 
 const MONTHS_BACK = 5;
 
-const form = (title: string): ConfiguratorForm =>
+/**
+ * Whoever has looked at a closed month had to choose not to calculate it. Remembered, that would show him the next month
+ * as it was before he mended it.
+ */
+const form = (title: string): ConfiguratorForm => askAnew(monthForm(title), "reset");
+
+const monthForm = (title: string): ConfiguratorForm =>
   optionsForm(title, [
     new Section("epoch", "Obdobie", "", [
       new MonthList("month", "Mesiac", "vyberte mesiac", [], {

@@ -4,7 +4,7 @@ import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { type ActionCreator, createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
-import { redRefreshStoreKey, redSwitchCurrentPatient } from "./patient-actions.ts";
+import { redCleanPatientData, redRefreshStoreKey, redSwitchCurrentPatient } from "./patient-actions.ts";
 
 export type {
   UiMessageAction as MessageAction,
@@ -16,6 +16,8 @@ export interface UiMessage extends Omit<UiMessagePayload, "id" | "patient" | "dr
   id?: string | number;
   /** Patient key; true when the message concerns whoever is open. */
   patient?: string | true;
+  /** His name, once he is no longer loaded. */
+  patientName?: string;
   dropdown?: readonly { label: string; action?: () => void; callback?: () => void }[];
   /** Runs when the user acts on a message of this window's own making. */
   action?: () => void;
@@ -83,6 +85,9 @@ function followPatient(state: MessagesState, oldId: string, newId: string): Mess
   return state.set("items", ImmutableMap(items)).set("list", state.get("list").map(rename));
 }
 
+export const nameOf = (patient: { lastName?: string; firstName?: string } | undefined): string =>
+  [patient?.lastName, patient?.firstName].filter(Boolean).join(" ");
+
 /** What the summary of the open patient has to say. */
 export const summaryProcess = "patient-summary";
 
@@ -108,6 +113,13 @@ export const messages = createReducer<MessagesState>(initial, (on) => {
       ? state
       : remove(state, (message) => message.processId === summaryProcess),
   );
+  on(redCleanPatientData, (state, patientId, root) => {
+    const patientName = nameOf(root.get("patient").get("patients").get(patientId));
+    const items = state
+      .get("items")
+      .map((message) => (message.patient === patientId ? { ...message, patientName } : message));
+    return state.set("items", items);
+  });
   on(redCleanMessages, (state, { processId, keepPatientId }) => {
     if (processId) return remove(state, (message) => message.processId === processId);
     if (keepPatientId) return remove(state, ({ stays, patient }) => !stays && patient !== keepPatientId);

@@ -1,6 +1,5 @@
 /** The health summary of the open patient, and what of it speaks up by itself: messages and a warning. */
 import { call, fork, put, type SagaGenerator, select, spawn } from "typed-redux-saga";
-import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { dateToMonthId } from "../../../shared/month.ts";
 import { collectEvents, type PatientEvent } from "../../../shared/patient-events.ts";
@@ -8,14 +7,15 @@ import { calculatePatientSummary, transformUdalostiToSummaries } from "../../../
 import { asNumber } from "../../../shared/scalar.ts";
 import { summaryTransforms } from "../../../shared/summary/index.ts";
 import type { PatientSummaryData, Sessions, StateInfo } from "../../../shared/summary/types.ts";
-import { type DateValue, toDate } from "../../../shared/time-helper.ts";
+import { toDate } from "../../../shared/time-helper.ts";
 import type { Patient } from "../../../shared/types/record.ts";
 import { isWritable, openBesideText } from "../commands/goals.ts";
 import { handsRest } from "../commands/ui-helpers.ts";
 import { dialogActive, openDialog } from "../libs/dialogs.ts";
 import { environment } from "../libs/environment.ts";
-import { blurActiveElement, focusedPlace } from "../libs/focus.ts";
+import { blurActiveElement } from "../libs/focus.ts";
 import { inSlices } from "../libs/give-way.ts";
+import { placeToGoOn } from "../libs/keep-writing.ts";
 import { typingPause } from "../libs/key-line.ts";
 import { currentPatientKey } from "../libs/ref-key.ts";
 import { liveRecords } from "../models/index.ts";
@@ -252,7 +252,7 @@ export function* workSagaShowChipDialog({
   // Who types on may have opened the next patient with it: these chips are not his.
   const isOfOther = currentPatientKey(patientId) !== selCurrentPatientId(yield* state());
   if (dialogActive() || isOfOther) return;
-  const place = focusedPlace();
+  const place = placeToGoOn();
   blurActiveElement();
   const open = () => openDialog(component, model);
   yield* call(isUnasked ? openBesideText : open, open);

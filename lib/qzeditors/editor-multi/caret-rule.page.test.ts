@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type EditorDriver, type EditorSite, editorSite } from "../../../test/editor-driver.ts";
+import { strike } from "../../../test/keyboard.ts";
 
 let site: EditorSite;
 let editor: EditorDriver;
@@ -46,6 +47,28 @@ describe("what is typed into a visit that was opened", () => {
     await editor.start(pressure(1));
     await editor.type("Kašle").press("Control+z", "Control+z").type("Ráno");
     expect(await editor.lines()).toEqual(["zfp: 140, 90", "t: Ráno"]);
+  });
+
+  it("stands in its new line also when it is dictated, and comes without a key", async () => {
+    await editor.start(pressure(1));
+    const session = await editor.page.context().newCDPSession(editor.page);
+    await session.send("Input.insertText", { text: "Kašle" });
+    await editor.type(" tri dni");
+    expect(await editor.lines()).toEqual(["zfp: 140, 90", "t: Kašle tri dni"]);
+  });
+
+  it("deletes no value before one was chosen", async () => {
+    for (const [record, lines] of [
+      [pressure(1), ["zfp: 140, 90"]],
+      [diagnosis(1), ["vd: [I10] Hypertenzia"]],
+    ] as const) {
+      await editor.start(record);
+      await editor.press("Backspace", "Delete");
+      expect([await bubble(), ...(await editor.lines())]).toEqual(["Najprv kliknite na údaj", ...lines]);
+    }
+    await click("[data-name=id]");
+    await editor.press("Backspace");
+    expect(await editor.lines()).toEqual(["vd:"]);
   });
 
   it("takes the place of the value in a form without free lines", async () => {
@@ -119,6 +142,28 @@ describe("a mouse", () => {
     }
   });
 
+  it("looks for a new section below the text, and not for another value of the last field", async () => {
+    await editor.start(text(1, "a") + diagnosis(2));
+    await editor.page.addStyleTag({ content: ".dekurz { min-height: 400px }" });
+    await editor.page.mouse.click(300, 350);
+    await editor.press("F2").type("vv").press("Enter");
+    expect(await editor.lines()).toEqual(["t: a", "vd: [I10] Hypertenzia", expect.stringMatching(/^vv:/)]);
+  });
+
+  it("has its number though the first press of a double click moves the lines", async () => {
+    await editor.start(text(1, "a") + pressure(2));
+    const [x, y] = await at(field("diast"), 0.1);
+    await editor.page.mouse.click(x, y);
+    await editor.page.evaluate(() =>
+      document.querySelector(".dekurz div")!.append("b", document.createElement("br"), "c"),
+    );
+    await editor.page.mouse.down({ clickCount: 2 });
+    await editor.page.mouse.up({ clickCount: 2 });
+    await editor.press().pause(10);
+    await editor.type("8");
+    expect((await editor.lines()).at(-1)).toBe("zfp: 140, 8");
+  });
+
   it("that pressed twice on something else means nothing with the second press", async () => {
     await editor.start(text(1, "prvý") + text(2, "druhý"));
     await editor.page.evaluate(() => {
@@ -149,6 +194,17 @@ describe("a mouse", () => {
     await remove("section:first-of-type div");
     expect(await editor.lines()).toEqual(["t:"]);
   });
+});
+
+it("takes an accent back with its letter, and tells why both are refused", async () => {
+  await editor.start(text(1, "a") + diagnosis(2));
+  await strike(editor.page, ["ó"], () => 20);
+  await editor.press("Control+z");
+  expect(await editor.lines()).toEqual(["t: a", "vd: [I10] Hypertenzia"]);
+  await editor.press("Tab");
+  await strike(editor.page, ["ó"], () => 20);
+  await editor.press().pause(10);
+  expect([await bubble(), ...(await editor.lines())]).toEqual(["F2 hľadá", "t: a", "vd: [I10] Hypertenzia"]);
 });
 
 it("tells why a letter is refused, until the next key", async () => {

@@ -20,10 +20,10 @@ import {
 } from "./record-dom.ts";
 
 /**
- * Who has chosen the place: the doctor; nobody, as when a visit opens; or the doctor some time ago, as before a search.
- * What is typed where nobody has chosen gets a line of its own.
+ * Who has chosen the place: the doctor; nobody, as when a visit opens; the doctor some time ago, as before a search; or
+ * the program, which leads on when something was chosen. What is typed where nobody has chosen gets a line of its own.
  */
-export type Choice = "chosen" | "nobody" | "earlier";
+export type Choice = "chosen" | "nobody" | "earlier" | "led";
 
 interface PlaceInSection {
   section: string;
@@ -92,7 +92,9 @@ function setCaretBehind(field: HTMLElement): void {
 export class CaretRule {
   readonly #editor: EditorMultiCtl;
   /** The selection that was made where nobody has chosen the place; any other one is the doctor's. */
-  #offered: { range: Range; field: HTMLElement; text: string | null; choice: Choice } | undefined;
+  #offered:
+    | { range: Range; field: HTMLElement; text: string | null; choice: Choice; isMeantElsewhere: boolean }
+    | undefined;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -125,7 +127,9 @@ export class CaretRule {
     const range = selectedRange()?.cloneRange();
     const field = range && fieldAt(range.startContainer);
     const isOffered = choice !== "chosen" && field && (isMeantElsewhere || this.#hasOwnUse(field));
-    this.#offered = isOffered ? { range, field, text: field.textContent, choice } : undefined;
+    this.#offered = isOffered
+      ? { range, field, text: field.textContent, choice, isMeantElsewhere }
+      : undefined;
   }
 
   /** Whether the selection is still the one that was offered. */
@@ -140,12 +144,17 @@ export class CaretRule {
     );
   }
 
+  /** As a double click does whose second press missed the number, since the first one has moved the lines. */
+  selectNumber(field: HTMLElement | undefined): void {
+    if (this.isOneValue(field) && this.#editor.kinds.fieldOf(field) instanceof FieldN) this.enter(field);
+  }
+
   /** As after a search: to where the doctor was in a text. A number is selected again, as is what he has only entered. */
-  comeBack(field: HTMLElement, place: [Node, number] | undefined): void {
+  comeBack(field: HTMLElement, place: [Node, number] | undefined, choice: Choice): void {
     const isNumber = this.#editor.kinds.fieldOf(field) instanceof FieldN;
     const isWithin = place && !(place[1] === 0 && this.isOneValue(field)) && !isNumber;
     if (isWithin) getSelection()?.setPosition(...place);
-    else this.enter(field, "earlier");
+    else this.enter(field, choice);
   }
 
   /** Whether the key has left neither a caret in a field nor anything that is seen selected. */
@@ -186,6 +195,12 @@ export class CaretRule {
     const section = sectionAt(node);
     const field = fieldAt(node) ?? (section && firstFocusTarget(section));
     if (field) this.enter(field);
+  }
+
+  /** Behind a choice the program may lead into a number that is right as it is: words are the next sentence then. */
+  expectWords(): void {
+    const field = fieldAt(selectedRange()?.startContainer);
+    if (field && this.#editor.kinds.fieldOf(field) instanceof FieldN) this.#offer("led");
   }
 
   // The mouse
@@ -253,16 +268,37 @@ export class CaretRule {
 
   // What is typed
 
-  /** Before a text comes, which nobody may have meant for the value that stands there. */
-  makeRoom(text = ""): void {
-    const { field, choice } = (this.#isOffered() && this.#offered) || {};
-    const { kinds, input, options } = this.#editor;
-    if (!field || options.disableInsertSection) return;
+  /** The field that has the caret without being meant. Forms without free lines have no other place for a text. */
+  #unmeant(): { field: HTMLElement; choice: Choice } | undefined {
+    return this.#editor.options.disableInsertSection || !this.#isOffered() ? undefined : this.#offered;
+  }
+
+  /** The field that has the caret, if nobody has chosen it: a stray key deletes nothing there. */
+  get unchosen(): HTMLElement | undefined {
+    const { field, choice } = this.#unmeant() ?? {};
+    return choice === "nobody" ? field : undefined;
+  }
+
+  /** Before a text comes, which nobody may have meant for the value that stands there. True for a new line. */
+  makeRoom(text = ""): boolean {
+    const { field, choice } = this.#unmeant() ?? {};
+    const { kinds, input } = this.#editor;
+    if (!field) return false;
     const isDigitForNumber = /^[\d=]/.test(text) && kinds.fieldOf(field) instanceof FieldN;
     const isSwitching = text === " " && !input.takesText(field);
-    const isMeant = choice === "earlier" && (isDigitForNumber || isSwitching);
+    const isMeant =
+      choice === "led"
+        ? isDigitForNumber || text === " "
+        : choice === "earlier" && (isDigitForNumber || isSwitching);
     if (isMeant) this.#offered = undefined;
     else this.#editor.insertEmptySectionAtEnd();
+    return !isMeant;
+  }
+
+  /** Whoever has clicked below the record looks for something new there, and not for another value of its last field. */
+  makeRoomBelow(): void {
+    const isBelow = this.#isOffered() && this.#offered?.isMeantElsewhere;
+    if (isBelow && !this.#editor.options.disableInsertSection) this.#editor.insertEmptySectionAtEnd();
   }
 
   // The same place, though sections have moved or their markup was written anew

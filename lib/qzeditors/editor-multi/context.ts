@@ -2,7 +2,7 @@
 import { hasSelectedContent } from "../caret.ts";
 import type { Field } from "../fields/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
-import { fieldsOf, firstFocusTarget, isDisplayed, isField, sectionAt, sectionsOf } from "./record-dom.ts";
+import { isField, sectionAt } from "./record-dom.ts";
 import { ShownFields } from "./shown-fields.ts";
 
 /** More sections than a screen shows to either side of the caret, with what the browser draws ahead. */

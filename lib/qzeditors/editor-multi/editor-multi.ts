@@ -704,6 +704,11 @@ export class EditorMultiCtl implements RecordEditor {
     this.moves.moveToNext(node);
   }
 
+  moveOnFromChoice(): void {
+    this.moves.moveToNext();
+    this.caret.expectWords();
+  }
+
   moveToPreviousEditable(node?: HTMLElement): void {
     this.moves.previousEditable(node);
   }

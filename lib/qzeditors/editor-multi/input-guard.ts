@@ -2,6 +2,7 @@
  * The one gate for all that changes text: keys, spelling corrections, input methods, the browser's own menus.
  * Text goes into fields only, into one at a time, and only where the field takes it.
  */
+import { matchesKey } from "../../../shared/keys.ts";
 import { hasSelectedContent, selectedRange, setCaret } from "../caret.ts";
 import { type Field, FieldSearch, FieldSwitch } from "../fields/index.ts";
 import { hideMessage, showMessage } from "../message.ts";
@@ -10,6 +11,9 @@ import type { EditorMultiCtl } from "./editor-multi.ts";
 import { fieldAt, sectionAt } from "./record-dom.ts";
 
 const FORMATS = new Set(["formatBold", "formatItalic", "formatUnderline"]);
+
+/** Their keys offer what can be inserted. In fields with a list of their own, the first one is that list's. */
+const PICKERS = ["sectionDropdown", "templateDropdown", "snippetDropdown"];
 
 const MODIFIERS = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta", "CapsLock"]);
 
@@ -22,7 +26,7 @@ function isSign(event: KeyboardEvent): boolean {
 
 /** How the value is changed in a place that takes no letters. */
 function reasonOf(element: HTMLElement, field: Field | undefined): string {
-  if (element.classList.contains("readonly")) return "Tento údaj sa vypĺňa sám";
+  if (field && element.classList.contains("readonly")) return field._whyReadonly;
   if (element.classList.contains("locked")) return "Zamknuté, odomkne Alt+L";
   if (field instanceof FieldSearch) return "F2 hľadá";
   if (field instanceof FieldSwitch) return "Prepína medzerník";
@@ -65,7 +69,9 @@ export class InputGuard {
     const { caret, context } = this.#editor;
     caret.settle();
     context.update();
+    const kbd = this.#editor.getKbd();
     if (isSign(event)) caret.makeRoom(event.key);
+    else if (PICKERS.some((name) => kbd[name] && matchesKey(event, kbd[name]))) caret.makeRoomBelow();
   }
 
   /** Until the next key or click, wherever the mouse rests. */
@@ -89,6 +95,14 @@ export class InputGuard {
     showMessage(this.#explained, "info", reason);
   }
 
+  /** A key that deletes leaves what nobody has chosen, as one that writes does. */
+  keepsUnchosen(): boolean {
+    const field = this.#editor.caret.unchosen;
+    this.#explained = field;
+    if (field?.textContent) showMessage(field, "info", "Najprv kliknite na údaj");
+    return field !== undefined;
+  }
+
   #rangeOf(event: InputEvent): AbstractRange | undefined {
     const [target] = event.getTargetRanges();
     const selection = document.getSelection();
@@ -104,7 +118,9 @@ export class InputGuard {
       else this.#editor.undo.redo();
       return;
     }
-    const range = this.#rangeOf(event);
+    // Dictated words and picked signs come without a key.
+    const isElsewhere = type === "insertText" && this.#editor.caret.makeRoom(event.data ?? "");
+    const range = isElsewhere ? selectedRange() : this.#rangeOf(event);
     const element = this.#fieldAt(range);
     if (!range || !element || !this.#isFitting(type, element)) {
       event.preventDefault();
@@ -113,7 +129,9 @@ export class InputGuard {
     }
     const isLineBreak = type === "insertParagraph" || type === "insertLineBreak";
     const kind = type.startsWith("delete") ? "delete" : "insert";
-    const beginsStep = isLineBreak || hasSelectedContent() || /\s/.test(event.data ?? "");
+    // What is being composed is selected with each of its letters.
+    const isReplacing = hasSelectedContent() && type !== "insertCompositionText";
+    const beginsStep = isLineBreak || isReplacing || /\s/.test(event.data ?? "");
     this.#editor.undo.beforeTyping(element, kind, beginsStep);
     const field = this.#editor.kinds.fieldOf(element);
     if (field) field.node = element;
@@ -128,7 +146,7 @@ export class InputGuard {
     } else if (event.data && field?.handleTyping(event.data)) {
       // A shortcut at the end of a text has inserted a section in place of the sign that ends it.
       event.preventDefault();
-    } else if (event.data && !event.isComposing && isWholeText(element, range)) {
+    } else if (event.data && !event.isComposing && (isElsewhere || isWholeText(element, range))) {
       event.preventDefault();
       this.#replaceText(element, event.data);
     }
@@ -171,8 +189,12 @@ export class InputGuard {
   }
 
   compositionStart(): void {
-    if (this.#fieldAt(selectedRange())) return;
-    this.#explain(selectedRange());
+    this.#editor.caret.makeRoom();
+    const element = this.#fieldAt(selectedRange());
+    if (element) {
+      this.#editor.undo.beforeTyping(element, "insert", hasSelectedContent());
+      return;
+    }
     this.#restore = this.#editor.undo.remember();
     // Whole sections would be gone until then.
     if (hasSelectedContent()) getSelection()?.collapseToStart();
@@ -185,7 +207,9 @@ export class InputGuard {
 
   /** Not before the composition is over: the browser may still write then. */
   takeBack(): void {
-    this.#restore?.();
+    if (!this.#restore) return;
+    this.#restore();
     this.#restore = undefined;
+    this.#explain(selectedRange());
   }
 }

@@ -107,6 +107,8 @@ const PICKERS = ["sections", "templates", "snippets", "actions"];
 /** They edit the text by which an open picker filters; Enter arrives when the picker had nothing to choose. */
 const KEYS_BESIDE_PICKER = ["backspace", "shift+backspace", "ctrl+backspace", "del", "enter"];
 
+const DELETING = new Set(["_handleBackspace", "_handleDelete"]);
+
 interface Binding {
   combination: string;
   run: (event: KeyboardEvent) => void;
@@ -206,6 +208,10 @@ export class EditorKeyHandler {
     if (isPickerOpen && !KEYS_BESIDE_PICKER.includes(key)) {
       // These would take the focus or the text away from under the picker.
       if (["Tab", "PageUp", "PageDown"].includes(event.key)) event.preventDefault();
+      return;
+    }
+    if (DELETING.has(action ?? "") && editor.input.keepsUnchosen()) {
+      event.preventDefault();
       return;
     }
     if (field?.handleHotkey(key, action, event) || !action) return;

@@ -62,6 +62,14 @@ describe("the section picker", () => {
     expect((await editor.lines()).join()).not.toContain("dia");
   });
 
+  it("follows what is typed above the last line, too, and prefers a section of exactly that name", async () => {
+    await editor.start(text(1, "Bolesti<br>kašle"));
+    await editor.press("End", "F2").type("recept");
+    expect((await offered()).find((row) => row.startsWith(">"))).toBe("> r: Recept");
+    await editor.press("Enter");
+    expect((await editor.lines()).slice(0, 2)).toEqual(["t: Bolesti|kašle", expect.stringMatching(/^r:/)]);
+  });
+
   it("opens after a sign that closes no shortcut, and replaces an empty text", async () => {
     await editor.start();
     await editor.type(".").type("vv").press("Enter");

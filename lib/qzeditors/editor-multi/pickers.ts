@@ -28,6 +28,7 @@ const ALL_SECTIONS_HINT = "Pre zobrazenie všetkých sekcií stlačte <kbd>Ctrl<
 
 /** Below the line that holds the caret. */
 const LINE_HEIGHT = 25;
+const plain = (text: string) => removeAccents(text.toLowerCase());
 const BOOST = { title: 2, shortcut: 2, keywords: 2, description: 1 };
 
 export class Pickers {
@@ -44,8 +45,12 @@ export class Pickers {
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
-    const searchSections: ItemSearch<Section> = (_context, items) =>
-      this.#search(this.#sectionIndex, items, ({ code }) => code);
+    const searchSections: ItemSearch<Section> = (_context, items) => {
+      const found = this.#search(this.#sectionIndex, items, ({ code }) => code);
+      // "recept" is a section's whole name, and another one's first word.
+      const isNamed = (at: number) => items[at] && plain(items[at].value.title().text) === plain(found.text);
+      return { ...found, best: found.indexes.find(isNamed) };
+    };
     this.sectionDropdown = this.#createPicker<Section>({
       name: "sections",
       mode: "filter",
@@ -130,7 +135,7 @@ export class Pickers {
 
   // Search
 
-  /** Follows the last line of the text; with the caret anywhere else, typing changes nothing. */
+  /** Follows the last line of the text; above it, only what was typed for the picker. */
   #search<Value>(
     index: TextIndex,
     items: readonly (DropdownItem<Value> | undefined)[],
@@ -139,9 +144,9 @@ export class Pickers {
     const typed = this.#typedText().trim();
     const element = this.#editor.getContext();
     if (!element || !typed) return { indexes: [...items.keys()], text: "" };
-    if (!this.#editor.isLastLine(element)) return { indexes: [], text: "" };
     const field = this.#editor.getCurrentField();
-    const line = field instanceof FieldHtml ? field.getTextBeforeColon(element).text : typed;
+    const isLine = field instanceof FieldHtml && this.#editor.isLastLine(element);
+    const line = isLine ? field.getTextBeforeColon(element).text : typed;
     // A word may have been begun before the picker opened, or a text written that has nothing to do with it.
     for (const text of [line.toLowerCase(), typed.toLowerCase()]) {
       const found = this.#find(index, text);
@@ -169,9 +174,8 @@ export class Pickers {
   }
 
   #find(index: TextIndex, text: string): Set<unknown> {
-    const query = removeAccents(text.toLowerCase());
     return new Set(
-      index.search(query, { boost: BOOST, prefix: true, combineWith: "AND" }).map(({ id }) => id),
+      index.search(plain(text), { boost: BOOST, prefix: true, combineWith: "AND" }).map(({ id }) => id),
     );
   }
 

@@ -46,6 +46,7 @@ export class Pointer {
     if (this.#isStray) {
       event.preventDefault();
       event.stopImmediatePropagation();
+      this.#editor.caret.selectNumber(this.field);
     } else this.isPressed = true;
   }
 

@@ -59,17 +59,16 @@ describe("typed values", () => {
 
   it("fill both pressures when they are written as one, and are calculated elsewhere", async () => {
     await start("zfp", "sys");
-    await editor.type("130/85 mmHg").press("Tab");
-    // The next number is the pulse: it must not take the place of the lower pressure.
-    expect(await editor.place()).toBe("zfp.pulse:|");
-    expect([(await attributes("sys")).text, (await attributes("diast")).text]).toEqual(["130", "85"]);
-    await editor.press("Shift+Tab", "Shift+Tab").type("140/90").press("Enter").type("72").press("Tab");
-    const values = await Promise.all(["sys", "diast", "pulse"].map(attributes));
-    expect(values.map(({ text }) => text)).toEqual(["140", "90", "72"]);
+    const shown = async () =>
+      (await Promise.all(["sys", "diast", "pulse"].map(attributes))).map(({ text }) => text);
+    await editor.type("130/85 mmHg").press("Tab").type("144/2").press("Tab");
+    expect(await shown()).toEqual(["130", "85", "72"]);
+    await editor.press("Control+z", "Control+z", "Control+z");
+    expect(await shown()).toEqual(["130/85 mmHg", "", ""]);
+    // Typed into the pressure that stands there.
     await start("zfp", "sys");
-    await editor.type("130/85 mmHg").press("Tab").type("130/65");
-    await editor.press("Tab", "Control+z", "Control+z", "Control+z");
-    expect([(await attributes("sys")).text, (await attributes("diast")).text]).toEqual(["130/85 mmHg", ""]);
+    await editor.type("130/85").press("Tab", "Shift+Tab", "Shift+Tab", "End").type("130/85").press("Tab");
+    expect(await shown()).toEqual(["130", "85", ""]);
   });
 
   it("are worked out in place by the key of the field's editor", async () => {
@@ -410,6 +409,17 @@ describe("a search", () => {
     expect((await queries()).at(-1)).toMatch(/^@diagnoza .*I10$/);
     await editor.press("Control+End").type("xtd.");
     expect((await queries()).at(-1)).toBe("@zz t=s s=td");
+  });
+
+  it("leads on to a number, which takes digits and leaves words to a new line", async () => {
+    for (const [typed, lines] of [
+      ["2", ["vv: [62] Cielené vyšetrenie, 2"]],
+      ["Poučený", ["vv: [62] Cielené vyšetrenie, 1", "t: Poučený"]],
+    ] as const) {
+      await editor.start();
+      await editor.type("vv.").choose("62").type(typed);
+      expect((await editor.lines()).slice(0, 2)).toEqual(lines);
+    }
   });
 
   it("gives a list its value, and the way on", async () => {

@@ -118,7 +118,7 @@ export class FieldDateTime extends Field {
     this.node = node;
     this.setValue(day ? `${formatDateTime(day, "DD.MM.YYYY")} ${this.#timeFor(node)}` : "");
     node.removeAttribute("data-expr");
-    if (day) this.editor.moveToNextEditable();
+    if (day) this.editor.moveOnFromChoice();
     else this.editor.focusEditable(node);
   }
 

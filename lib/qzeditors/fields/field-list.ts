@@ -215,7 +215,7 @@ export class FieldList extends Field {
       return;
     }
     this.setValue(choice as FieldInput);
-    editor.moveToNextEditable();
+    editor.moveOnFromChoice();
   }
 
   /** The search of an item, set up to give this list its value. */

@@ -35,6 +35,6 @@ export class FieldModalDialog extends Field {
     if (response === false) return;
     this.node = node;
     this.setValue(response);
-    this.editor.moveToNextEditable();
+    this.editor.moveOnFromChoice();
   }
 }

@@ -171,7 +171,7 @@ export class FieldSearch extends Field {
     this.node = node;
     if (this.parentField) this.#tellParent(this.parentField, node);
     this.closeEditor();
-    if (!this._noRefocus && this._moveToNextOnSelect) editor.moveToNextEditable();
+    if (!this._noRefocus && this._moveToNextOnSelect) editor.moveOnFromChoice();
   }
 
   /** The list that opened this search sees its own value changed. */

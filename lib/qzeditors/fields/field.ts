@@ -104,6 +104,8 @@ export class Field {
   _allowUserOverride: boolean | undefined;
   _lock = false;
   _readonly: boolean | ((field: AnyField) => boolean) = false;
+  /** Told to whoever writes there all the same. */
+  _whyReadonly = "Tento údaj sa vypĺňa sám";
   _dontCopy = false;
   /** An official number: it stands on one document alone, so that copies begin without it. */
   _isDocumentNumber = false;
@@ -173,8 +175,9 @@ export class Field {
     return this;
   }
 
-  readonly(readonly: boolean | ((field: AnyField) => boolean) = true): this {
+  readonly(readonly: boolean | ((field: AnyField) => boolean) = true, why = this._whyReadonly): this {
     this._readonly = readonly;
+    this._whyReadonly = why;
     return this;
   }
 

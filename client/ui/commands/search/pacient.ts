@@ -1,7 +1,7 @@
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { sagaNavigateTo, selRouteName } from "../../reducers/app.ts";
-import { redChangeDefaultPatient } from "../../reducers/appointments.ts";
+import { redChangeDefaultPatient, redSetAppointmentToMove } from "../../reducers/appointments.ts";
 import { selCurrentUser, selPreferredPatientMode } from "../../reducers/current-user.ts";
 import { patientModes, sagaCreatePatient, sagaCreatePatientHx } from "../../reducers/patient.ts";
 import {
@@ -48,6 +48,8 @@ const actions: readonly ResultAction[] = [
       const patient = `${lastName ?? ""} ${firstName ?? ""}`.trim();
       const code = String(item.payloadSlim?.ids?.["code"] ?? "");
       store.dispatch(redChangeDefaultPatient({ id: idOf(item), code, patient }));
+      // The next double click is for him, and no longer for the appointment that was to be moved.
+      store.dispatch(redSetAppointmentToMove());
       createCbNavigateTo("calendar")();
     },
   },

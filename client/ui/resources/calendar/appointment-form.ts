@@ -5,16 +5,22 @@ import type { FieldInput } from "../../../../lib/qzeditors/fields/index.ts";
 import { SectionObjednanie } from "../../../../lib/qzeditors/olva-setup/index.ts";
 import { htmlToText, textToValue } from "../../../../shared/html-text.ts";
 import { toDate } from "../../../../shared/time-helper.ts";
+import type { DekurzJSON } from "../../../../shared/types/record.ts";
 import { type SectionsAction, SectionsEditor } from "../../commands/sections-editor.ts";
 import { qzDispatchUiMessage } from "../../commands/ui-helpers.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { prompt } from "../../libs/prompt.ts";
-import { type Appointment, selAppointmentCals, selAppointmentTypes } from "../../reducers/appointments.ts";
+import {
+  type Appointment,
+  redKeepUnsavedAppointment,
+  selAppointmentCals,
+  selAppointmentTypes,
+} from "../../reducers/appointments.ts";
 import { selCurrentUser } from "../../reducers/current-user.ts";
 import { selCurrentPatientId } from "../../reducers/patient.ts";
 import { FieldContact } from "./contact-field.ts";
-import { missingIn, patientIdIn, readForm, toAppointment, typeIn } from "./form-values.ts";
+import { missingIn, patientIdIn, readForm, sameEntries, toAppointment, typeIn } from "./form-values.ts";
 
 /** How an appointment is booked: alone, or through a visit record of the patient. */
 export const DONT_CREATE_HR = 0;
@@ -87,8 +93,22 @@ interface Booking {
 }
 type Answer = { booking?: Booking; isDeleted?: boolean; wasNavigatedAway: boolean };
 
+/**
+ * Somebody has called, or stands at the door: what was written for an appointment comes back with the calendar. A form
+ * that was only opened doesn't, unless it has come back itself.
+ */
+const keepLeft =
+  (value: DekurzJSON, stored: Appointment | undefined, isBack: boolean) =>
+  (output: DekurzJSON): void => {
+    const written = readForm(output);
+    if (missingIn(written).length || (!isBack && sameEntries(written, readForm(value)))) return;
+    const data = toAppointment(written, stored);
+    Store.instance.dispatch(redKeepUnsavedAppointment({ data, ...(stored && { before: stored }) }));
+  };
+
 async function open(
   draft: Draft,
+  stored: Appointment | undefined,
   title: string | undefined,
   actionsOf: (section: SectionAppointment) => SectionsAction[],
 ): Promise<Answer> {
@@ -100,10 +120,12 @@ async function open(
   };
   section.setContext({ appData });
   fill(section, draft);
+  const value = sectionsToJSON([section]);
   const result = await SectionsEditor.open({
     ...(title && { title }),
     sections: [section],
-    value: sectionsToJSON([section]),
+    value,
+    onLeft: keepLeft(value, stored, Boolean(title)),
     injected: { appData },
     cssClass: "appointment-edit",
     disableInsertSection: true,
@@ -136,7 +158,7 @@ const book =
   };
 
 export function openNewAppointment(draft: Draft, title?: string): Promise<Answer> {
-  return open(draft, title, (section) => {
+  return open(draft, undefined, title, (section) => {
     // The contact that stands there when the key is pressed counts.
     const isForCurrent = (): boolean => {
       const patientId = patientIdIn(section.current());
@@ -184,7 +206,7 @@ export async function confirmDeletion(): Promise<boolean> {
 }
 
 export const openStoredAppointment = (stored: Appointment, title?: string): Promise<Answer> =>
-  open(stored, title, () => [
+  open(stored, stored, title, () => [
     {
       label: "Potvrdiť",
       icon: "done",

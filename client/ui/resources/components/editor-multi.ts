@@ -49,6 +49,8 @@ export interface CaretPlace {
   within: MarkupPlace;
   /** The text around it. Another window may write something before it. */
   text?: string;
+  /** The doctor has only opened the record there. */
+  isUnchosen: boolean;
 }
 
 /** The same place, when sections have got other ids. */
@@ -73,19 +75,23 @@ function movedOffset(old: string, text: string, offset: number): number {
   return text.endsWith(rest) ? text.length - rest.length : offset;
 }
 
-function readCaret(root: HTMLElement): CaretPlace | undefined {
+function readCaret({ el, caret }: EditorMultiCtl): CaretPlace | undefined {
   const { anchorNode: node, anchorOffset: offset } = getSelection() ?? {};
   const element = node instanceof Element ? node : node?.parentElement;
   const field = element?.closest<HTMLElement>("div[data-name]");
   const section = field?.closest<HTMLElement>("section");
-  if (!node || !field || !section || !root.contains(section)) return undefined;
+  if (!node || !field || !section || !el.contains(section)) return undefined;
   const within = placeIn(field, node, offset ?? 0);
   const text = textAround(node);
   const place = { section: section.dataset["xId"] ?? "", field: field.dataset["name"] ?? "" };
-  return within && { ...place, within, ...(text !== undefined && { text }) };
+  const isUnchosen = caret.unchosen !== undefined;
+  return within && { ...place, within, isUnchosen, ...(text !== undefined && { text }) };
 }
 
-function setCaret(editor: EditorMultiCtl, { section, field: name, within, text }: CaretPlace): void {
+function setCaret(
+  editor: EditorMultiCtl,
+  { section, field: name, within, text, isUnchosen }: CaretPlace,
+): void {
   const home = editor.elEdit.querySelector(`section[data-x-id="${CSS.escape(section)}"]`);
   // Empty lines are not saved: whoever was about to write into one goes on behind the rest.
   if (!home && !editor.isEmpty()) editor.insertEmptySectionAtEnd();
@@ -97,7 +103,7 @@ function setCaret(editor: EditorMultiCtl, { section, field: name, within, text }
   const offset = isMoved ? movedOffset(text, now, within.offset) : within.offset;
   const place = findPlace(field, { ...within, offset });
   if (editor.getContext() !== field) editor.focusEditable(field, true);
-  editor.caret.comeBack(field, place);
+  editor.caret.comeBack(field, place, isUnchosen ? "nobody" : "earlier");
 }
 
 export class EditorMulti {
@@ -147,9 +153,10 @@ export class EditorMulti {
     this.isFocusPending = false;
     this.stop = answerRequests(this.editor, () => this.focus());
     // Before the editor takes over what was typed, which may write the field anew.
-    const { elEdit, caret } = this.editor;
+    const { editor } = this;
+    const { elEdit, caret } = editor;
     const noteCaret = ({ relatedTarget }: FocusEvent): void => {
-      this.caret = readCaret(element) ?? this.caret;
+      this.caret = readCaret(editor) ?? this.caret;
       const isElsewhere = relatedTarget instanceof Element && !relatedTarget.matches("main");
       this.selection = isElsewhere ? undefined : caret.remember();
     };
@@ -193,7 +200,7 @@ export class EditorMulti {
     const hasFocus = document.activeElement === this.editor.elEdit;
     this.selection = undefined;
     if (!isSameRecord) this.caret = undefined;
-    else if (hasFocus) this.caret = readCaret(this.editor.el) ?? this.caret;
+    else if (hasFocus) this.caret = readCaret(this.editor) ?? this.caret;
     this.recordKey = recordKey;
     this.editor.setValue(html, skipFocus || dialogActive(), recordKey);
     if (isSameRecord && hasFocus && this.caret) setCaret(this.editor, this.caret);
@@ -203,7 +210,7 @@ export class EditorMulti {
   /** At the end of the record. Whoever is typing goes on where he is. */
   append(html: string): void {
     const editor = this.attached;
-    const caret = document.activeElement === editor.elEdit ? readCaret(editor.el) : undefined;
+    const caret = document.activeElement === editor.elEdit ? readCaret(editor) : undefined;
     editor.insertHtml(html, "last");
     if (caret) setCaret(editor, caret);
   }
@@ -256,8 +263,9 @@ export class EditorMulti {
       this.isFocusPending = true;
       return;
     }
-    const { el, elEdit } = this.editor;
-    if (document.activeElement === elEdit && this.editor.getCurrentSection() && readCaret(el)) return;
+    const { elEdit } = this.editor;
+    if (document.activeElement === elEdit && this.editor.getCurrentSection() && readCaret(this.editor))
+      return;
     this.editor.focus();
     if (this.editor.caret.restore(this.selection)) this.editor.context.update(undefined, true);
     else if (this.caret) setCaret(this.editor, this.caret);

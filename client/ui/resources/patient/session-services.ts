@@ -27,6 +27,13 @@ export const practiceData = {
   configLabDef: read(selConfigLabDef),
 };
 
+/** Without the code lists an earlier visit can't be taken over, and nothing would tell why. */
+const reportedHelpers: typeof editorHelpers = {
+  ...editorHelpers,
+  patchHistorySections: (sections) =>
+    reported("editorInjected", () => editorHelpers.patchHistorySections(sections)),
+};
+
 export const sessionServices = (sessionModel: SessionData): EditorServices => ({
   appData: {
     sessionModel: () => sessionModel,
@@ -42,6 +49,6 @@ export const sessionServices = (sessionModel: SessionData): EditorServices => ({
       orReport("editorInjected", () =>
         postSequence(pattern, formatDateTime(toDate(sessionModel.time), "YYYY-MM-DD")),
       ),
-    editorHelpers: () => editorHelpers,
+    editorHelpers: () => reportedHelpers,
   },
 });

@@ -276,7 +276,7 @@ describe("what is typed", () => {
     expect(await window.lines()).toEqual(["t:"]);
     await window.open(next.id);
     await page.getByRole("alertdialog").getByText(lastName!).waitFor();
-    await window.press("Enter");
+    await window.press().read().press("Enter");
     await page.getByRole("alertdialog").waitFor({ state: "detached" });
     expect(text((await openRecord(patient))?.data)).toBe("Kasel 3 dni<br>");
   });
@@ -467,9 +467,17 @@ describe("the page answers the editor", () => {
     ] as Pick<SectionEntry, "props" | "value">[];
     await addRecord(patient, known!, old!, order!, batch!, done!, reminder!);
     await window.open(patient);
-    await window.press("Control+End", "F9", "ArrowDown", "Enter").found().type("pokojovo").found();
-    await page.locator(".result").first().waitFor();
-    await window.press("ArrowUp", "Enter").inEditor();
+    const takeOver = async () => {
+      await window.press("Control+End", "F9", "ArrowDown", "Enter").found().type("pokojovo").found();
+      await page.locator(".result").first().waitFor();
+      await window.press("ArrowUp", "Enter").inEditor();
+    };
+    const codeLists = "**/terminology/codesystem/entities*";
+    await page.route(codeLists, (route) => route.abort());
+    await takeOver();
+    await page.locator(".messages").getByText("spojenie so serverom prerušené").waitFor();
+    await page.unroute(codeLists);
+    await takeOver();
     await expect.poll(async () => (await window.lines()).at(-1)).toBe("odp: Pokojovo");
     const lines = (await window.lines()).slice(-4);
     expect(lines.map((line) => line.split(":")[0])).toEqual(["r", "r-p", "oc", "odp"]);

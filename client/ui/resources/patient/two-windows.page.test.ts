@@ -93,3 +93,13 @@ it("leads back from the history to the section that was being written", async ()
   const texts = record?.data?.["t"]?.map(({ value }) => value["t"]?.value.replace("<br>", ""));
   expect(texts?.filter(Boolean).sort()).toEqual(["Bez teploty!", "Kasle"]);
 });
+
+it("still deletes no value that nobody has chosen, when the other window has saved meanwhile", async () => {
+  await window.open(practice.patients[lastPatient]!.id);
+  await window.open(patient);
+  await other.type("Kasle");
+  await other.saved();
+  await expect.poll(() => window.lines()).toContain("t: Kasle");
+  await window.press("Backspace");
+  expect(await shown(window)).toEqual([["I10"]]);
+});

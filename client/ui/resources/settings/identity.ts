@@ -41,7 +41,7 @@ export function identitySections(code: string, { roles, info }: UserIdentity): S
     ]),
   ];
   if (!roles.includes("admin")) {
-    for (const field of sections.flatMap(({ fields }) => fields)) field.readonly();
+    for (const field of sections.flatMap(({ fields }) => fields)) field.readonly(true, "Mení to správca");
   }
   const title = escapeHtml(`Identita ${code} oprávnenia: ${roles.join(", ")}`);
   return [new Section(`g-${code}`, title).makeGroupable(), ...sections];

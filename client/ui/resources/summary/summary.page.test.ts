@@ -114,7 +114,7 @@ it("warns of something urgent when the doctor pauses, and takes no letter from h
   // Who thought for a moment and types on without looking up has to see it, too.
   await window.type(" a ide").pause(100);
   expect(await warning.count()).toBe(1);
-  await window.press().pause(400).press("Escape").inEditor().type(", ide domov");
+  await window.press().read().press("Escape").inEditor().type(", ide domov");
   await expect.poll(() => window.lines()).toEqual([`t: ${words} a ide, ide domov`]);
 });
 
@@ -223,7 +223,7 @@ it("runs no markup of contacts, appointments and results, and shows none of its 
   await warning.waitFor();
   expect(await seen()).not.toMatch(/<\w|&lt;|onerror/);
   const isClosed = () => page.getByRole("dialog").waitFor({ state: "detached" });
-  await window.press("Escape");
+  await window.press().read().press("Escape");
   await isClosed();
   await chip("Eva").click();
   await page.locator(".contacts").getByText("Ulica").waitFor();

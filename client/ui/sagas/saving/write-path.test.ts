@@ -418,9 +418,11 @@ describe("two saves of one record", () => {
   });
 });
 
-it("keeps loaded patients for whom something waits", async () => {
+it("keeps loaded patients for whom something waits, and the names of those of whom a message tells", async () => {
   for (const id of ["p1", "p2", "p3", "p4"]) open([record(`h${id}`)], id);
+  dispatch(redAddUiMessage({ id: "lost", text: "Nezapísané slová", patient: "p3", stays: true }));
   dispatch(redStoreChangeSave({ id: "session_p1|hp1" }), redStoreChangeSave({ id: "patient_p2" }));
   await run(workCleanPatientStore);
   expect([...patient.selAllLoadedPatients(state()).keys()].sort()).toEqual(["p1", "p2", "p4"]);
+  expect(selMessagesItems(state()).get("lost")?.patientName).toBe("Žiak");
 });

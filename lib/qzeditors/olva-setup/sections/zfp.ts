@@ -2,7 +2,7 @@ import { specializationCodes } from "../../../../shared/cs.ts";
 import { specializationsOf } from "../../../../shared/odbornost.ts";
 import { splitUnit } from "../../arithmetic.ts";
 import type { SectionData } from "../../data/index.ts";
-import { findFieldElement } from "../../dom.ts";
+import { type DomElement, findFieldElement } from "../../dom.ts";
 import {
   CENTIMETRES,
   type Field,
@@ -44,31 +44,36 @@ class FieldUpperPressure extends FieldN {
     return (isCalculation || PRESSURES.test(expression)) && super._canRead(typed);
   }
 
-  override evalExpr(text: string): FieldInput {
+  #bothIn(text: string): { upper: number; lower: number; lowerNode: DomElement } | undefined {
     const [, upper, lower] = PRESSURES.exec(splitUnit(this._committedText(text)).expression) ?? [];
     const { node, editor } = this;
     const section = node && editor?.getParentSection(node);
-    const other = section && findFieldElement(section, "diast");
-    if (!upper || !lower || !other) return super.evalExpr(text);
-    const field: Field = this.parent!.byName("diast");
-    field.node = other;
-    field.setValue(Number(lower));
-    this.node = node;
-    return Number(upper);
+    const lowerNode = section && findFieldElement(section, "diast");
+    return upper && lower && lowerNode
+      ? { upper: Number(upper), lower: Number(lower), lowerNode }
+      : undefined;
   }
 
-  /** Whoever has written both goes on with the pulse: it must not take the place of the lower one. */
+  override evalExpr(text: string): FieldInput {
+    const both = this.#bothIn(text);
+    if (!both) return super.evalExpr(text);
+    const { node } = this;
+    const field: Field = this.parent!.byName("diast");
+    field.node = both.lowerNode;
+    field.setValue(both.lower);
+    this.node = node;
+    return both.upper;
+  }
+
+  /** The pulse is written next. In the lower pressure it would replace what was just written there. */
   override handleHotkey(key: string, action: string | undefined, event: Event): boolean {
     const { node, editor } = this;
-    const section = node && editor?.getParentSection(node);
-    const other = section && findFieldElement(section, "diast");
-    const before = other?.textContent;
-    const isHandled = super.handleHotkey(key, action, event);
-    const pulse = section && findFieldElement(section, "pulse");
-    const isBack = key === editor?.getKbd()["previous"];
-    if (isHandled || isBack || !pulse || other?.textContent === before) return isHandled;
+    const lowerNode = node && this.#bothIn(node.innerHTML)?.lowerNode;
+    const kbd = editor?.getKbd() ?? {};
+    if (super.handleHotkey(key, action, event)) return true;
+    if (!lowerNode || ![kbd["next"], kbd["newLine"]].includes(key)) return false;
     event.preventDefault();
-    editor!.focusEditable(pulse);
+    editor!.moveToNextEditable(lowerNode);
     return true;
   }
 }

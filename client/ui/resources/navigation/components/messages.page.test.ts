@@ -123,9 +123,10 @@ it("offers by the right button what the keys do, and shows the entries of a menu
   ]);
   await menu.getByText("Zmazať správu").click();
   await row("Tretia správa").waitFor({ state: "detached" });
-  // The keyboard stays in the list, whichever way a message went.
+  // Who came to the list by keys stays there.
   await send({ id: "d", text: "Štvrtá správa" });
-  await row("Štvrtá správa").locator(".remove").click();
+  await row("Štvrtá správa").focus();
+  await doctor.press("Control+Delete");
   await doctor.page.waitForFunction(() => document.activeElement?.textContent?.includes("Druhá správa"));
 
   await row("Druhá správa").getByLabel("Ponuka").click();

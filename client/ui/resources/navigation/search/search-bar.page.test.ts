@@ -484,6 +484,22 @@ describe("a field that searches", () => {
     expect(await answers()).toMatchObject([{ token: 6, item: { displayName: "Skôr zvolené" } }]);
   });
 
+  it("gets nothing by a double click whose first press has opened the list under the mouse", async () => {
+    const pressOnce = async (clickCount: number) => {
+      await page.mouse.down({ clickCount });
+      await page.mouse.up({ clickCount });
+    };
+    await page.mouse.move(640, 95);
+    await pressOnce(1);
+    await open(7);
+    await eventually(focused).toBe("Skôr zvolené");
+    const under = await page.evaluate(() => document.elementFromPoint(640, 95)?.closest(".result") !== null);
+    await pressOnce(2);
+    await press("Escape");
+    await isClosed();
+    expect([under, await answers()]).toEqual([true, [{ token: 7, item: null }]]);
+  });
+
   it("gets the service whose whole code was typed, also when Enter comes before the rows", async () => {
     await open(5);
     await eventually(focused).toBe("Skôr zvolené");

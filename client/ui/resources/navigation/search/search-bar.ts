@@ -274,8 +274,11 @@ export class SearchBar {
     return others.length === 0 ? named : undefined;
   }
 
+  /** What the field offers by itself, before anything is named, is no answer to the words that follow. */
   private seenRow(): string | undefined {
-    return this.focusedItem ? rowId(this.focusedItem) : this.seen;
+    const { focusedItem: item } = this;
+    if (item?.["expandHistory"]) return undefined;
+    return item ? rowId(item) : this.seen;
   }
 
   /** For a field: the row that was highlighted, if it is that again. One that isn't was not meant. */
