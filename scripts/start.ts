@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { demoLogins, demoSettings, installDemo } from "../demo/install.ts";
 import { standIns, startStandIn } from "../demo/services/start.ts";
+import { verifyPassword } from "../lib/passwords.ts";
 import { exitCodeOf } from "../server/backup/exit-error.ts";
 import { merge } from "../server/merge.ts";
 import { loadServer, surviveUncaughtErrors } from "../server/server.ts";
@@ -52,8 +53,12 @@ try {
   await booted;
   console.log(`\n  Olva: ${app.get("url")}\n`);
   const logins = demo ? demoLogins(demo.root) : [];
-  for (const { username, password, what } of logins)
-    console.log(`  ${username.padEnd(10)} ${password.padEnd(10)} ${what}`);
+  for (const { username, password, what } of logins) {
+    const account = await app.models.account.findOne({ where: { username } });
+    // Whoever has changed a password must not take the old one for the result.
+    const isValid = account && (await verifyPassword(password, account.password));
+    console.log(`  ${username.padEnd(10)} ${(isValid ? password : "(changed)").padEnd(10)} ${what}`);
+  }
   if (demo) console.log(`\n  The demo practice lies in ${demo.root}`);
 } catch (error) {
   const { code, port } = error as { code?: string; port?: number };

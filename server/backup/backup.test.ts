@@ -192,7 +192,7 @@ it("the server's settings come back, wherever they lay", async () => {
   expect(log).toContain(`'${restored}/olva-hx.config' patrí do '${home}/.olva/olva-hx.config'`);
   expect(log).toContain(`'${restored}/olva-hx.config.program' patrí do '${home}/olva/olva-hx.config'`);
   // Once they lie there, the server reads SQL databases, and looks for them where they were.
-  expect(log).toContain(`zmeníte olvaPathMap v jeho nastavení: root: ${root}`);
+  expect(log).toContain(`v olvaPathMap root: ${restored} (teraz ${root})`);
   expect(existsSync(join(restored, "pouchdb/db-ambdata"))).toBe(true);
 });
 

@@ -52,7 +52,7 @@ export async function restore(backup: string, root: string): Promise<void> {
   for (const advice of strayFiles(settingsFiles)) log.warn("nastavenie servera %s", advice);
   const past = entriesPast(settings, root);
   if (past.length > 0)
-    log.warn("server nenájde obnovené dáta, kým nezmeníte olvaPathMap v jeho nastavení: %s", past.join(", "));
+    log.warn("server nenájde obnovené dáta, kým v jeho nastavení nebude v olvaPathMap %s", past.join(", "));
 }
 
 /** Databases in the form that the server's settings name: it would open an empty practice over the other one. */

@@ -63,11 +63,11 @@ export function foldersElsewhere({ qz }: DataSettings, root: string): { [name: s
   );
 }
 
-/** The entries of `olvaPathMap` by which the server would not find what lies in this data root. */
+/** What `olvaPathMap` has to say instead, so that the server finds what lies in this data root. */
 export function entriesPast({ qz }: DataSettings, root: string): string[] {
   return Object.entries(qz.olvaPathMap).flatMap(([name, path]) => {
     const here = name === "root" ? root : join(root, name);
-    return path && realPath(path) !== realPath(here) ? [`${name}: ${path}`] : [];
+    return path && realPath(path) !== realPath(here) ? [`${name}: ${here} (teraz ${path})`] : [];
   });
 }
 

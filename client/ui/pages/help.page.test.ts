@@ -64,6 +64,20 @@ it("answers a question, and leads from it to another one in another part", async
   expect(broken).toEqual([]);
 });
 
+it("comes in sight when the menu leads to it from itself", async () => {
+  const { page } = window;
+  for (const choose of [
+    () => page.locator(".side-menu").getByText("Nápoveda").click(),
+    () => page.keyboard.press("Enter"),
+  ]) {
+    await page.getByLabel("Hlavné menu").first().click();
+    await page.locator(".side-overlay").waitFor();
+    await choose();
+    await page.locator(".side-overlay").waitFor({ state: "hidden" });
+  }
+  expect(page.url()).toContain("#/help");
+});
+
 it("shows the support while the cloud says nothing, and keeps a question that was not taken", async () => {
   status = undefined;
   await goTo("support");

@@ -65,6 +65,10 @@ describe("typed values", () => {
     expect(await shown()).toEqual(["130", "85", "72"]);
     await editor.press("Control+z", "Control+z", "Control+z");
     expect(await shown()).toEqual(["130/85 mmHg", "", ""]);
+    // Typed into the pressure that stands there.
+    await start("zfp", "sys");
+    await editor.type("130/85").press("Tab", "Shift+Tab", "Shift+Tab", "End").type("130/85").press("Tab");
+    expect(await shown()).toEqual(["130", "85", ""]);
   });
 
   it("are worked out in place by the key of the field's editor", async () => {
@@ -220,6 +224,8 @@ describe("a field that was filled, and is written over", () => {
     ["r.qty", "2", "II", ["2", undefined, `Číslo ${unread("II", "2")}`]],
     ["r.qty", "2", "0", ["0", undefined]],
     ["zfp.temp", "37,5", "99 °F", ["37,5", "37.50", `Číslo ${unread("99 °F", "37,5")}`]],
+    ["zfp.sys", "130", "1130/8530", ["130", undefined, `Číslo ${unread("1130/8530", "130")}`]],
+    ["zfp.sys", "130", "(130+150)/2", ["140", undefined]],
     ["zfp.pulse", "", "10-15", ["0", undefined, `Číslo ${unread("10-15", "0")}`]],
   ])("%s, %j by %j", async (place, first, typed, expected) => {
     expect(await written(place, first, typed)).toEqual(expected);

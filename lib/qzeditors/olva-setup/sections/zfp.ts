@@ -33,11 +33,19 @@ function bodyMassIndex(data: SectionData): number | "" | undefined {
   return metres ? shownNumber(data, "weight") / metres ** 2 : "";
 }
 
+const PRESSURES = /^(\d{2,3})\s*\/\s*(\d{2,3})$/;
+
 /** "130/85" is how a pressure is written; the lower value goes to its own field. */
 class FieldUpperPressure extends FieldN {
+  /** Typed into the pressure that stands there, "130/85" becomes "1130/8530": a calculation would make it 0. */
+  override _canRead(typed: string): boolean {
+    const { expression } = splitUnit(typed);
+    const isCalculation = !/^\d+\s*\/\s*\d+$/.test(expression);
+    return (isCalculation || PRESSURES.test(expression)) && super._canRead(typed);
+  }
+
   #bothIn(text: string): { upper: number; lower: number; lowerNode: DomElement } | undefined {
-    const [, upper, lower] =
-      /^(\d{2,3})\s*\/\s*(\d{2,3})$/.exec(splitUnit(this._committedText(text)).expression) ?? [];
+    const [, upper, lower] = PRESSURES.exec(splitUnit(this._committedText(text)).expression) ?? [];
     const { node, editor } = this;
     const section = node && editor?.getParentSection(node);
     const lowerNode = section && findFieldElement(section, "diast");
