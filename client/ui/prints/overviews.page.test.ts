@@ -44,7 +44,7 @@ it("the doctor asks for the overviews, writes on, and opens who is due, by keybo
   await doctor.page.locator(".dialog", { hasText: "Zostavy boli vytvorené" }).waitFor();
   expect(await doctor.lines()).toEqual([`t: ${written.trim()}`]);
 
-  const viewer = await viewerAfter(() => doctor.press("Tab", "Enter"));
+  const viewer = await viewerAfter(() => doctor.press().read().press("Tab", "Enter"));
   const keys = new Keyboard(viewer);
   await viewer.locator("#sheets:focus").waitFor();
   const sheets = await viewer.locator("#sheets option").allInnerTexts();
