@@ -79,7 +79,7 @@ it("exports, and prints with settings, by keys that come before the list does", 
   expect((await download).suggestedFilename()).toMatch(/csv$/);
   // Its window has had the keys: who goes on before he sees this one again is not heard.
   await expect.poll(() => doctor.page.context().pages().length).toBe(1);
-  await doctor.press().read();
+  await doctor.press().pause(1200);
 
   const keys = () =>
     doctor.press("Control+p").type("ambulantna").press("Control+Shift+p").type("=v").press("Tab").type("=v");

@@ -77,7 +77,7 @@ it("names the patient of an answer that came too late, and opens only what is ab
     { id: "uzavierka", text: "Uzatvorenie mesiaca už prebieha", patient: "" },
   );
   await doctor.page.frameLocator(".html-popup iframe").getByText("vlastný nález").waitFor();
-  await doctor.press("Escape");
+  await doctor.press().read().press("Escape");
   await closed();
   await row("iný pacient").waitFor();
   expect(await row("iný pacient").count()).toBe(1);
@@ -213,7 +213,7 @@ it("keeps a question whose answer can't be sent, also one that was only a dialog
   await doctor.press().pause(300);
   await question.getByRole("button", { name: "Zaplatiť" }).click();
   await dialog().getByText("Odpoveď sa neodoslala").waitFor();
-  await doctor.press("Enter");
+  await doctor.press().read().press("Enter");
   await closed();
   practice.line.mend();
 
