@@ -99,19 +99,28 @@ it.each<[string, string, string, string, { [name: string]: FieldInput }?]>([
   expect(section.text(name)).toBe("0");
 });
 
-it.each<[string, string, { [name: string]: FieldInput }?]>([
-  ["k.after", "05.09.2027"],
-  ["p.at", "05.09.2027 00:00"],
-  ["z-ct-vysetrenie.termin", "05.09.2027 00:00"],
-  ["vl.platnost", "05.09.2027", { extended: 1 }],
-  ["r.untilDate", "05.09.2027", { recommendedBy: { value: "Vrbová" } }],
+it.each<[string, string, string, { [name: string]: FieldInput }?]>([
+  ["k.after", "5.9.", "05.09.2027"],
+  ["p.at", "5.9.", "05.09.2027 00:00"],
+  ["z-ct-vysetrenie.termin", "5.9.", "05.09.2027 00:00"],
+  ["vl.platnost", "5.9.", "05.09.2027", { extended: 1 }],
+  ["r.untilDate", "5.9.", "05.09.2027", { recommendedBy: { value: "Vrbová" } }],
   // It also ends a diagnosis afterwards.
-  ["td.to", "05.09.2026"],
-])("%s reads 5.9. in autumn as %s", (place, expected, given = {}) => {
+  ["td.to", "5.9.", "05.09.2026"],
+  ["td.from", "5.12.", "05.12.2025"],
+  ["od.datum", "5.12.", "05.12.2025", { reason: "O" }],
+  ["r.recommendedDate", "5.12.", "05.12.2025", { recommendedBy: { value: "Vrbová" } }],
+  ["b-lv.date", "5.12.", "05.12.2025"],
+  ["lv.date", "5.12.", "05.12.2025"],
+  ["oc.datum", "5.12.", "05.12.2025"],
+  ["pv.date", "5.12.", "05.12.2025"],
+  ["pv.date", "2012", "2012"],
+  ["ab.fajciardlzka", "10 rokov", "15.10.2016", { fajciar: "1" }],
+])("%s reads %s in autumn as %s", (place, typed, expected, given = {}) => {
   vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 9, 15, 12) });
   const [code, name] = place.split(".") as [string, string];
   const section = editSections(fresh(code));
-  section.set({ ...given, [name]: "5.9." });
+  section.set({ ...given, [name]: typed });
   expect(section.text(name)).toBe(expected);
 });
 
