@@ -225,6 +225,8 @@ describe("a field that was filled, and is written over", () => {
     ["r.qty", "2", "0", ["0", undefined]],
     ["zfp.temp", "37,5", "99 °F", ["37,5", "37.50", `Číslo ${unread("99 °F", "37,5")}`]],
     ["zfp.sys", "130", "1130/8530", ["130", undefined, `Číslo ${unread("1130/8530", "130")}`]],
+    ["zfp.sys", "130", "130-85", ["130", undefined, `Číslo ${unread("130-85", "130")}`]],
+    ["zfp.diast", "85", "130/85/72", ["85", undefined, `Číslo ${unread("130/85/72", "85")}`]],
     ["zfp.sys", "130", "(130+150)/2", ["140", undefined]],
     ["zfp.pulse", "", "10-15", ["0", undefined, `Číslo ${unread("10-15", "0")}`]],
   ])("%s, %j by %j", async (place, first, typed, expected) => {
