@@ -109,6 +109,7 @@ export class SectionRecept extends Section {
       new FieldN("repeatCount", "opakovaní").setDefault(1),
       new FieldN("repeatAfter", "dní medzi výberom").measuredIn(DAYS).setDefault(30).showIf(isRepeated),
       new FieldDate("repeatLast", "posledný výber")
+        .ahead()
         .showIf(isRepeated)
         .dontCopy()
         .setCalc(["repeatCount"], lastWithdrawal),
