@@ -143,9 +143,10 @@ export function stringToDate(
   lies?: Lies,
 ): TypedDate {
   const typed = text.trim();
-  const isDuration = /^[+\-=]|[a-z]/i.test(typed);
+  // "5.-6.12." are two days in December, and none in 2012.
+  const isNoDate = /^(?:[+\-=]|\d+\. ?[-–])|[a-z]/i.test(typed);
   const date =
-    (isDuration ? null : readDate(typed, preferTime, lies, new Date())) ??
+    (isNoDate ? null : readDate(typed, preferTime, lies, new Date())) ??
     dateTime.addDuration(reference(), dateTime.durationFromString(readDuration(typed, lies)));
   return isValidDate(date)
     ? { display: formatDateTime(date, format), date: date.toISOString() }
