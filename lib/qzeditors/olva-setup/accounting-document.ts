@@ -71,7 +71,7 @@ const sectionList = cachedList(() => [
       "dátum dodania / zdanitelného plnenia (dátum vytvorenia dokladu, ak prázdne)",
     ),
     new FieldN("dni", "dní splatnosti", "počet dní splatnosti").measuredIn(DAYS),
-    new FieldDate("splatnost", "splatnosť", "dátum splatnosti").ahead().setCalc(["dni"], dueDate),
+    new FieldDate("splatnost", "splatnosť", "dátum splatnosti").setCalc(["dni"], dueDate),
   ]).once(),
   new Section("subjekt", "Subjekt", "", [
     new Field("nazov", "názov", "názov odberateľa/dodávateľa"),

@@ -106,10 +106,8 @@ it.each<[string, string, string, { [name: string]: FieldInput }?]>([
   ["vl.platnost", "5.9.", "05.09.2027", { extended: 1 }],
   ["r.untilDate", "5.9.", "05.09.2027", { recommendedBy: { value: "Vrbová" } }],
   ["r.repeatLast", "5.9.", "05.09.2027", { repeatCount: 3 }],
-  ["doklad.splatnost", "5.9.", "05.09.2027"],
   ["t-sposobilost-vodica.platny", "5.9.", "05.09.2027"],
   ["t-zdravotny-preukaz.platny_do", "5.9.", "05.09.2027"],
-  ["t-sp-prehliadky.podpora_do", "5.9.", "05.09.2027"],
   // It also ends a diagnosis afterwards.
   ["td.to", "5.9.", "05.09.2026"],
   ["td.from", "5.12.", "05.12.2025"],

@@ -30,7 +30,7 @@ export const tSpPrehliadky = () =>
       { id: "uraz_pracovny", label: "pracovný úraz" },
       { id: "choroba_povolanie", label: "chorobu z povolania" },
     ]),
-    new FieldDate("podpora_do", "Podporné obdobie končí").ahead(),
+    new FieldDate("podpora_do", "Podporné obdobie končí"),
     new FieldLabel("nalez", "Lekársky nález").heading(),
     new FieldHtml("anamneza", "A: Anamnéza", HISTORY).info(HISTORY),
     new FieldHtml("vysledky_nalezov", "B: Výsledky lekárskych nálezov  - objektívny nález", FINDINGS).info(
