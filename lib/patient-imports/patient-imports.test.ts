@@ -486,6 +486,23 @@ describe("files", () => {
     expect(await names()).toEqual(["7602161237 Ján Novák 2", "7652161234 Eva Nová 777"]);
   });
 
+  it("of spreadsheets give a father neither the birthday of his son nor the number of his wife", async () => {
+    const birthDate = "1976-02-16";
+    await send({ ...person, birthDate });
+    await send({ ...person, code: "EVA1", rc: "765216/1234", firstName: "Eva" });
+    const said = await takeIn(
+      "rodina.csv",
+      "Kód;Meno;RČ;Dát.nar.;Telefón",
+      ";Ján;760216/1237;6.5.2010;666",
+      "7602161237;Ján;765216/1234;;666",
+      "7602161237;Ján;760216/1237;16.2.1976;1",
+    );
+    expect(said).toContain("číslo 760216/1237 už má Ján Novák, nar. 16.02.1976: riadok 2</li>");
+    expect(said).toContain("číslo 765216/1234 už má Eva Novák: riadok 3</li>");
+    const father = { ...person, birthDate, telephone: "1" };
+    expect(await rest.models.patient.find({ where: { code: person.code } })).toMatchObject([father]);
+  });
+
   it("of spreadsheets change no name into a poorer one, and no spelling of a number", async () => {
     await send(person);
     const rows = ["NOVAK;JAN", "Novák, PhD.;MUDr. Ján", "Ján;Novák", "Novák Ján;", "Novak;Ján"];
