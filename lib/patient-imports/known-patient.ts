@@ -1,11 +1,5 @@
 import { rcDigits } from "../../shared/clever-utils.ts";
-import {
-  areBornApart,
-  codeBeside,
-  isNamesake,
-  isSamePerson,
-  type Person,
-} from "../../shared/same-person.ts";
+import { areBornApart, codeBeside, isNamesake, isSamePerson, type Person } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import type { Patient } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
