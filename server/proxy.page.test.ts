@@ -110,7 +110,9 @@ it("gives a workstation everything: a visit, a template by its shortcut, the fil
   const page = await (await openContext(browser, { ignoreHTTPSErrors: true })).newPage();
   await page.goto(`https://localhost:${port}/`);
   await logIn(page);
-  await new Keyboard(page).press("Alt+h").pause(500).type("Breza");
+  await page.keyboard.press("Alt+h");
+  await page.waitForFunction(() => document.activeElement?.ariaLabel === "Hľadať");
+  await new Keyboard(page).type("Breza");
   await page.getByText("Breza Milan").first().waitFor();
   await page.keyboard.press("Enter");
   await page.waitForFunction(() => document.activeElement?.matches(".session .dekurz"));

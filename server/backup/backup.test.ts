@@ -117,6 +117,7 @@ it.each<[string, StorageKind]>([
   cpSync(join(data, "uzavierka"), elsewhere, { recursive: true });
   writeFileSync(join(elsewhere, "iba-tu.json"), "{}");
 
+  const began = Date.now();
   const [safe, end] = await run(words, { map: { uzavierka: elsewhere } });
   const [name = ""] = backupsIn(root);
   const backup = join(root, name);
@@ -124,9 +125,8 @@ it.each<[string, StorageKind]>([
   const log = readFileSync(join(root, "backup.log"), "utf8");
   expect(log).toContain(`hotovo ${backup}`);
   expect(log).not.toContain("tajné");
-  expect(new Date(readFileSync(join(data, "backup-ts.dat"), "utf8")).getTime()).toBeGreaterThan(
-    Date.now() - 60_000,
-  );
+  const noted = new Date(readFileSync(join(data, "backup-ts.dat"), "utf8"));
+  expect(noted.getTime()).toBeGreaterThanOrEqual(began);
   expect(readdirSync(backup).sort().join(" ")).toBe(
     "_export_ _quick-done.json binstore-files config-pzs ez-recovery lab-results olva-hx.config uzavierka",
   );
