@@ -50,7 +50,10 @@ function openingOf({ contractId, contractDate }: Payer, charakter: string, month
 /** The batches of a practice's performances, and an invoice to each insurer for each kind of insured persons. */
 export class DavkaVV extends DavkaReportHrs {
   override async make(): Promise<void> {
-    const findings = [...unusedVariables(this.company), ...(await changedVariables(this.masterState))];
+    const findings = [
+      ...(await unusedVariables(this.company)),
+      ...(await changedVariables(this.masterState)),
+    ];
     for (const { name, name_short, ico } of this.company.parted) {
       if (!(await this.masterState.closed.isCommonWith(String(ico)))) continue;
       const advice = "Ak sem patrí, opravte ho v Nastaveniach pred uzavretím.";
