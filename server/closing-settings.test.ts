@@ -76,6 +76,10 @@ it("a closed month stays closed when the IČO is written with blanks, or correct
   const { files } = await preview(doctor, second);
   const lines = files.flatMap(({ reports = [] }: Batch) => reports.map(({ content }) => content[0]));
   expect(lines).toContainEqual(expect.stringMatching(/^\|?N\|751a\|90001029\|/));
+  // Who has become another company with the new month claims the old one as before.
+  expect(foundIn(files)).toContain(
+    `nové IČO: 90001020 → 90001029. Ak platí až neskôr, vráťte staré, uzavrite, zadajte nové. | oproti mesiacu ${dateToMonthId(first)}`,
+  );
 
   // Her invoices are hers under either number: the other company builds the same month anew.
   await examine(pediatrician, second);

@@ -25,7 +25,7 @@ export async function variablesOf({ pzsConfig, configHelper }: Company): Promise
 
 const shown = (value: unknown): string => String(value).replace(".", ",");
 
-interface Finding {
+export interface Finding {
   message: string;
   comment: string;
 }
