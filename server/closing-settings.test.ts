@@ -71,6 +71,8 @@ it("a closed month stays closed when the IČO is written with blanks, or correct
     await isStillClosed(doctor);
   }
   await isStillClosed(pediatrician);
+  for (const ico of ["9000102", "90001020/01"])
+    await expect(save(doctor, lipa, lipa, { ico })).rejects.toThrow("nemá osem číslic");
 
   await examine(doctor, second);
   const { files } = await preview(doctor, second);
