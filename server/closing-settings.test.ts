@@ -130,6 +130,15 @@ it("prices that were changed since the last closed month are told, and none when
     return foundIn(files).filter((message) => message.includes("nové ceny"));
   };
   await examine(doctor, monthsAgo(0));
+  // The last month was closed before the update.
+  const note = join(
+    server.root,
+    "uzavierka/90001029",
+    `${dateToMonthId(monthsAgo(1))}`.replace("/", ""),
+    "_build.json",
+  );
+  const { variables: _, ...old } = JSON.parse(await readFile(note, "utf8"));
+  await writeFile(note, JSON.stringify(old));
   expect(await variables("kapitaciaDospely=3,10")).toEqual([
     `nové ceny: kapitaciaDospely 2,6 → 3,1. Ak platia až neskôr, vráťte staré, uzavrite, zadajte nové. | ZP 25, oproti mesiacu ${dateToMonthId(monthsAgo(1))}`,
   ]);

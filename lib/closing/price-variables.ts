@@ -1,7 +1,12 @@
 import { isDeepStrictEqual } from "node:util";
 import type { PriceRules } from "../../shared/price-builder.ts";
+import { createLogger } from "../logger.ts";
 import { parsePriceParams, tidyPriceParams } from "../practice/pzs-data.ts";
+import { ClosedMonths } from "./closed-months.ts";
+import { UzavierkyIndex } from "./month-index.ts";
 import type { Company, MasterState } from "./types.ts";
+
+const log = createLogger("uzavierka");
 
 /** The variables of the price lists have no date: the new ones of January also price a December that is closed later. */
 
@@ -21,6 +26,22 @@ export async function variablesOf({ pzsConfig, configHelper }: Company): Promise
     );
   }
   return variables;
+}
+
+/**
+ * Months that an older version has closed don't say with what: until the settings change, it is what they hold. Otherwise
+ * the first new prices behind an update would be told to nobody.
+ */
+export async function noteVariables(company: Company): Promise<void> {
+  const index = new UzavierkyIndex(company);
+  try {
+    const month = (await new ClosedMonths(index).months()).at(-1);
+    const note = month && (await index.readBuildNote(month));
+    if (note && !note.variables)
+      await index.writeBuildNote(month, { ...note, variables: await variablesOf(company) });
+  } catch (error) {
+    log.error({ err: error }, "nobody knows with what the last month was priced");
+  }
 }
 
 const shown = (value: unknown): string => String(value).replace(".", ",");

@@ -1,5 +1,7 @@
 import type { ServerApp } from "../../../../lib/application.ts";
+import { companyOf } from "../../../../lib/closing/company.ts";
 import { keepClosedMonths } from "../../../../lib/closing/former-ico.ts";
+import { noteVariables } from "../../../../lib/closing/price-variables.ts";
 import { OneAfterAnother } from "../../../../lib/one-after-another.ts";
 import type { CallOptions } from "../../../../lib/rest/index.ts";
 import type { DekurzJSON } from "../../../../shared/types/record.ts";
@@ -42,7 +44,9 @@ export async function saveAllSettings(
     const mayChange = key.includes("@")
       ? hasAnyRole(app, username, key, ["admin"])
       : Object.hasOwn(pzsConfig, key) && isAdminOf(pzsConfig[key], username);
-    if (mayChange) await saveSettings(app, key, sections);
+    if (!mayChange) continue;
+    if (key.includes("@")) await noteVariables(companyOf(app, key));
+    await saveSettings(app, key, sections);
   }
   if (groups.size > 0) await keepClosedMonths(app);
 }
