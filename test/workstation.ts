@@ -58,6 +58,8 @@ async function startBrowser(url: string, { env }: Screen): Promise<Program> {
   );
   const options = ["--kiosk-printing", "--remote-debugging-port=0", `--display=${env.DISPLAY}`];
   const browser = Browser.startVisible(profile, options);
+  // Started too early, the window's own start would take the place of this browser, which then ends.
+  await browser.call("Browser.getVersion");
   browser.openWindow(url);
   return { profile, stop: () => browser.close() };
 }
