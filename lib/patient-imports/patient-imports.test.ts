@@ -299,7 +299,9 @@ describe("files", () => {
     const kp = section("kp", { date: ["1.1.2026", { propValue: first }] });
     const document = withRecords(record(first, { data: content(kp) }), record(second));
     const info = { line: "x" };
-    file("good.json", JSON.stringify({ ...document, lastName: "", __: { ...document.__, info } }));
+    const good = { ...document, lastName: "", __: { ...document.__, info } };
+    // "Ján" as a program for an old Windows writes it.
+    file("good.json", JSON.stringify(good), "latin1");
     file("broken.json", "{");
     const { status, body } = await rest.post("/patients/import-fast", { fn: ["broken.json", "good.json"] });
     expect(status).toBe(422);
@@ -307,7 +309,7 @@ describe("files", () => {
     expect(body.error.message).toBe(`Failed imports: ${fn}`);
     expect(body.error.details).toEqual({ failedImports: [{ fn, err: "no valid data supplied" }] });
     const [patient] = await rest.models.patient.find();
-    expect(patient).toMatchObject({ code: person.code, lastName: "???" });
+    expect(patient).toMatchObject({ ...person, lastName: "???" });
     expect(await rest.models.hr.find({ where: { patientId: patient!.id } })).toHaveLength(2);
     expect(rest.told).toEqual([]);
     expect(runMaintenance).toHaveBeenCalledWith("rebuild-index-patient", { docIds: [patient!.id] });
