@@ -136,6 +136,8 @@ describe.each(["Europe/Bratislava", "UTC"])("typed dates in %s", (zone) => {
     ["1 rok 2 mes.", "15.01.2026"],
     ["+3", "18.03.2027"],
     ["-3", "12.03.2027"],
+    ["45", ""],
+    ["3102", ""],
   ])("in March reads %s as a day that was", (text, display) => {
     vi.setSystemTime(new Date(2027, 2, 15, 12));
     expect(stringToDate(text, DATE, undefined, false, "behind").display).toBe(display);

@@ -119,9 +119,9 @@ export function firstDayOf(text: string): Date | undefined {
 const plainDuration = (text: string): string =>
   /\d\s*h(?:od)?\.?$/i.test(text) ? text : text.replace(/^o\s+|(?<=\p{L})\.(?=\s|$)/giu, "");
 
-/** Who has smoked "10 rokov" began ten years ago. */
+/** Who has smoked "10 rokov" began ten years ago. Digits alone, "3102", are a day that is none. */
 const readDuration = (typed: string, lies: Lies | undefined): string =>
-  lies === "behind" && /^\d[^+-]*$/.test(typed)
+  lies === "behind" && /^\d[^+-]*\p{L}[^+-]*$/u.test(typed)
     ? plainDuration(typed).replace(/\d+/g, "-$&")
     : plainDuration(typed);
 
