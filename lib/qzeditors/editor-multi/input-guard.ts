@@ -15,6 +15,9 @@ const FORMATS = new Set(["formatBold", "formatItalic", "formatUnderline"]);
 /** Their keys offer what can be inserted. In fields with a list of their own, the first one is that list's. */
 const PICKERS = ["sectionDropdown", "templateDropdown", "snippetDropdown"];
 
+/** Nobody reads why a letter was refused, and decides what to do, in less time. */
+const GLANCE = 600;
+
 const MODIFIERS = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta", "CapsLock"]);
 
 /** A letter, or an accent that waits for its letter. */
@@ -50,6 +53,7 @@ export class InputGuard {
   #restore: (() => void) | undefined;
   /** What has the bubble that says why a letter was refused. */
   #explained: HTMLElement | undefined;
+  #refusedAt = Number.NEGATIVE_INFINITY;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -82,6 +86,22 @@ export class InputGuard {
   endExplaining(): void {
     if (this.#explained) hideMessage(this.#explained);
     this.#explained = undefined;
+  }
+
+  #refuseLetter(range: AbstractRange | undefined): void {
+    this.#refusedAt = performance.now();
+    this.#explain(range);
+  }
+
+  /**
+   * Who writes where no letters are taken notices it late: the space behind a word would switch "áno" to "nie", and a
+   * letter that is corrected would take a diagnosis with it.
+   */
+  isWithinRefused({ timeStamp }: Event): boolean {
+    const range = selectedRange();
+    if (timeStamp - this.#refusedAt > GLANCE || this.#fieldAt(range)) return false;
+    this.#explain(range);
+    return true;
   }
 
   /** A letter that vanished without a word would be typed again and again. */
@@ -124,7 +144,7 @@ export class InputGuard {
     const element = this.#fieldAt(range);
     if (!range || !element || !this.#isFitting(type, element)) {
       event.preventDefault();
-      if (type === "insertText") this.#explain(range);
+      if (type === "insertText") this.#refuseLetter(range);
       return;
     }
     const isLineBreak = type === "insertParagraph" || type === "insertLineBreak";
@@ -210,6 +230,6 @@ export class InputGuard {
     if (!this.#restore) return;
     this.#restore();
     this.#restore = undefined;
-    this.#explain(selectedRange());
+    this.#refuseLetter(selectedRange());
   }
 }

@@ -210,7 +210,12 @@ export class EditorKeyHandler {
       if (["Tab", "PageUp", "PageDown"].includes(event.key)) event.preventDefault();
       return;
     }
-    if (DELETING.has(action ?? "") && editor.input.keepsUnchosen()) {
+    const isDeleting = DELETING.has(action ?? "");
+    const isSwitching = key === editor.getKbd()["space"];
+    if (
+      (isDeleting && editor.input.keepsUnchosen()) ||
+      ((isDeleting || isSwitching) && editor.input.isWithinRefused(event))
+    ) {
       event.preventDefault();
       return;
     }

@@ -294,7 +294,8 @@ describe("lists", () => {
     await start("td", "dispenzarizacia");
     await editor.press("Space", "Tab", "ArrowDown", "Enter", "Shift+Tab").type("x");
     expect(await attributes("ok")).toMatchObject({ text: "Mesiac" });
-    await editor.press("Backspace");
+    // A quicker one corrects the letter.
+    await editor.press().pause(700).press("Backspace");
     expect(await attributes("ok")).toEqual({ name: "ok", text: "", class: expect.any(String) });
   });
 
