@@ -63,12 +63,30 @@ describe("what is typed into a visit that was opened", () => {
       [diagnosis(1), ["vd: [I10] Hypertenzia"]],
     ] as const) {
       await editor.start(record);
-      await editor.press("Backspace", "Delete");
+      await editor.press("Backspace", "Delete", "Control+KeyX");
       expect([await bubble(), ...(await editor.lines())]).toEqual(["Najprv kliknite na údaj", ...lines]);
     }
     await click("[data-name=id]");
     await editor.press("Backspace");
     expect(await editor.lines()).toEqual(["vd:"]);
+  });
+
+  it("leaves the values as they came with their section", async () => {
+    const prescription = section("r", 2, value("schedule", "1-0-1", "Field") + value("qty", "2"));
+    await editor.start(text(1, "a") + prescription);
+    await editor.press("Alt+ArrowDown", "Alt+KeyO", "Control+KeyC", "Control+KeyV").type("Kašle");
+    expect(await editor.lines()).toEqual([
+      "t: a",
+      "r: 1-0-1, 2",
+      expect.stringMatching(/^r: 1-0-1, 2, .*nie$/),
+      "t: Kašle",
+    ]);
+    await editor.start(text(1, "a"));
+    await editor.page.evaluate((html) => window.shown.editor.insertHtml(html), pressure(2));
+    await editor.type("Kašle");
+    expect(await editor.lines()).toEqual(["t: a", "zfp: 140, 90", "t: Kašle"]);
+    await editor.press("Alt+ArrowUp").type("8");
+    expect(await editor.lines()).toEqual(["t: a", "zfp: 8, 90", "t: Kašle"]);
   });
 
   it("takes the place of the value in a form without free lines", async () => {
@@ -219,6 +237,20 @@ it("tells why a letter is refused, until the next key", async () => {
   await editor.press("Control+KeyA").type("x");
   expect(await bubble()).toContain("viac údajov");
   expect(await editor.lines()).toEqual(["t: a", "vd: [I10] Hypertenzia", "r: 1,2"]);
+});
+
+it("changes no value by the spaces and corrections of a sentence that is refused", async () => {
+  const watched = section("td", 3, value("dispenzarizacia", "áno", "FieldSwitchLogical"));
+  await editor.start(text(1, "a") + diagnosis(2) + watched);
+  await editor.press("Tab");
+  await strike(editor.page, ["s", "Backspace", "d"], () => 0);
+  await editor.press("Tab");
+  await strike(editor.page, ["d", " ", "n"], () => 0);
+  await editor.press().pause(10);
+  const lines = ["t: a", "vd: [I10] Hypertenzia", "td: áno"];
+  expect([await bubble(), ...(await editor.lines())]).toEqual(["Prepína medzerník", ...lines]);
+  await editor.press().pause(700).press("Space");
+  expect((await editor.lines()).at(-1)).toBe("td: nie");
 });
 
 describe("the same place", () => {

@@ -197,7 +197,10 @@ export class CaretRule {
     if (field) this.enter(field);
   }
 
-  /** Behind a choice the program may lead into a number that is right as it is: words are the next sentence then. */
+  /**
+   * Behind a choice, or with a new section, the program may lead into a number that is right as it is: words are the
+   * next sentence then.
+   */
   expectWords(): void {
     const field = fieldAt(selectedRange()?.startContainer);
     if (field && this.#editor.kinds.fieldOf(field) instanceof FieldN) this.#offer("led");

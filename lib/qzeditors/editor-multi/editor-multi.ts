@@ -690,6 +690,7 @@ export class EditorMultiCtl implements RecordEditor {
 
   focusSection(section: HTMLElement, which?: "last"): void {
     this.moves.section(section, which);
+    this.caret.expectWords();
   }
 
   focusNextEditable(node?: HTMLElement): void {
