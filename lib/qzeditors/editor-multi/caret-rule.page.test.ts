@@ -35,6 +35,12 @@ describe("what is typed into a visit that was opened", () => {
   it.each([
     ["a number", pressure(1), "Kašle", ["zfp: 140, 90", "t: Kašle"]],
     ["a number, though it begins with a digit", pressure(1), "3 dni", ["zfp: 140, 90", "t: 3 dni"]],
+    [
+      "a number that is empty",
+      section("zfp", 1, value("sys", "") + value("weight", "12")),
+      "3 dni",
+      ["zfp: 12", "t: 3 dni"],
+    ],
     ["a choice", diagnosis(1) + text(2, ""), "Kašle", ["vd: [I10] Hypertenzia", "t: Kašle"]],
     ["a text", text(1, "kašle") + pressure(2), "Ráno ", ["t: Ráno kašle", "zfp: 140, 90"]],
   ])("that begins with %s", async (_, record, typed, lines) => {
@@ -144,6 +150,20 @@ describe("a mouse", () => {
     await hand();
     await editor.type(typed);
     expect(await editor.lines()).toEqual(lines);
+  });
+
+  it("beside an empty number leads into it, but a sentence goes elsewhere", async () => {
+    for (const [typed, lines] of [
+      ["80", ["t: a", "zfp: 80, 12"]],
+      ["Ráno", ["t: a", "zfp: 12", "t: Ráno"]],
+    ] as const) {
+      await editor.start(text(1, "a") + section("zfp", 2, value("sys", "") + value("weight", "12")));
+      const [, y] = await at(field("weight"));
+      await editor.page.mouse.click(900, y);
+      await editor.press().pause(10);
+      await editor.type(typed);
+      expect(await editor.lines()).toEqual(lines);
+    }
   });
 
   it("writes on below the text, and in a new line below a value", async () => {

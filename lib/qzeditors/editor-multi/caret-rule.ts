@@ -108,9 +108,15 @@ export class CaretRule {
     return isField(node) && !isFreeText(node) && node.textContent !== "";
   }
 
+  #isNumber(field: Element): boolean {
+    return this.#editor.kinds.fieldOf(field) instanceof FieldN;
+  }
+
   /** Whether a text that nobody has meant for the field would harm it, or be lost there. */
-  #hasOwnUse(node: Node): boolean {
-    return this.isOneValue(node) || (isField(node) && !this.#editor.input.takesText(node));
+  #hasOwnUse(field: HTMLElement, choice: Choice): boolean {
+    if (this.isOneValue(field) || !this.#editor.input.takesText(field)) return true;
+    // A sentence in the empty pressure of a child would be one of 0.
+    return !isFreeText(field) && (choice === "nobody" || this.#isNumber(field));
   }
 
   isEntered(field: HTMLElement): boolean {
@@ -126,7 +132,7 @@ export class CaretRule {
   #offer(choice: Choice, isMeantElsewhere = false): void {
     const range = selectedRange()?.cloneRange();
     const field = range && fieldAt(range.startContainer);
-    const isOffered = choice !== "chosen" && field && (isMeantElsewhere || this.#hasOwnUse(field));
+    const isOffered = choice !== "chosen" && field && (isMeantElsewhere || this.#hasOwnUse(field, choice));
     this.#offered = isOffered
       ? { range, field, text: field.textContent, choice, isMeantElsewhere }
       : undefined;
@@ -146,13 +152,12 @@ export class CaretRule {
 
   /** As a double click does whose second press missed the number, since the first one has moved the lines. */
   selectNumber(field: HTMLElement | undefined): void {
-    if (this.isOneValue(field) && this.#editor.kinds.fieldOf(field) instanceof FieldN) this.enter(field);
+    if (this.isOneValue(field) && this.#isNumber(field)) this.enter(field);
   }
 
   /** As after a search: to where the doctor was in a text. A number is selected again, as is what he has only entered. */
   comeBack(field: HTMLElement, place: [Node, number] | undefined, choice: Choice): void {
-    const isNumber = this.#editor.kinds.fieldOf(field) instanceof FieldN;
-    const isWithin = place && !(place[1] === 0 && this.isOneValue(field)) && !isNumber;
+    const isWithin = place && !(place[1] === 0 && this.isOneValue(field)) && !this.#isNumber(field);
     if (isWithin) getSelection()?.setPosition(...place);
     else this.enter(field, choice);
   }
@@ -203,7 +208,7 @@ export class CaretRule {
    */
   expectWords(): void {
     const field = fieldAt(selectedRange()?.startContainer);
-    if (field && this.#editor.kinds.fieldOf(field) instanceof FieldN) this.#offer("led");
+    if (field && this.#isNumber(field)) this.#offer("led");
   }
 
   // The mouse
@@ -244,7 +249,7 @@ export class CaretRule {
     else if (caption) moves.editable(target);
     else if (at && isFreeText(at) && section.contains(at)) context.update();
     else if (target.textContent) moves.editable(target, "nobody");
-    else moves.editable(target);
+    else moves.editable(target, "earlier", false);
   }
 
   #clickBelow(): void {
@@ -285,10 +290,9 @@ export class CaretRule {
   /** Before a text comes, which nobody may have meant for the value that stands there. True for a new line. */
   makeRoom(text = ""): boolean {
     const { field, choice } = this.#unmeant() ?? {};
-    const { kinds, input } = this.#editor;
     if (!field) return false;
-    const isDigitForNumber = /^[\d=]/.test(text) && kinds.fieldOf(field) instanceof FieldN;
-    const isSwitching = text === " " && !input.takesText(field);
+    const isDigitForNumber = /^[\d=]/.test(text) && this.#isNumber(field);
+    const isSwitching = text === " " && !this.#editor.input.takesText(field);
     const isMeant =
       choice === "led"
         ? isDigitForNumber || text === " "

@@ -434,6 +434,7 @@ describe("a date", () => {
   const date = () => editor.page.evaluate(() => document.querySelector("[data-name=from]")!.textContent);
   const open = async (typed: string) => {
     await editor.start(section("td", 1, "from", "FieldDate hasActions"));
+    await editor.page.locator("[data-name=from]").click();
     await editor.type(typed).press("F2");
   };
 
