@@ -140,6 +140,15 @@ describe("a mouse", () => {
       ["zfp: 140, 90", "t: a", "t: ráno"],
     ],
     [
+      "nor does the other button there",
+      async () => {
+        const [, y] = await at(field("diast"));
+        await editor.page.mouse.click(900, y, { button: "right" });
+      },
+      "ráno",
+      ["zfp: 140, 90", "t: a", "t: ráno"],
+    ],
+    [
       "a click on a caption chooses its field",
       () => click("label[data-for=diast]"),
       "8",
@@ -263,7 +272,7 @@ it("changes no value by the spaces and corrections of a sentence that is refused
   const watched = section("td", 3, value("dispenzarizacia", "áno", "FieldSwitchLogical"));
   await editor.start(text(1, "a") + diagnosis(2) + watched);
   await editor.press("Tab");
-  await strike(editor.page, ["s", "Backspace", "d"], () => 0);
+  await strike(editor.page, ["s", "d", "Backspace", "Backspace", "d"], () => 0);
   await editor.press("Tab");
   await strike(editor.page, ["d", " ", "n"], () => 0);
   await editor.press().pause(10);

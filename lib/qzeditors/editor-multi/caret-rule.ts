@@ -20,10 +20,13 @@ import {
 } from "./record-dom.ts";
 
 /**
- * Who has chosen the place: the doctor; nobody, as when a visit opens; the doctor some time ago, as before a search; or
- * the program, which leads on when something was chosen. What is typed where nobody has chosen gets a line of its own.
+ * Who has chosen the place: the doctor; nobody, as when a visit opens, or who has clicked below the record; the doctor
+ * some time ago, as before a search; or the program, which leads on when something was chosen. What is typed where
+ * nobody has chosen gets a line of its own.
  */
-export type Choice = "chosen" | "nobody" | "earlier" | "led";
+export type Choice = "chosen" | "nobody" | "below" | "earlier" | "led";
+
+const isUnchosen = (choice: Choice | undefined) => choice === "nobody" || choice === "below";
 
 interface PlaceInSection {
   section: string;
@@ -92,9 +95,7 @@ function setCaretBehind(field: HTMLElement): void {
 export class CaretRule {
   readonly #editor: EditorMultiCtl;
   /** The selection that was made where nobody has chosen the place; any other one is the doctor's. */
-  #offered:
-    | { range: Range; field: HTMLElement; text: string | null; choice: Choice; isMeantElsewhere: boolean }
-    | undefined;
+  #offered: { range: Range; field: HTMLElement; text: string | null; choice: Choice } | undefined;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -116,7 +117,7 @@ export class CaretRule {
   #hasOwnUse(field: HTMLElement, choice: Choice): boolean {
     if (this.isOneValue(field) || !this.#editor.input.takesText(field)) return true;
     // A sentence in the empty pressure of a child would be one of 0.
-    return !isFreeText(field) && (choice === "nobody" || this.#isNumber(field));
+    return !isFreeText(field) && (isUnchosen(choice) || this.#isNumber(field));
   }
 
   isEntered(field: HTMLElement): boolean {
@@ -129,13 +130,11 @@ export class CaretRule {
     this.#offer(choice);
   }
 
-  #offer(choice: Choice, isMeantElsewhere = false): void {
+  #offer(choice: Choice): void {
     const range = selectedRange()?.cloneRange();
     const field = range && fieldAt(range.startContainer);
-    const isOffered = choice !== "chosen" && field && (isMeantElsewhere || this.#hasOwnUse(field, choice));
-    this.#offered = isOffered
-      ? { range, field, text: field.textContent, choice, isMeantElsewhere }
-      : undefined;
+    const isOffered = choice !== "chosen" && field && this.#hasOwnUse(field, choice);
+    this.#offered = isOffered ? { range, field, text: field.textContent, choice } : undefined;
   }
 
   /** Whether the selection is still the one that was offered. */
@@ -260,10 +259,7 @@ export class CaretRule {
     if (isFreeText(target)) {
       setCaretBehind(target);
       context.update();
-      return;
-    }
-    moves.editable(target, "nobody");
-    this.#offer("nobody", true);
+    } else moves.editable(target, "below");
   }
 
   /** Whether the point lies on selected text: a menu that opens there is meant for all of it. */
@@ -284,7 +280,7 @@ export class CaretRule {
   /** The field that has the caret, if nobody has chosen it: a stray key deletes nothing there. */
   get unchosen(): HTMLElement | undefined {
     const { field, choice } = this.#unmeant() ?? {};
-    return choice === "nobody" ? field : undefined;
+    return isUnchosen(choice) ? field : undefined;
   }
 
   /** Before a text comes, which nobody may have meant for the value that stands there. True for a new line. */
@@ -304,8 +300,7 @@ export class CaretRule {
 
   /** Whoever has clicked below the record looks for something new there, and not for another value of its last field. */
   makeRoomBelow(): void {
-    const isBelow = this.#isOffered() && this.#offered?.isMeantElsewhere;
-    if (isBelow && !this.#editor.options.disableInsertSection) this.#editor.insertEmptySectionAtEnd();
+    if (this.#unmeant()?.choice === "below") this.#editor.insertEmptySectionAtEnd();
   }
 
   // The same place, though sections have moved or their markup was written anew

@@ -69,6 +69,7 @@ export class InputGuard {
   beforeKey(event: KeyboardEvent): void {
     if (event.isComposing || MODIFIERS.has(event.key)) return;
     this.endExplaining();
+    if (!isSign(event) && event.key !== "Backspace") this.#refusedAt = Number.NEGATIVE_INFINITY;
     if (event.shiftKey && MOVES_CARET.test(event.key)) return;
     const { caret, context } = this.#editor;
     caret.settle();
@@ -88,11 +89,6 @@ export class InputGuard {
     this.#explained = undefined;
   }
 
-  #refuseLetter(range: AbstractRange | undefined): void {
-    this.#refusedAt = performance.now();
-    this.#explain(range);
-  }
-
   /**
    * Who writes where no letters are taken notices it late: the space behind a word would switch "áno" to "nie", and a
    * letter that is corrected would take a diagnosis with it.
@@ -106,6 +102,7 @@ export class InputGuard {
 
   /** A letter that vanished without a word would be typed again and again. */
   #explain(range: AbstractRange | undefined): void {
+    this.#refusedAt = performance.now();
     const element = fieldAt(range?.startContainer);
     const isOneField = element && element === fieldAt(range?.endContainer);
     this.#explained = element ?? sectionAt(range?.startContainer);
@@ -144,7 +141,7 @@ export class InputGuard {
     const element = this.#fieldAt(range);
     if (!range || !element || !this.#isFitting(type, element)) {
       event.preventDefault();
-      if (type === "insertText") this.#refuseLetter(range);
+      if (type === "insertText") this.#explain(range);
       return;
     }
     const isLineBreak = type === "insertParagraph" || type === "insertLineBreak";
@@ -223,6 +220,7 @@ export class InputGuard {
   /** The record is another one: what stood there must not come back. */
   forget(): void {
     this.#restore = undefined;
+    this.#refusedAt = Number.NEGATIVE_INFINITY;
   }
 
   /** Not before the composition is over: the browser may still write then. */
@@ -230,6 +228,6 @@ export class InputGuard {
     if (!this.#restore) return;
     this.#restore();
     this.#restore = undefined;
-    this.#refuseLetter(selectedRange());
+    this.#explain(selectedRange());
   }
 }

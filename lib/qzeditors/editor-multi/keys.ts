@@ -210,12 +210,9 @@ export class EditorKeyHandler {
       if (["Tab", "PageUp", "PageDown"].includes(event.key)) event.preventDefault();
       return;
     }
-    const isDeleting = DELETING.has(action ?? "");
-    const isSwitching = key === editor.getKbd()["space"];
-    if (
-      (isDeleting && editor.input.keepsUnchosen()) ||
-      ((isDeleting || isSwitching) && editor.input.isWithinRefused(event))
-    ) {
+    const isStray = DELETING.has(action ?? "") && editor.input.keepsUnchosen();
+    const isOfWord = action === "_handleBackspace" || key === editor.getKbd()["space"];
+    if (isStray || (isOfWord && editor.input.isWithinRefused(event))) {
       event.preventDefault();
       return;
     }
