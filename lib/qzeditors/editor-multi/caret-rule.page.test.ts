@@ -131,6 +131,15 @@ describe("a mouse", () => {
       ["zfp: 140, 190", "t: a"],
     ],
     [
+      "nor does it leave the number for the first one of the line",
+      async () => {
+        await click(field("diast"), 1, 0.95);
+        await editor.press("End", "Shift+ArrowRight");
+      },
+      "1",
+      ["zfp: 140, 901", "t: a"],
+    ],
+    [
       "a click beside values chooses none of them",
       async () => {
         const [, y] = await at(field("diast"));

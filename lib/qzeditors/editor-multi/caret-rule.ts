@@ -161,12 +161,28 @@ export class CaretRule {
     else this.enter(field, choice);
   }
 
-  /** Whether the key has left neither a caret in a field nor anything that is seen selected. */
-  isLostBy({ key }: KeyboardEvent): boolean {
+  /** Whether a key has left neither a caret in a field nor anything that is seen selected. */
+  get isLost(): boolean {
     const range = selectedRange();
     if (!range || fieldAt(getSelection()?.anchorNode)) return false;
-    // Others select whole sections, which may be empty.
-    return range.collapsed || (MOVES_CARET.test(key) && !outerLetters(range, 1));
+    return range.collapsed || (!isOfSections(range) && !outerLetters(range, 1));
+  }
+
+  /**
+   * From the end of a value, the browser lets a selection begin beside the field. Told that it was this one, it begins
+   * there.
+   */
+  beginIn(field: HTMLElement): boolean {
+    const selection = getSelection();
+    const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {};
+    const range = selectedRange();
+    const isBeside = range && !range.collapsed && !fieldAt(anchorNode) && !isOfSections(range);
+    if (!isBeside) return false;
+    const value = document.createRange();
+    value.selectNodeContents(field);
+    const isBehind = value.comparePoint(anchorNode!, anchorOffset!) > 0;
+    selection!.setBaseAndExtent(field, isBehind ? field.childNodes.length : 0, focusNode!, focusOffset!);
+    return true;
   }
 
   /** The selection covers what is seen of it, and stays in the field whose letters alone it holds. */
