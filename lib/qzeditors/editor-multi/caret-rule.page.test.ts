@@ -300,6 +300,18 @@ describe("the same place", () => {
     expect([await editor.place(), (await editor.lines())[1]]).toEqual(["t.t:pr|vý", "t: prvý"]);
   });
 
+  it("is where a value that was cleared comes back, though it was the first change", async () => {
+    await editor.start(pressure(1) + text(2, "a") + diagnosis(3));
+    await editor.page.locator("[data-name=id]").click();
+    await editor.press("Delete", "Control+z").type("5");
+    expect([await bubble(), ...(await editor.lines())]).toEqual([
+      "F2 hľadá",
+      "zfp: 140, 90",
+      "t: a",
+      "vd: [I10] Hypertenzia",
+    ]);
+  });
+
   it("has a number that the focus comes back to: digits replace it, letters mean something else", async () => {
     for (const [typed, lines] of [
       ["8", ["t: a", "zfp: 8, 90"]],
