@@ -300,16 +300,16 @@ describe("the same place", () => {
     expect([await editor.place(), (await editor.lines())[1]]).toEqual(["t.t:pr|vý", "t: prvý"]);
   });
 
-  it("is where a value that was cleared comes back, though it was the first change", async () => {
-    await editor.start(pressure(1) + text(2, "a") + diagnosis(3));
-    await editor.page.locator("[data-name=id]").click();
-    await editor.press("Delete", "Control+z").type("5");
-    expect([await bubble(), ...(await editor.lines())]).toEqual([
-      "F2 hľadá",
-      "zfp: 140, 90",
-      "t: a",
-      "vd: [I10] Hypertenzia",
-    ]);
+  it.each<[string, () => Promise<unknown>, string]>([
+    ["cleared", () => click(field("id")).then(() => editor.press("Delete")), "F2 hľadá"],
+    ["switched", () => click(field("dispenzarizacia"), 2), "Prepína medzerník"],
+  ])("is where a value that was %s comes back, though it was the first change", async (_, change, reason) => {
+    const fields =
+      value("id", "[I10]", "FieldSearch") + value("dispenzarizacia", "áno", "FieldSwitchLogical");
+    await editor.start(pressure(1) + section("td", 2, fields));
+    await change();
+    await editor.press("Control+z").type("5");
+    expect([await bubble(), ...(await editor.lines())]).toEqual([reason, "zfp: 140, 90", "td: [I10], áno"]);
   });
 
   it("has a number that the focus comes back to: digits replace it, letters mean something else", async () => {
