@@ -294,7 +294,8 @@ describe("lists", () => {
     await start("td", "dispenzarizacia");
     await editor.press("Space", "Tab", "ArrowDown", "Enter", "Shift+Tab").type("x");
     expect(await attributes("ok")).toMatchObject({ text: "Mesiac" });
-    await editor.press("Backspace");
+    // A quicker one corrects the letter.
+    await editor.press().pause(700).press("Backspace");
     expect(await attributes("ok")).toEqual({ name: "ok", text: "", class: expect.any(String) });
   });
 
@@ -433,6 +434,7 @@ describe("a date", () => {
   const date = () => editor.page.evaluate(() => document.querySelector("[data-name=from]")!.textContent);
   const open = async (typed: string) => {
     await editor.start(section("td", 1, "from", "FieldDate hasActions"));
+    await editor.page.locator("[data-name=from]").click();
     await editor.type(typed).press("F2");
   };
 

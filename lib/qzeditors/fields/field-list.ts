@@ -273,6 +273,8 @@ export class FieldList extends Field {
     const at = items.findIndex((item) => (id === null ? item.label === text : sameText(item.id, id)));
     const next = items[(at + 1) % items.length];
     if (!next) return;
+    // A double click may have begun beside it; undone, the doctor is here again.
+    editor?.setCaretAtStart(node);
     this.setValue(next as unknown as FieldInput);
     this.node = node;
     editor?.setCaretAtStart(node as DomElement);
