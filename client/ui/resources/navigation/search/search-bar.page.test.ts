@@ -417,22 +417,6 @@ describe("by mouse", () => {
     await isClosed();
   });
 
-  it("a button that is clicked beside the open list gets what is typed next", async () => {
-    await type("klenova");
-    await press("Enter");
-    await isClosed();
-    await type("smrek jan");
-    await eventually(names).toEqual(["Smrek Ján", "Smrek Ján"]);
-    const button = await page.getByRole("button", { name: "Tlač", exact: true }).boundingBox();
-    await page.mouse.click(button!.x + 9, button!.y + 9);
-    await eventually(() => line().textContent()).toContain("@tlac");
-    await hasFocus();
-    await page.keyboard.type("informovany");
-    await eventually(names).toEqual(["Informovaný súhlas - jednoduchý"]);
-    await press("Escape");
-    await isClosed();
-  });
-
   it("a row is ticked, and seen so", async () => {
     await type("smrek jan");
     await eventually(names).toEqual(["Smrek Ján", "Smrek Ján"]);
@@ -543,6 +527,21 @@ describe("a field that searches", () => {
     await eventually(currentPatient).toBe("Klenová");
     expect(await answers()).toEqual([]);
   });
+});
+
+it("a button that is clicked beside the open list gets what is typed next", async () => {
+  await type("klenova");
+  await press("Enter");
+  const button = await page.getByRole("button", { name: "Tlač", exact: true }).boundingBox();
+  await type("smrek jan");
+  await eventually(names).toEqual(["Smrek Ján", "Smrek Ján"]);
+  await page.mouse.click(button!.x + 9, button!.y + 9);
+  await eventually(() => line().textContent()).toContain("@tlac");
+  await hasFocus();
+  await page.keyboard.type("informovany");
+  await eventually(names).toEqual(["Informovaný súhlas - jednoduchý"]);
+  await press("Escape");
+  await isClosed();
 });
 
 describe("templates", () => {
