@@ -43,6 +43,11 @@ export function recordBody(content: DekurzHTML = "", hiddenSections: readonly st
   // The line end with which an editable field closes would leave an empty line.
   for (const end of body.querySelectorAll("section > div > br:last-child"))
     if (!end.nextSibling) end.remove();
+  // A text that is drawn over others, or beyond the paper's edge, can't be read.
+  for (const { style } of body.querySelectorAll<HTMLElement>("[style]")) {
+    for (const name of [...style].filter((name) => style.getPropertyValue(name).startsWith("-")))
+      style.setProperty(name, "0");
+  }
   for (const table of findLabTables(body)) setLabTable(table);
   return html`<div class="dekurz">${new Markup(body.innerHTML)}</div>`;
 }

@@ -101,6 +101,11 @@ it.each([
     "boxes of a web page",
     `<p style="width: 600px; margin-left: 300px">${words}</p><div style="display: flex"><p style="flex: 0 0 900px">${words}</p><p>125,4</p></div>`,
   ],
+  ["a table beside the text", `<table align="right">${"<tr><td>125,4</td></tr>".repeat(9)}</table>`],
+  [
+    "lines outside of their place",
+    `<p style="margin-top: -400px">a</p><p style="text-indent: -20px">125,4</p>`,
+  ],
 ])(
   "neither shrinks nor cuts what is wider than the paper, and leaves the old text alone: %s",
   async (_, text) => {
@@ -110,6 +115,8 @@ it.each([
     expect(next.last.bottom - next.last.top).toBeCloseTo(first.last.bottom - first.last.top, 1);
     expect(next.words.some((word) => word.text === "125,4")).toBe(true);
     expect(Math.max(...next.words.map(({ right }) => right))).toBeLessThan(200.5);
-    expect((next.place?.posTop ?? 0) + 10).toBeGreaterThan(next.last.bottom - 0.5);
+    expect((next.place?.posTop ?? 0) + 10).toBeGreaterThan(
+      Math.max(...next.words.map(({ bottom }) => bottom)) - 0.5,
+    );
   },
 );
