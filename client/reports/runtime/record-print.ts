@@ -52,6 +52,10 @@ export function recordBody(content: DekurzHTML = "", hiddenSections: readonly st
   return html`<div class="dekurz">${new Markup(body.innerHTML)}</div>`;
 }
 
+/** Lines end behind a comma: of "K57.3" each part is another diagnosis. */
+export const codeList = (codes: readonly string[]): Markup =>
+  html`${codes.map((code, place) => html`${place > 0 && ","}<wbr>${code}`)}`;
+
 /** "pn, usg" as its settings hold it. */
 export const sectionCodes = (list = ""): string[] =>
   list
