@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { JSONToDekurz } from "../../../lib/qzeditors/data/index.ts";
 import { getOlvaSections } from "../../../lib/qzeditors/olva-setup/index.ts";
 import { cleanHtml } from "../../../shared/clean-html.ts";
-import type { CardOptions, PrinterProfile } from "../../../shared/types/print.ts";
+import type { CardOptions, PrintData, PrinterProfile } from "../../../shared/types/print.ts";
 import { hr, patient, section, vd } from "../../../test/builders.ts";
 import { openPrinter, openReport, toPdf, type Word, wordsOf } from "../../../test/report-window.ts";
 
@@ -31,7 +31,11 @@ const visit = (text: string) => {
   return { ...s, content: cleanHtml(JSONToDekurz(s.data ?? {}, sections, "view")) };
 };
 
-async function print(texts: string[], own: Partial<CardOptions> = {}, printerProfile?: PrinterProfile) {
+async function print(
+  texts: string[],
+  own: Partial<CardOptions & PrintData> = {},
+  printerProfile?: PrinterProfile,
+) {
   asked = [];
   const u = { identity: { name: "MUDr. Lipová", type: "VLD", pzs: { street: "Lipová 1", city: "Zvolen" } } };
   const options = { posTop: 0, fontSize: 10, lastTime, toTime: null, patientCode: "7602161237" };
@@ -80,6 +84,20 @@ it.each([
   const start = Math.min(...next.words.map((word) => word.top));
   expect(start - first.last.bottom).toBeGreaterThan(-0.3);
   expect(start - first.last.bottom).toBeLessThan(1);
+});
+
+it("leaves no date alone at the end of a page", async () => {
+  const results = hr(section("lv", { id: "CRP", value: "86" }));
+  const content = cleanHtml(JSONToDekurz(results.data ?? {}, sections, "view"));
+  for (let lines = 56; lines < 62; lines++) {
+    const sessions = [
+      visit("Text<br>".repeat(lines)),
+      { ...results, time: "2026-04-15T08:05:00.000Z", content },
+    ];
+    const { words } = await print([], { sessions });
+    const [date, result] = ["15.4.2026", "Lab.vys.:"].map((text) => words.find((word) => word.text === text));
+    expect(date?.page, `${lines}`).toBe(result?.page);
+  }
 });
 
 const words = "nejaký dosť dlhý text ".repeat(20);
