@@ -162,7 +162,7 @@ it("gives the patient all papers of a visit that the insurer has answered", asyn
 
 it("prints the one of two requests whose name was typed", async () => {
   await doctor.open(patientCalled("Slivka"), "session", { forcePrepareNewSession: true });
-  for (const section of ["vysetrenie ct", "rezonancie"]) {
+  for (const section of ["vysetrenie ct", "rezonancie", "vymenny"]) {
     await doctor
       .press("F1")
       .pause(200)
@@ -179,6 +179,16 @@ it("prints the one of two requests whose name was typed", async () => {
     ["žiadanka o vyšetrenie mr", "Žiadanka o vyšetrenie magnetickou rezonanciou (MR)", /magnetick/i],
   ] as const) {
     const report = await print(words, title);
+    expect(await report.innerText("body")).toMatch(heading);
+    await report.close();
+  }
+  // Without a look at the list
+  for (const [words, heading] of [
+    ["vysetrenie mr", /magnetick/i],
+    ["vymenny list", /eZdravie ID/],
+  ] as const) {
+    const report = await doctor.windowAfter(() => doctor.press("Control+p").type(words).press("Enter"));
+    await report.locator(".sheet").first().waitFor();
     expect(await report.innerText("body")).toMatch(heading);
     await report.close();
   }
