@@ -82,7 +82,7 @@ const TALL = 378;
 
 /** A row moves to the next sheet as a whole. A tall one would leave half of its own sheet empty, so that one breaks. */
 function breakTallRows(): void {
-  for (const element of document.querySelectorAll<HTMLElement>(":root:not(.fixed) .sheet *")) {
+  for (const element of document.querySelectorAll<HTMLElement>(":root:not(.fixed) .sheet *, .lab-table")) {
     if (element.offsetHeight > TALL) element.style.breakInside = "auto";
   }
 }

@@ -86,17 +86,22 @@ it.each([
   expect(start - first.last.bottom).toBeLessThan(1);
 });
 
-it("leaves no date alone at the end of a page", async () => {
-  const results = hr(section("lv", { id: "CRP", value: "86" }));
+it("parts no culture at the end of a page, neither from its date nor from its germs", async () => {
+  const culture = `${" ".repeat(20)}Proteus\nAmpicilín${" ".repeat(11)}rez\nNitrofurantoín${" ".repeat(6)}cit`;
+  const results = hr(section("lv", { id: "Moč", value: culture }));
   const content = cleanHtml(JSONToDekurz(results.data ?? {}, sections, "view"));
-  for (let lines = 56; lines < 62; lines++) {
+  for (let lines = 54; lines < 62; lines++) {
     const sessions = [
       visit("Text<br>".repeat(lines)),
       { ...results, time: "2026-04-15T08:05:00.000Z", content },
     ];
-    const { words } = await print([], { sessions });
-    const [date, result] = ["15.4.2026", "Lab.vys.:"].map((text) => words.find((word) => word.text === text));
-    expect(date?.page, `${lines}`).toBe(result?.page);
+    const { words, place } = await print([], { sessions });
+    const parts = words.filter(({ text }) => ["15.4.2026", "Lab.vys.:", "Proteus", "cit"].includes(text));
+    expect(parts).toHaveLength(4);
+    expect(new Set(parts.map(({ page }) => page)).size, `${lines}`).toBe(1);
+    const end = parts.find(({ text }) => text === "cit")?.bottom ?? 0;
+    const isFull = (place?.posTop ?? 0) === 0;
+    expect(isFull || Math.abs(place!.posTop + 10 - end) < 1, `${lines}`).toBe(true);
   }
 });
 
