@@ -125,6 +125,11 @@ it.each([
     `<p style="width: 600px; margin-left: 300px">${words}</p><div style="display: flex"><p style="flex: 0 0 900px">${words}</p><p>125,4</p></div>`,
   ],
   ["a table beside the text", `<table align="right">${"<tr><td>125,4</td></tr>".repeat(9)}</table>`],
+  ["a text that is higher than its box", `<p style="height: 1px">${"riadok<br>".repeat(9)}125,4</p>`],
+  [
+    "a picture",
+    `<img width="2000" height="900" src="data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg'/>">125,4`,
+  ],
   [
     "lines outside of their place",
     `<p style="margin-top: -400px">a</p><p style="text-indent: -20px">125,4</p>`,
@@ -137,6 +142,7 @@ it.each([
     expect(Math.min(...next.words.map(({ top }) => top))).toBeGreaterThan(first.last.bottom - 0.3);
     expect(next.last.bottom - next.last.top).toBeCloseTo(first.last.bottom - first.last.top, 1);
     expect(next.words.some((word) => word.text === "125,4")).toBe(true);
+    expect(next.pages).toBe(1);
     expect(Math.max(...next.words.map(({ right }) => right))).toBeLessThan(200.5);
     expect((next.place?.posTop ?? 0) + 10).toBeGreaterThan(
       Math.max(...next.words.map(({ bottom }) => bottom)) - 0.5,
