@@ -96,8 +96,9 @@ const SMALLEST_TABLE = 0.4;
  */
 function fitWideTables(): void {
   for (const record of document.querySelectorAll<HTMLElement>(".dekurz:has(table)")) {
-    // In the window the text has the page's own margins, not those of the printer profile.
-    record.style.width = "calc(100% + var(--page-margin) - var(--print-left, var(--page-margin)))";
+    // In the window a sheet has the page's own margins, not those of the printer profile.
+    if (record.closest(".sheet"))
+      record.style.width = "calc(100% + var(--page-margin) - var(--print-left, var(--page-margin)))";
     // Columns of a list would make room for it.
     record.style.contain = "inline-size";
     const { right } = record.getBoundingClientRect();

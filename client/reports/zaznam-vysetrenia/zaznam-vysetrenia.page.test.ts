@@ -113,7 +113,10 @@ it.each([
     "a table of many columns",
     `<table><tr>${"<td>Nameranáhodnota</td>".repeat(11)}<td>125,4</td></tr></table>`,
   ],
-  ["a table of more numbers than fit", `<table><tr>${"<td>125,4</td>".repeat(30)}</tr></table>`],
+  [
+    "a table of more numbers than fit",
+    `<table><tr>${"<td>117,2</td>".repeat(25)}<td>125,4</td></tr></table>`,
+  ],
   [
     "a table with widths of its own",
     `<table width="1400" style="margin-left: 36pt"><tr><td style="width: 900px">${words}</td><td width="500" nowrap>${words}</td><td>125,4</td></tr></table>`,
@@ -138,7 +141,7 @@ it.each([
   "neither shrinks nor cuts what is wider than the paper, and leaves the old text alone: %s",
   async (_, text) => {
     const first = await print([LONG]);
-    const next = await print([text], { posTop: first.place?.posTop ?? 0 });
+    const next = await print([text], { posTop: first.place?.posTop ?? 0 }, { x: 0, y: 10 });
     expect(Math.min(...next.words.map(({ top }) => top))).toBeGreaterThan(first.last.bottom - 0.3);
     expect(next.last.bottom - next.last.top).toBeCloseTo(first.last.bottom - first.last.top, 1);
     expect(next.words.some((word) => word.text === "125,4")).toBe(true);
