@@ -121,6 +121,24 @@ it("in the overview, and in a text into which results are inserted", async () =>
   expect(await isAligned(doctor.page.locator(".tooltip", { hasText: "Proteus" }))).toBe(true);
 });
 
+it("in a text into which it was copied from the history", async () => {
+  await doctor.open(patientId, "split");
+  const shown = doctor.page.locator(".history .in-columns", { hasText: "Proteus" });
+  await shown.scrollIntoViewIfNeeded();
+  const { x, y, width, height } = (await shown.boundingBox())!;
+  const { mouse } = doctor.page;
+  await mouse.move(x + 1, y + 3);
+  await mouse.down();
+  await mouse.move(x + width - 3, y + height - 3, { steps: 5 });
+  await mouse.up();
+  await doctor.press("Control+c");
+  await doctor.open(patientId, "session", { sessionId: null });
+  await doctor.type("o.").press("Control+v");
+  const text = doctor.page.locator(".session .dekurz div.FieldHtml", { hasText: "Proteus" });
+  await text.waitFor();
+  expect(await isAligned(text)).toBe(true);
+});
+
 it("on a request, into whose finding the doctor has put it", async () => {
   await doctor.open(patientId, "session", { sessionId: null });
   await doctor

@@ -1,6 +1,7 @@
 /** Copying, cutting and pasting, and the one way by which record HTML enters an edited record. */
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { textToValue } from "../../../shared/html-text.ts";
+import { inColumns } from "../../../shared/in-columns.ts";
 import { pasteHtmlAtCaret, seenText, selectedHtml, selectedRange, selectedText } from "../caret.ts";
 import { base64Decode, base64Encode, PASTE_PREFIX } from "../clipboard-text.ts";
 import { dekurzToJSON } from "../data/index.ts";
@@ -85,6 +86,13 @@ function reduceHtml(html: string, isFieldHtml: boolean): string {
   return lines.map((line) => line.trim()).join(isFieldHtml ? "<br>" : " ");
 }
 
+/** A laboratory's table, of which nobody knows outside of it how it is set. */
+function isTableSelected(): boolean {
+  const place = selectedRange()?.commonAncestorContainer;
+  const element = place instanceof Element ? place : place?.parentElement;
+  return Boolean(element?.closest('.in-columns, span[style*="monospace"]'));
+}
+
 export class SectionClipboard {
   readonly #editor: EditorMultiCtl;
   _copyText = false;
@@ -109,6 +117,7 @@ export class SectionClipboard {
     event.preventDefault();
     if (!asText) {
       if (sections.length) content = sections.map(({ outerHTML }) => outerHTML).join("");
+      else if (content.includes("\n") && isTableSelected()) content = inColumns(content);
       content = PASTE_PREFIX + base64Encode(content);
     }
     event.clipboardData?.setData("text/plain", content);
