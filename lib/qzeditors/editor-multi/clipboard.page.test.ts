@@ -177,6 +177,24 @@ it("keeps the lines and exponents of a finding as its page shows them", async ()
   expect(await editor.lines()).toEqual(["t: Na 140|Tr 250.10⁹/l|TSH 4|fT4 12"]);
 });
 
+it("keeps the columns of a table that is set with blanks, as a culture from a portal or an e-mail", async () => {
+  const table = [
+    "               E.coli   E.faecalis",
+    "Vankomycín              cit",
+    "Ampicilín      cit      rez",
+  ];
+  const text = table.join("\n");
+  for (const copied of [
+    { "text/plain": text, "text/html": `<pre>${text}</pre>` },
+    { "text/plain": text.replaceAll("\n", "\r\n") },
+  ]) {
+    await editor.start();
+    await copyToClipboard(copied);
+    await editor.press("Control+KeyV");
+    expect(await editor.page.locator('section span[style*="monospace"]').innerText()).toBe(text);
+  }
+});
+
 it("copies a number that was just typed", async () => {
   await editor.start();
   await copyToClipboard({ "text/plain": "99" });
