@@ -2,10 +2,10 @@
 import { call, put, select } from "typed-redux-saga";
 import { isTempPatientId } from "../../../shared/clever-data.ts";
 import type { Hr } from "../../../shared/types/record.ts";
-import { isSame } from "../libs/merge-content.ts";
+import { isSameRecord } from "../libs/merge-content.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
 import { patientDataModel, sessionDataModel } from "../models/index.ts";
-import { hasArrived, lastSavedContent } from "../models/last-saved.ts";
+import { hasArrived, lastSaved } from "../models/last-saved.ts";
 import type { RootState } from "../reducers/index.ts";
 import { redUpsertPatient, selCurrentPatientId, selPatient, selSession } from "../reducers/patient.ts";
 import type { StorePatient } from "../reducers/patient-actions.ts";
@@ -30,8 +30,8 @@ function* takeOverRecord(patientId: string, record: Hr & { id: string }) {
     yield* put({ type: "REMOTE_SAGA_SESSION_CLOSED", payload: { dataForAfterSave: { session: record } } });
     return;
   }
-  const saved = lastSavedContent(record.id) ?? known?.data;
-  const isKnown = hasArrived(record.id, record.data) || isSame(saved, record.data);
+  const saved = lastSaved(record.id) ?? known;
+  const isKnown = hasArrived(record.id, record.data) || (saved && isSameRecord(saved, record));
   if (isKnown && known?.state === record.state) return;
   yield* call(takeOverAltered, patientId, record);
 }

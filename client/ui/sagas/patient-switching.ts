@@ -135,7 +135,7 @@ function* takeOverPatient(
   { patient, sessions, reportings }: FetchedPatient,
   changeMode?: string | null,
 ) {
-  for (const { id: recordId, data } of sessions) noteSaved(recordId, data);
+  for (const record of sessions) noteSaved(record);
   yield* put(redUpsertPatient({ id, data: patient, sessions, reportings, changeMode: changeMode ?? null }));
   yield* call(noteFetched, id, patient);
   const info = patient["@my"];
