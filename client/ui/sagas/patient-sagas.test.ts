@@ -108,6 +108,24 @@ describe("switching patients", () => {
     await ui.until(() => server.collections.get("patients")?.[0]?.["comment"] === "písané");
   });
 
+  it("loads a visit of which something still waits here: what another window wrote meanwhile stays", async () => {
+    ui.store("p1", [record("h1", "p1")]);
+    ui.store("p2");
+    await open("p1", { changeMode: "session" });
+    ui.bindSession("p1", "h1");
+    server.writes = "cut";
+    sessionDataModel.summary = "Kontrola";
+    await open("p2");
+    const stored = () => server.collections.get("patients/p1/hrs")?.[0] as Hr;
+    const data = { t: [textSection(1, "text"), textSection(2, "tlak 120/80")] };
+    stored().data = data;
+    await open("p1", { changeMode: "session" });
+    server.writes = "normal";
+    ui.dispatch(sagaStoreForceProcessing());
+    await ui.until(() => ui.queue().length === 0);
+    expect(stored()).toMatchObject({ summary: "Kontrola", data });
+  });
+
   it("leaves nothing of the old patient when the new one can't be loaded, and opens him when he can", async () => {
     ui.store("p1");
     ui.store("p2");
