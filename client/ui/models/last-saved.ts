@@ -73,4 +73,6 @@ export function noteRevision(document: { readonly [member: string]: unknown } | 
   const { id, _id = id, _rev: revision } = document ?? {};
   if (typeof _id === "string" && typeof revision === "string") revisions.set(_id, revision);
 }
+/** What another window has written is not in the text here yet: nothing may be written over it. */
+export const noteBehind = (id: string): void => void revisions.set(id, "behind");
 export const lastRevision = (id: string): string | undefined => revisions.get(id);
