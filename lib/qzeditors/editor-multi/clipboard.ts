@@ -115,7 +115,7 @@ export class SectionClipboard {
     // Nothing goes from a record that is only shown.
     if (event.type !== "cut" || !editor.undo) return;
     if (sections.length) editor.removeSections(sections);
-    else this.#cutText();
+    else if (!editor.input.keepsUnchosen()) this.#cutText();
   }
 
   #cutText(): void {
@@ -230,7 +230,8 @@ export class SectionClipboard {
         const where = current?.textContent?.trim() ? "after" : "replace";
         const sections = this.#place(nodesOf(cleanHtml(rendered)), where, current);
         const last = sections.at(-1) ?? editor.getCurrentSection();
-        if (last) editor.focusSection(last, "last");
+        // Whoever goes on writing means no value of what he has pasted.
+        if (last) editor.moves.section(last, "last", "led");
       });
     });
   }

@@ -222,9 +222,12 @@ describe("a field that was filled, and is written over", () => {
     ["b-lv.date", "", "včera", ["", undefined, `Dátum ${unread("včera", "prázdny")}`]],
     ["td.from", "2010", "2010", ["2010", "2009-12-31T23:00:00.000Z"]],
     ["r.qty", "2", "II", ["2", undefined, `Číslo ${unread("II", "2")}`]],
+    ["r.qty", "2", "30 tbl", ["2", undefined, `Číslo ${unread("30 tbl", "2")}`]],
     ["r.qty", "2", "0", ["0", undefined]],
     ["zfp.temp", "37,5", "99 °F", ["37,5", "37.50", `Číslo ${unread("99 °F", "37,5")}`]],
     ["zfp.sys", "130", "1130/8530", ["130", undefined, `Číslo ${unread("1130/8530", "130")}`]],
+    ["zfp.sys", "130", "130-85", ["130", undefined, `Číslo ${unread("130-85", "130")}`]],
+    ["zfp.diast", "85", "130/85/72", ["85", undefined, `Číslo ${unread("130/85/72", "85")}`]],
     ["zfp.sys", "130", "(130+150)/2", ["140", undefined]],
     ["zfp.pulse", "", "10-15", ["0", undefined, `Číslo ${unread("10-15", "0")}`]],
   ])("%s, %j by %j", async (place, first, typed, expected) => {
@@ -294,7 +297,8 @@ describe("lists", () => {
     await start("td", "dispenzarizacia");
     await editor.press("Space", "Tab", "ArrowDown", "Enter", "Shift+Tab").type("x");
     expect(await attributes("ok")).toMatchObject({ text: "Mesiac" });
-    await editor.press("Backspace");
+    // A quicker one corrects the letter.
+    await editor.press().pause(700).press("Backspace");
     expect(await attributes("ok")).toEqual({ name: "ok", text: "", class: expect.any(String) });
   });
 
@@ -314,9 +318,14 @@ describe("lists", () => {
       await editor.press("Space");
       shown.push((await attributes("dispenzarizacia")).text);
     }
-    await editor.page.locator("div[data-name=dispenzarizacia]").dblclick();
+    const value = editor.page.locator("div[data-name=dispenzarizacia]");
+    await value.dblclick();
     shown.push((await attributes("dispenzarizacia")).text);
-    expect(shown).toEqual(["áno", "nie", "bez určenia", "áno", "nie"]);
+    // The caret stands behind its first letters.
+    await value.click();
+    await editor.press("Space");
+    shown.push((await attributes("dispenzarizacia")).text);
+    expect(shown).toEqual(["áno", "nie", "bez určenia", "áno", "nie", "bez určenia"]);
   });
 });
 
@@ -433,6 +442,7 @@ describe("a date", () => {
   const date = () => editor.page.evaluate(() => document.querySelector("[data-name=from]")!.textContent);
   const open = async (typed: string) => {
     await editor.start(section("td", 1, "from", "FieldDate hasActions"));
+    await editor.page.locator("[data-name=from]").click();
     await editor.type(typed).press("F2");
   };
 
