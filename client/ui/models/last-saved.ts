@@ -3,7 +3,7 @@
  * tells what it changed from what was written here.
  */
 import type { DekurzJSON, Hr } from "../../../shared/types/record.ts";
-import { isSame, withArrived } from "../libs/merge-content.ts";
+import { isSame, isSameRecord, withArrived } from "../libs/merge-content.ts";
 
 const records = new Map<string, Hr>();
 /** Content that was sent, and whose answer has not come. */
@@ -43,6 +43,12 @@ export const lastSaved = (id: string): Hr | undefined => records.get(id);
 /** The server has just what was sent last: only the answer was lost. */
 export const hasArrived = (id: string, data: Hr["data"]): boolean =>
   unanswered.has(id) && isSame(unanswered.get(id), data ?? {});
+
+/** Whether the server sent what this window knows; `shown` is the record here, should nobody have changed it. */
+export const isKnown = (record: Hr & { id: string }, shown: Hr | undefined): boolean => {
+  const saved = lastSaved(record.id) ?? shown;
+  return hasArrived(record.id, record.data) || (saved !== undefined && isSameRecord(saved, record));
+};
 
 /** The content that this window and the server last agreed on. */
 export function agreedContent(id: string, server: DekurzJSON): DekurzJSON | undefined {
