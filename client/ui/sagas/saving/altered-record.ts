@@ -82,13 +82,14 @@ async function fetchStored(path: string[]): Promise<Partial<Hr> | null> {
 export function* takeOverOthers(ref: RefKey) {
   const known = savedRecord((yield* select()) as RootState, ref);
   if (!known) return undefined;
-  const stored = yield* call(fetchStored, ["patients", ref.primId, "hrs", ref.secId as string]);
+  const path = ["patients", ref.primId, "hrs", ref.secId as string];
+  const stored = (yield* call(fetchStored, path)) as (Hr & { id: string }) | null;
   const revision = stored?.["_rev"] as string | undefined;
-  if (!stored?.id || hasArrived(stored.id, stored.data)) return revision;
+  if (!stored?.id || hasArrived(stored)) return revision;
   const isStillKnown = savedRecord((yield* select()) as RootState, ref)?.data === known.data;
   // What came by another way meanwhile is newer.
   if (isStillKnown && !isSameRecord(known, stored)) {
-    yield* call(takeOverAltered, ref.primId, stored as Hr & { id: string }, true);
+    yield* call(takeOverAltered, ref.primId, stored, true);
   }
   return revision;
 }

@@ -83,7 +83,7 @@ function* postOnce(ref: RefKey, model?: PostModel, force = false) {
           restartStory();
         }
       }
-      if (isRecord) noteSent(id, data.data);
+      if (isRecord) noteSent(id, data);
       const stored = (yield* call(update, ref.type, below(api.url, id), id, body, revision)) as Hr | null;
       if (isRecord && isRefused(stored, data)) kept = stored;
     } else {
