@@ -114,17 +114,28 @@ describe("closing", () => {
     expect(posts(1).map(({ body }) => (body as Hr)["force"])).toEqual([true, false]);
   });
 
-  it("keeps what another window wrote into the record while this one asked", async () => {
+  it.each(["asked", "closed it"])("keeps what another window wrote while this one %s", async (moment) => {
     await openRecord();
-    answers.whenAsked = () => {
+    const write = () => {
       const { data, ...others } = stored();
       ui.server.collections.set("patients/p1/hrs", [
-        { ...others, data: { ...data, s: [textSection(2, "120/80")] } },
+        { ...others, billTo: "27", data: { ...data, s: [textSection(2, "120/80")] } },
       ] as never);
+    };
+    let release = () => {};
+    answers.whenAsked = () => {
+      if (moment === "asked") write();
+      ui.server.hold = new Promise((resolve) => {
+        release = resolve;
+      });
     };
     close();
     await isWaiting();
-    expect(posts(1)[0]?.body).toMatchObject({
+    if (moment === "closed it") write();
+    release();
+    await ui.until(() => stored().state === 1);
+    expect(stored()).toMatchObject({
+      billTo: "27",
       data: { t: [{ id: 1 }], s: [{ value: { t: { value: "120/80" } } }] },
     });
     announce(stored());

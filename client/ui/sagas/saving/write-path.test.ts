@@ -382,7 +382,7 @@ it("keeps what another window writes into the same record, also in the next save
     await until(() => server.writesTo("patients").length > length);
     write();
     release();
-    await until(() => queue().length === 0);
+    await until(() => !isPosting("session_p1|h5"));
   };
   sessionDataModel.content = "a5,b,c,d,e1,inde,nové,tam";
   await saveTogether(() => {
