@@ -34,8 +34,8 @@ export function* takeOverAltered(patientId: string, hr: Hr & { id: string }, isS
   const isOpen = sessionDataModel.refKey === buildRefKey("session", patientId, sessionId);
   if (isOpen) pushEditorsToModel();
   const isTyped = isOpen && sessionDataModel.hasUnsavedEdits;
-  // What was saved from the form is not in the store yet: it would count as deleted here.
-  const isAhead = isOpen && sessionDataModel.content !== null && !sessionDataModel.isContentStored;
+  // What was saved from the form is not in the store yet: it would count as deleted or changed back here.
+  const isAhead = isOpen && sessionDataModel.differsFromStore();
   if (isTyped || isAhead) pushModelsToStore();
   const now = yield* state();
   const own = selSession(now, patientId, sessionId) ?? {};

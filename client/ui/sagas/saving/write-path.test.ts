@@ -394,6 +394,17 @@ it("keeps what another window writes into the same record, also in the next save
     stored().billTo = "27";
   });
   expect(stored()).toMatchObject({ summary: "Kontrola", billTo: "27" });
+
+  // The other window goes on with a title that was saved from the form, and is not yet in the store.
+  const saveTitle = async () => {
+    sessionDataModel.signalPushModelToHX(true);
+    await until(() => !isPosting("session_p1|h5"));
+  };
+  sessionDataModel.summary = "Tlak";
+  await saveTitle();
+  stored().summary = "Tlak 120/80";
+  await saveTitle();
+  expect([stored().summary, sessionDataModel.summary]).toEqual(["Tlak 120/80", "Tlak 120/80"]);
 });
 
 describe("two saves of one record", () => {
