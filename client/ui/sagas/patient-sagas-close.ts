@@ -423,10 +423,11 @@ export function* workSagaRemoteSessionClosedForeign(answer: StateAnswer) {
     (holdsRecord(session) && sessionDataModel.hasUnsavedEdits) ||
     selReduxStoreChanges(now).has(sessionKey(patientId, id));
   const isKnown = selSession(now, patientId, id)?.state === session.state;
-  if (isWritten || (selCurrentPatientId(now) === patientId && !isKnown)) {
+  const html = isWritten && lostText(now, session, Boolean(answer.hasRefusedSave));
+  // A late save may be answered behind the announcement: the words in that message must stay.
+  if (html || (!isKnown && (isWritten || selCurrentPatientId(now) === patientId))) {
     qzSafeNet("ws-closed-we", { modelHrId: sessionDataModel._storeSessionId, payloadHrId: id }, id, true);
     const text = foreignMessages[isWritten ? "written" : "shown"];
-    const html = isWritten && lostText(now, session, Boolean(answer.hasRefusedSave));
     yield* put(
       redAddUiMessage({
         id: messageIdOf(id),
