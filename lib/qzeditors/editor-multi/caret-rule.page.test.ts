@@ -77,6 +77,12 @@ describe("what is typed into a visit that was opened", () => {
     expect(await editor.lines()).toEqual(["vd:"]);
   });
 
+  it("deletes no more than was selected, though the key is held", async () => {
+    await editor.start(text(1, "a") + text(2, "b") + diagnosis(3));
+    await editor.press("Alt+KeyO", "Alt+KeyO", "Backspace", "Backspace");
+    expect(await editor.lines()).toEqual(["vd: [I10] Hypertenzia"]);
+  });
+
   it("leaves the values as they came with their section", async () => {
     const prescription = section("r", 2, value("schedule", "1-0-1", "Field") + value("qty", "2"));
     await editor.start(text(1, "a") + prescription);
