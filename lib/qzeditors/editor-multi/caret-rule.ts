@@ -168,16 +168,13 @@ export class CaretRule {
     return range.collapsed || (!isOfSections(range) && !outerLetters(range, 1));
   }
 
-  /**
-   * From the end of a value, the browser lets a selection begin beside the field. Told that it was this one, it begins
-   * there.
-   */
+  /** A selection by keys that began at the end of this value: the browser lets it begin beside the field. */
   beginIn(field: HTMLElement): boolean {
     const selection = getSelection();
     const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {};
     const range = selectedRange();
     const isBeside = range && !range.collapsed && !fieldAt(anchorNode) && !isOfSections(range);
-    if (!isBeside) return false;
+    if (!isBeside || !this.#editor.contains(field)) return false;
     const value = document.createRange();
     value.selectNodeContents(field);
     const isBehind = value.comparePoint(anchorNode!, anchorOffset!) > 0;
