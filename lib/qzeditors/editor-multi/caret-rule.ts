@@ -156,8 +156,9 @@ export class CaretRule {
 
   /** As after a search: to where the doctor was in a text. A number is selected again, as is what he has only entered. */
   comeBack(field: HTMLElement, place: [Node, number] | undefined, choice: Choice): void {
-    const isWithin = place && !(place[1] === 0 && this.isOneValue(field)) && !this.#isNumber(field);
-    if (isWithin) getSelection()?.setPosition(...place);
+    const isEntered =
+      isUnchosen(choice) || this.#isNumber(field) || (place?.[1] === 0 && this.isOneValue(field));
+    if (place && !isEntered) getSelection()?.setPosition(...place);
     else this.enter(field, choice);
   }
 
