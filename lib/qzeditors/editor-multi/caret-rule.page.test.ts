@@ -281,6 +281,10 @@ it("tells why a letter is refused, until the next key", async () => {
   await editor.press("Control+KeyA").type("x");
   expect(await bubble()).toContain("viac údajov");
   expect(await editor.lines()).toEqual(["t: a", "vd: [I10] Hypertenzia", "r: 1,2"]);
+  const folding = '<aside><i class="section-collapse">-</i></aside>';
+  await editor.start((pressure(1) + text(2, "a")).replace("<aside></aside>", folding));
+  await editor.press("Control+KeyA").type("x");
+  expect(await bubble()).toContain("viac údajov");
 });
 
 it("changes no value by the spaces and corrections of a sentence that is refused", async () => {
