@@ -169,6 +169,24 @@ describe("a mouse", () => {
       "8",
       ["zfp: 140, 8", "t: a"],
     ],
+    [
+      "also when the hand slips there, and a name beside the record is selected",
+      async () => {
+        await editor.page.evaluate(() => {
+          const name = document.body.appendChild(document.createElement("h2"));
+          name.append("Simona Višňová");
+          getSelection()?.selectAllChildren(name);
+        });
+        const [x, y] = await at("label[data-for=diast]");
+        await editor.page.mouse.move(x, y);
+        await editor.page.mouse.down();
+        await editor.page.mouse.move(x + 9, y);
+        await editor.page.mouse.up();
+        await editor.press().pause(10);
+      },
+      "8",
+      ["zfp: 140, 8", "t: a"],
+    ],
   ])("%s", async (_, hand, typed, lines) => {
     await editor.start(pressure(1) + text(2, "a"));
     await hand();

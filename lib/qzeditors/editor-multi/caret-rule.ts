@@ -230,9 +230,11 @@ export class CaretRule {
   click(pressed: Element, top: number, isDrag: boolean): void {
     this.#offered = undefined;
     this.settle();
-    if (isDrag && hasSelectedContent()) return;
-    const field = fieldAt(pressed);
     const selection = getSelection();
+    // A name may still be selected beside the record.
+    const isSelected = hasSelectedContent() && this.#editor.contains(selection?.anchorNode);
+    if (isDrag && isSelected) return;
+    const field = fieldAt(pressed);
     if (field) {
       if (!field.contains(selection?.anchorNode ?? null)) setCaretBehind(field);
       return;
