@@ -318,9 +318,14 @@ describe("lists", () => {
       await editor.press("Space");
       shown.push((await attributes("dispenzarizacia")).text);
     }
-    await editor.page.locator("div[data-name=dispenzarizacia]").dblclick();
+    const value = editor.page.locator("div[data-name=dispenzarizacia]");
+    await value.dblclick();
     shown.push((await attributes("dispenzarizacia")).text);
-    expect(shown).toEqual(["áno", "nie", "bez určenia", "áno", "nie"]);
+    // The caret stands behind its first letters.
+    await value.click();
+    await editor.press("Space");
+    shown.push((await attributes("dispenzarizacia")).text);
+    expect(shown).toEqual(["áno", "nie", "bez určenia", "áno", "nie", "bez určenia"]);
   });
 });
 
