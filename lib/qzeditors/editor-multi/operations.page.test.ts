@@ -124,10 +124,12 @@ describe("removing", () => {
 });
 
 it("writes nothing into a result that is folded away", async () => {
-  await start(group(1) + lv(2) + text(3, "a"));
+  const icon = '<aside><i class="section-collapse">-</i></aside>';
+  await start(group(1).replace("<aside></aside>", icon) + lv(2) + text(3, "a"));
   await editor.page.locator("[data-name=value]").click();
-  await run("collapseSection", 1);
-  await editor.type("9");
+  await editor.press().pause();
+  await editor.page.locator(".section-collapse").click();
+  await editor.press().pause().type("9");
   expect((await editor.content())["lv"]![0]!.value["value"]!.value).toBe("2");
   expect(await editor.lines()).toContain("t: 9");
 });
