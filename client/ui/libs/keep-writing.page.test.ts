@@ -154,6 +154,13 @@ it("behind a closed message, Backspace and Delete work in the text, and the next
   expect(await left.count()).toBe(1);
 });
 
+it("F1 begins a line behind a clicked message, too", async () => {
+  await begin();
+  await page.getByRole("option").first().click();
+  await doctor.press("F1").type("12");
+  await expect.poll(() => doctor.lines()).toEqual(["t: Bolesti hlavy", "t: 12"]);
+});
+
 it("a clicked box is cleared by a space, and letters go on in the text beside it", async () => {
   await begin();
   await doctor.press("Control+l");

@@ -130,9 +130,9 @@ function onFocusin({ target }: FocusEvent): void {
 const isTicking = (element: Element | null, { key }: KeyboardEvent): boolean =>
   key === " " && element?.matches("[type=checkbox], [type=radio]") === true;
 
-/** Neither a button nor a row has a use for it. */
+/** Neither a button nor a row has a use for it. The function keys are those that begin or fill a section. */
 const isForText = (event: KeyboardEvent): boolean =>
-  isWriting(event) || (event.key === "Backspace" && !event.ctrlKey && !event.altKey);
+  isWriting(event) || (/^(Backspace|F[1-49])$/.test(event.key) && !event.ctrlKey && !event.altKey);
 
 function onKeydown(event: KeyboardEvent): void {
   // Whoever has dragged something has never let it go here.
