@@ -175,6 +175,17 @@ it("a clicked box is cleared by a space, and letters go on in the text beside it
   await doctor.press("Escape");
 });
 
+it("a visit that was ticked in the history stays so, and the space behind it stands in the text", async () => {
+  await begin();
+  await doctor.open(called("Breza").id, "split");
+  await doctor.press("End");
+  const box = page.getByLabel("Vybrať dekurz").first();
+  await box.click();
+  await doctor.type(" a 12");
+  await expect.poll(() => doctor.lines()).toEqual(["t: Bolesti hlavy a 12"]);
+  expect(await box.isChecked()).toBe(true);
+});
+
 it("who goes on by keys from what he has clicked writes nowhere else", async () => {
   await begin();
   await page.getByRole("option").first().click();
