@@ -227,6 +227,9 @@ describe("a field that was filled, and is written over", () => {
     ["zfp.temp", "37,5", "99 °F", ["37,5", "37.50", `Číslo ${unread("99 °F", "37,5")}`]],
     ["zfp.sys", "130", "1130/8530", ["130", undefined, `Číslo ${unread("1130/8530", "130")}`]],
     ["zfp.sys", "130", "130-85", ["130", undefined, `Číslo ${unread("130-85", "130")}`]],
+    ["zfp.sys", "", "130-85", ["0", undefined, `Číslo ${unread("130-85", "0")}`]],
+    ["zfp.sys", "", "130/85,72", ["0", undefined, `Číslo ${unread("130/85,72", "0")}`]],
+    ["zfp.sys", "", "130/85.", ["130", undefined]],
     ["zfp.diast", "85", "130/85/72", ["85", undefined, `Číslo ${unread("130/85/72", "85")}`]],
     ["zfp.sys", "130", "(130+150)/2", ["140", undefined]],
     ["zfp.pulse", "", "10-15", ["0", undefined, `Číslo ${unread("10-15", "0")}`]],
@@ -297,7 +300,8 @@ describe("lists", () => {
     await start("td", "dispenzarizacia");
     await editor.press("Space", "Tab", "ArrowDown", "Enter", "Shift+Tab").type("x");
     expect(await attributes("ok")).toMatchObject({ text: "Mesiac" });
-    await editor.press("Backspace");
+    // A quicker one corrects the letter.
+    await editor.press().pause(700).press("Backspace");
     expect(await attributes("ok")).toEqual({ name: "ok", text: "", class: expect.any(String) });
   });
 
@@ -317,9 +321,14 @@ describe("lists", () => {
       await editor.press("Space");
       shown.push((await attributes("dispenzarizacia")).text);
     }
-    await editor.page.locator("div[data-name=dispenzarizacia]").dblclick();
+    const value = editor.page.locator("div[data-name=dispenzarizacia]");
+    await value.dblclick();
     shown.push((await attributes("dispenzarizacia")).text);
-    expect(shown).toEqual(["áno", "nie", "bez určenia", "áno", "nie"]);
+    // The caret stands behind its first letters.
+    await value.click();
+    await editor.press("Space");
+    shown.push((await attributes("dispenzarizacia")).text);
+    expect(shown).toEqual(["áno", "nie", "bez určenia", "áno", "nie", "bez určenia"]);
   });
 });
 
@@ -436,6 +445,7 @@ describe("a date", () => {
   const date = () => editor.page.evaluate(() => document.querySelector("[data-name=from]")!.textContent);
   const open = async (typed: string) => {
     await editor.start(section("td", 1, "from", "FieldDate hasActions"));
+    await editor.page.locator("[data-name=from]").click();
     await editor.type(typed).press("F2");
   };
 
