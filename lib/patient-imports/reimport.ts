@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import { analyzePatientCode, fixCode, fixRc, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
 import { formatDay } from "../../shared/date-math.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
-import { newNames, type Person } from "../../shared/same-person.ts";
+import { hasSameSurname, newNames, type Person } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import type { Patient } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
@@ -142,13 +142,16 @@ async function complete(
   const { _id, rc, code: newCode, lastName } = document as Partial<PatientJson>;
   const code = knownCode ?? newCode ?? fixCode(rc);
   const { known, other } = await findPerson(app, { ...person, _id, code, rc: rc ?? code });
+  const isNamed = known !== undefined && known.id === _id;
+  if (known && !other && !isNamed && rc && sharesOnlyNumber(known, person, code, rc))
+    throw isTaken(rc, known, person);
   if (known && !other && rc && rcDigits(rc) !== rcDigits(known.rc)) {
     const found = await findPerson(app, { ...person, rc });
     // A son of the same name has his own number.
     const holder = found.other ?? found.known;
     if (holder && holder.id !== known.id) throw isTaken(rc, holder, person);
   }
-  if (known && known.id === _id) return withPostcode(legible(document), newCode ?? known.code);
+  if (isNamed) return withPostcode(legible(document), newCode ?? known.code);
   if (!code) throw makeHxError('chýba "Kód" aj "Rodné číslo". nie je možné vytvoriť pacienta');
   if (other && !known) {
     const isByCode = other.code?.toUpperCase() === code.toUpperCase();
@@ -168,6 +171,15 @@ async function complete(
     },
     code,
   );
+}
+
+/**
+ * Some programs give one number to all who have none. Whose row has a code of another program is known by that number only
+ * together with his surname.
+ */
+function sharesOnlyNumber(known: Patient, row: Person, code: string | undefined, rc: string): boolean {
+  const numbers = [known.code, rc].map((number) => rcDigits(number).toUpperCase());
+  return !numbers.includes(rcDigits(code).toUpperCase()) && !hasSameSurname(known.lastName, row.lastName);
 }
 
 /** A letter that was broken in the file takes the place of none on the card. */
