@@ -8,7 +8,11 @@ const count = (text: string, signs: RegExp): number => text.match(signs)?.length
  * UTF-8. One broken letter, as of a text that was cut off, doesn't make UTF-8 the code page.
  */
 export function decodeText(content: Bytes): string {
-  const text = new TextDecoder().decode(content);
-  const broken = count(text, /\ufffd/g);
-  return broken > count(text, /[\u0080-\u017f]/g) ? new TextDecoder("windows-1250").decode(content) : text;
+  try {
+    return new TextDecoder("utf-8", { fatal: true }).decode(content);
+  } catch {
+    const text = new TextDecoder().decode(content);
+    const isUtf8 = count(text, /[\u0080-\u017f]/g) >= count(text, /\ufffd/g);
+    return isUtf8 ? text : new TextDecoder("windows-1250").decode(content);
+  }
 }
