@@ -60,6 +60,8 @@ let isGiving = false;
 /** The line was dropped while somebody typed: the rest of his sentence goes with it. */
 let isDropping = false;
 let droppedAt = Number.NEGATIVE_INFINITY;
+/** When he last closed a question by Escape: a sentence that he has written over it ended there. */
+let noticedAt = Number.NEGATIVE_INFINITY;
 /** What he would write now was meant for something that has not come. Only his other keys are for what is there. */
 let isTextUnmeant = false;
 /** He types on into a page that he has not seen yet: only his next command is meant for it. */
@@ -96,7 +98,7 @@ function watchTime(): void {
 
 /** With the rest of the sentence, if the hand is still in the middle of one. */
 function drop(): void {
-  isDropping = keys.length > 0 || isSignDue || isComposing();
+  isDropping = (keys.length > 0 && lastPressed !== noticedAt) || isSignDue || isComposing();
   droppedAt = now();
   keys = [];
   goal = undefined;
@@ -352,7 +354,10 @@ function answers(event: KeyboardEvent, isRested: boolean): boolean {
   if (!question) return dialogsBefore.includes(openDialogs.at(-1) ?? dialogsBefore);
   if (isRested) question.isDeaf = false;
   // No part of a sentence: he has just noticed it.
-  if (question.isUnasked && event.key === "Escape" && event.timeStamp >= question.shownAt) return true;
+  if (event.key === "Escape" && event.timeStamp >= question.shownAt) {
+    noticedAt = event.timeStamp;
+    return true;
+  }
   if (event.timeStamp < question.shownAt || !isAnswer(event, isRested)) question.isDeaf = true;
   question.isHeard ||= !question.isDeaf;
   return !question.isDeaf;

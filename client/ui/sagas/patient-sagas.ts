@@ -1,5 +1,5 @@
 /** The root of the work on a patient: which action starts which worker, and the small workers of its own. */
-import { call, delay, fork, put, select } from "typed-redux-saga";
+import { call, delay, fork, put, race, select, take } from "typed-redux-saga";
 import {
   getTempPatientId,
   getTempSessionId,
@@ -655,8 +655,9 @@ export default function* patientSagas() {
     if (!payload?.firstConnect) yield* call(inTurn(workTakeOverMissed));
   });
   yield* takeEvery(sagaCreatePatientDone, function* showAddress() {
-    yield* delay(200);
-    focusDemogrAdresa();
+    // In the card of whoever is called by then, it would take the focus from the birth number.
+    const { called } = yield* race({ called: take(sagaSwitchCurrentPatient), shown: delay(200) });
+    if (!called) focusDemogrAdresa();
   });
 
   // A burst of changes is answered once, after the last of them.
