@@ -349,7 +349,8 @@ it("Enter takes no drug that was only offered before anything was named", async 
   await begin("Breza");
   await doctor.press("F1").add("r", "paramal capiky");
   await begin("Breza");
-  await strike(page, ["F1", ..."r.paramal", "Enter", ..."2-0-2"], () => 80);
+  // An impatient hand presses it twice: the rows may stand there by then, but nobody has read them.
+  await strike(page, ["F1", ..."r.paramal", "Enter", "Enter", ..."2-0-2"], () => 120);
   await expect.poll(() => page.locator(".qz-focused .result-name b").textContent()).toMatch(/ČAPÍKY/);
   expect((await doctor.lines()).join()).not.toContain("PARAMAL");
   await doctor.press("Escape");
