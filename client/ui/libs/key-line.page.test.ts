@@ -231,15 +231,19 @@ describe("work that hangs", () => {
   );
 });
 
-it("an accent finds its letter, though the program takes the focus away between the two", async () => {
+it.each([
+  ["takes the focus away", "focus.blurActiveElement() && focus.returnFocus()"],
+  [
+    "gives the focus to the record",
+    `document.querySelector(".session .dekurz").focus();
+    getSelection().modify("move", "forward", "documentboundary")`,
+  ],
+])("an accent finds its letter, though the program %s between the two", async (_name, move) => {
   await begin("Breza");
   await page.evaluate(`import("/commands/busy.ts").then(({ Busy }) => Busy.instance.on(false))`);
   let isLetterDue = true;
   await strike(page, ["ó"], () => {
-    if (isLetterDue)
-      void page.evaluate(
-        `import("/libs/focus.ts").then((focus) => focus.blurActiveElement() && focus.returnFocus())`,
-      );
+    if (isLetterDue) void page.evaluate(`import("/libs/focus.ts").then((focus) => { ${move} })`);
     isLetterDue = false;
     return 300;
   });
