@@ -216,6 +216,8 @@ describe("work that hangs", () => {
     "%s is given up by Escape, once the wheel is shown, and its late answer opens nothing",
     async (_name, address) => {
       await begin("Breza");
+      // What was found before would be there at once.
+      await doctor.dispatch("redSearchSaveUi", { clear: true, query: "" });
       const answer = await stall(address);
       await strike(page, ["Alt+h", ...code(), ..."Kasel", "Escape"], () => 25);
       await page.locator(".busy-spinner").waitFor();
@@ -321,6 +323,21 @@ it("the patient of the next ticket opens when the hand rests, though he was foun
   await expect.poll(name).toContain("Orech");
   await doctor.open(called("Breza").id);
   expect(await doctor.lines()).toEqual(["t: Zdravy a bez teploty, plucka ciste"]);
+});
+
+it("the next ticket's patient waits for the drug that is being chosen", async () => {
+  await begin("Breza");
+  await doctor.press("F1").type("r.amlo").found();
+  await page.evaluate(
+    (payload) => window.ui["Store"].instance.dispatch({ type: "REMOTE_OPEN_NEW_PATIENT", payload }),
+    { code: called("Orech").code },
+  );
+  await wait(1500);
+  await strike(page, ["Enter", ..."1-0-0"], () => 80);
+  await expect.poll(name).toContain("Orech");
+  expect(await doctor.lines()).toEqual(["t:"]);
+  await doctor.open(called("Breza").id);
+  expect(await doctor.lines()).toEqual(["t: Zdravy", expect.stringMatching(/^r: \[19063\].*1-0-0/)]);
 });
 
 it.each([350, 1000])(
