@@ -113,6 +113,7 @@ export const installTestPrograms = () => {
     Xvfb: "xvfb",
     openbox: "openbox",
     xdotool: "xdotool",
+    xprop: "x11-utils",
     xclip: "xclip",
     cupsd: "cups",
     lp: "cups-client",

@@ -71,11 +71,17 @@ it("a closed month stays closed when the IČO is written with blanks, or correct
     await isStillClosed(doctor);
   }
   await isStillClosed(pediatrician);
+  for (const ico of ["9000102", "90001020/01"])
+    await expect(save(doctor, lipa, lipa, { ico })).rejects.toThrow("nemá osem číslic");
 
   await examine(doctor, second);
   const { files } = await preview(doctor, second);
   const lines = files.flatMap(({ reports = [] }: Batch) => reports.map(({ content }) => content[0]));
   expect(lines).toContainEqual(expect.stringMatching(/^\|?N\|751a\|90001029\|/));
+  // Who has become another company with the new month claims the old one as before.
+  expect(foundIn(files)).toContain(
+    `nové IČO: 90001020 → 90001029. Ak platí až neskôr, vráťte staré, uzavrite, zadajte nové. | oproti mesiacu ${dateToMonthId(first)}`,
+  );
 
   // Her invoices are hers under either number: the other company builds the same month anew.
   await examine(pediatrician, second);
@@ -124,6 +130,15 @@ it("prices that were changed since the last closed month are told, and none when
     return foundIn(files).filter((message) => message.includes("nové ceny"));
   };
   await examine(doctor, monthsAgo(0));
+  // The last month was closed before the update.
+  const note = join(
+    server.root,
+    "uzavierka/90001029",
+    `${dateToMonthId(monthsAgo(1))}`.replace("/", ""),
+    "_build.json",
+  );
+  const { variables: _, ...old } = JSON.parse(await readFile(note, "utf8"));
+  await writeFile(note, JSON.stringify(old));
   expect(await variables("kapitaciaDospely=3,10")).toEqual([
     `nové ceny: kapitaciaDospely 2,6 → 3,1. Ak platia až neskôr, vráťte staré, uzavrite, zadajte nové. | ZP 25, oproti mesiacu ${dateToMonthId(monthsAgo(1))}`,
   ]);

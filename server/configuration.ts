@@ -9,6 +9,7 @@ import type { EzdravieSettings } from "../lib/ezdravie/client.ts";
 import { createLogger, initLogger, type LogStream } from "../lib/logger.ts";
 import { forUI } from "../lib/progress.ts";
 import { readJson5 } from "../lib/read-json5.ts";
+import { decodeText } from "../shared/decode-text.ts";
 import type { HelpDesk } from "../shared/types/desktop.ts";
 import { merge } from "./merge.ts";
 
@@ -69,7 +70,7 @@ function readConfigFile(path: string): unknown {
   forUI(`konfigurácia: ${path}`);
   let text: string;
   try {
-    text = readFileSync(path, "utf8");
+    text = decodeText(readFileSync(path));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
     createLogger("config").debug("not found: %s", path);

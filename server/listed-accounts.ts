@@ -15,10 +15,12 @@ const log = createLogger("dbserver");
 /** Digits may have been written without quotation marks. Beyond this, a number is not what was written. */
 const textOf = (value: unknown): unknown => (Number.isSafeInteger(value) ? String(value) : value);
 
-const withTexts = (item: SeedItem): SeedItem => {
-  const texts = ["username", "password"].filter((name) => name in item);
-  return { ...item, ...Object.fromEntries(texts.map((name) => [name, textOf(item[name])])) };
-};
+const withTexts = (item: SeedItem): SeedItem => ({
+  ...item,
+  // The login page leaves out the blanks around a name.
+  ...("username" in item && { username: asText(item["username"]).trim() }),
+  ...("password" in item && { password: textOf(item["password"]) }),
+});
 
 export function readAccounts(app: ServerApp, path: string): SeedItem[] | undefined {
   if (!existsSync(path)) return undefined;

@@ -108,9 +108,15 @@ afterAll(async () => {
 
 it("gives a workstation everything: a visit, a template by its shortcut, the files of a month", async () => {
   const page = await (await openContext(browser, { ignoreHTTPSErrors: true })).newPage();
+  const heard = new Promise<string>((resolve) => {
+    page.on("websocket", (socket) => socket.on("framereceived", () => resolve(socket.url())));
+  });
   await page.goto(`https://localhost:${port}/`);
   await logIn(page);
-  await new Keyboard(page).press("Alt+h").pause(500).type("Breza");
+  expect(await heard).toContain(`wss://localhost:${port}/realtime`);
+  await page.keyboard.press("Alt+h");
+  await page.waitForFunction(() => document.activeElement?.ariaLabel === "Hľadať");
+  await new Keyboard(page).type("Breza");
   await page.getByText("Breza Milan").first().waitFor();
   await page.keyboard.press("Enter");
   await page.waitForFunction(() => document.activeElement?.matches(".session .dekurz"));

@@ -113,7 +113,7 @@ describe("a server over an empty data folder", () => {
     };
 
     const kept = await restart([
-      { username: "nova", email: "nova@example.com", password: "prvé" },
+      { username: "nova ", email: "nova@example.com", password: "prvé" },
       { username: "eva", ...taken },
       { username: "iva", password: "štvrté" },
       { username: 77, email: "ema@example.com", password: 24681012 },

@@ -1,4 +1,5 @@
 import { htmlToText } from "./html-text.ts";
+import { validResults } from "./lab-results.ts";
 import { getHistorySections } from "./patient-context.ts";
 import { asText, isOn } from "./scalar.ts";
 import { type ChartNode, type MatchStrategy, type Score, scoreSr } from "./score-sr.ts";
@@ -34,8 +35,11 @@ export function collectInput(
   const history = getHistorySections(hrs, null, ["h-score", "ab", "zfp", "lv"]);
   // An empty section takes no smoking back that an earlier one tells of.
   const knowsHabits = history.some(({ s }) => s.props?.type === "ab" && hasText(s));
+  const cholesterols = history.filter(({ s }) => s.props?.type === "lv" && isCholesterol(s));
+  const reported = validResults([...new Set(cholesterols.map(({ hr }) => hr))]);
+  const valid = new Set(reported.map(({ section }) => section.data));
   return history
-    .filter(({ s }) => s.props?.type !== "lv" || isCholesterol(s))
+    .filter(({ s }) => s.props?.type !== "lv" || (isCholesterol(s) && valid.has(s)))
     .filter(({ s }) => s.props?.type !== "ab" || !knowsHabits || hasText(s))
     .map(({ s, hr }) => ({ date: hr.time, section: s }));
 }

@@ -20,12 +20,12 @@ import { serverFlags } from "./server.ts";
 
 const entry = join(import.meta.dirname, "../modules/desktop/main.ts");
 
-/** In the places of system programs. Dialogs tell what they were asked, and wait for the test. */
+/** In the places of system programs. Dialogs tell what they were asked, and wait for the test or the end of the desktop. */
 const programs = {
   zenity: `name=$(mktemp "$HOME/dialogs/XXXXXX")
 printf '%s\\n' "$@" > "$name"
 mv "$name" "$name.asked"
-while [ ! -e "$name.answer" ]; do sleep 0.05; done
+while [ ! -e "$name.answer" ] && kill -0 $PPID; do sleep 0.05; done 2> /dev/null
 cat "$name.answer"
 [ -s "$name.answer" ]`,
   "xdg-open": `echo "$1" >> "$HOME/opened"`,

@@ -23,6 +23,8 @@ export interface Workstation {
   strike(rhythm: number, ...keys: string[]): Promise<void>;
   /** The main window has the keys. */
   isInMain(): boolean;
+  /** How often the keys went to another window: a report that closes by itself may have them for some milliseconds. */
+  focusChanges(): number;
   /** With a driver, for what needs no real keys. */
   drive<Result>(work: (page: Page) => Promise<Result>): Promise<Result>;
   stop(): Promise<void>;
@@ -56,6 +58,8 @@ async function startBrowser(url: string, { env }: Screen): Promise<Program> {
   );
   const options = ["--kiosk-printing", "--remote-debugging-port=0", `--display=${env.DISPLAY}`];
   const browser = Browser.startVisible(profile, options);
+  // Started too early, the window's own start would take the place of this browser, which then ends.
+  await browser.call("Browser.getVersion");
   browser.openWindow(url);
   return { profile, stop: () => browser.close() };
 }
@@ -92,9 +96,18 @@ export async function startWorkstation(kind: WorkstationKind): Promise<Workstati
     }
   };
   await drive((page) => logIn(page));
+  let changes = 0;
+  const focus = spawn("xprop", ["-spy", "-root", "_NET_ACTIVE_WINDOW"], {
+    env: { ...process.env, ...screen.env },
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  focus.stdout.on("data", () => changes++);
+  // The first line says who has them now.
+  await once(focus.stdout, "data");
   return {
     server,
     drive,
+    focusChanges: () => changes,
     async strike(rhythm, ...keys) {
       const names = keys.map((key) => signs[key] ?? key);
       const options = ["key", "--delay", `${rhythm}`, ...names];
@@ -109,6 +122,7 @@ export async function startWorkstation(kind: WorkstationKind): Promise<Workstati
       }
     },
     async stop() {
+      focus.kill();
       await program.stop();
       await screen.stop();
       await server.remove();

@@ -48,6 +48,10 @@ describe("a day at the desk", () => {
   it("begins with a login that a wrong password does not pass", async () => {
     await logIn(page, "sestra", "zle");
     await page.getByText("Nesprávne meno alebo heslo.").waitFor();
+    const admin = await server.openWindow("admin");
+    await admin.call("POST", "/accounts", { username: "nova", email: "nova@example.com", password: "heslo" });
+    await logIn(page, "nova");
+    await page.getByText("Toto konto nemá v žiadnej ambulancii rolu.").waitFor();
     await page.getByText("Iný server…").click();
     await page.keyboard.press("Escape");
     await page.keyboard.type("?");

@@ -78,11 +78,16 @@ export class ClosedMonths {
     return visits;
   }
 
+  /** The last one that was closed before a month. */
+  async monthBefore(monthId: string): Promise<string | undefined> {
+    return (await this.months()).findLast((closed) => closed < monthId);
+  }
+
   /** With which the last closed month before was priced; older closings don't say. */
   async variablesBefore(
     monthId: string,
   ): Promise<{ month: string; variables: PriceVariables | undefined } | undefined> {
-    const month = (await this.months()).findLast((closed) => closed < monthId);
+    const month = await this.monthBefore(monthId);
     return month ? { month, variables: (await this.#index.readBuildNote(month))?.variables } : undefined;
   }
 

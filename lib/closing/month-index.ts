@@ -164,6 +164,10 @@ export class UzavierkyIndex {
     return this.#read(monthId, "_build.json");
   }
 
+  async writeBuildNote(monthId: string, note: BuildNote): Promise<void> {
+    await replaceFile(join(this.pathMonth(monthId), "_build.json"), JSON.stringify(note, null, 2));
+  }
+
   #read<T>(monthId: string, name: string): Promise<T | undefined> {
     return readJson(join(this.pathMonth(monthId), name));
   }

@@ -1,6 +1,12 @@
 import { isDeepStrictEqual } from "node:util";
+import type { PriceRules } from "../../shared/price-builder.ts";
+import { createLogger } from "../logger.ts";
 import { parsePriceParams, tidyPriceParams } from "../practice/pzs-data.ts";
+import { ClosedMonths } from "./closed-months.ts";
+import { UzavierkyIndex } from "./month-index.ts";
 import type { Company, MasterState } from "./types.ts";
+
+const log = createLogger("uzavierka");
 
 /** The variables of the price lists have no date: the new ones of January also price a December that is closed later. */
 
@@ -22,35 +28,65 @@ export async function variablesOf({ pzsConfig, configHelper }: Company): Promise
   return variables;
 }
 
+/**
+ * Months that an older version has closed don't say with what: until the settings change, it is what they hold. Otherwise
+ * the first new prices behind an update would be told to nobody.
+ */
+export async function noteVariables(company: Company): Promise<void> {
+  const index = new UzavierkyIndex(company);
+  try {
+    const month = (await new ClosedMonths(index).months()).at(-1);
+    const note = month && (await index.readBuildNote(month));
+    if (note && !note.variables)
+      await index.writeBuildNote(month, { ...note, variables: await variablesOf(company) });
+  } catch (error) {
+    log.error({ err: error }, "nobody knows with what the last month was priced");
+  }
+}
+
 const shown = (value: unknown): string => String(value).replace(".", ",");
 
-interface Finding {
+export interface Finding {
   message: string;
   comment: string;
 }
 
 const payerName = (payer: string): string => (payer === "soc" ? "Sociálna poisťovňa" : `ZP ${payer}`);
 
+/** What the formulas of a list speak of. */
+const wordsOf = ({ pacient, vykon, kontrola }: PriceRules): Set<string> =>
+  new Set(JSON.stringify([pacient, vykon, kontrola]).match(/[\p{L}\p{N}_$]+/gu));
+
 /** Whether the price list gets what was meant. Settings that were saved long ago are as they were typed then. */
-function isUsed(part: string): boolean {
+function isUsed(part: string, list: PriceRules): boolean {
   const { text, unreadable } = tidyPriceParams(part);
-  return unreadable.length === 0 && isDeepStrictEqual(parsePriceParams(part), parsePriceParams(text));
+  const params = parsePriceParams(text);
+  return (
+    unreadable.length === 0 &&
+    isDeepStrictEqual(parsePriceParams(part), params) &&
+    Object.keys(params).every((name) => wordsOf(list).has(name))
+  );
 }
 
-/** Stored variables without which the list calculates, each once. */
-export function unusedVariables({ pzsConfig }: Company): Finding[] {
+/** Stored variables without which the lists calculate, each once. Doctors may have several lists of one payer. */
+export async function unusedVariables({ pzsConfig, configHelper }: Company): Promise<Finding[]> {
   const unused = new Map<string, Finding>();
+  const used = new Set<string>();
   for (const [identity, { config }] of Object.entries(pzsConfig)) {
     if (!identity.includes("@")) continue;
-    for (const [payer, { params, nosync }] of Object.entries(config?.cenniky ?? {})) {
-      if (nosync || typeof params !== "string") continue;
-      for (const part of params.split(";").filter((typed) => !isUsed(typed))) {
-        const message = `premenná cenníka "${part.trim()}" sa nepoužila. Zapíšte ju v Nastaveniach bez medzier, napr. cenaBodu=0,05.`;
-        unused.set(`${payer} ${part}`, { message, comment: payerName(payer) });
+    const builders = await configHelper.getPriceBuilders(identity);
+    for (const [payer, { params }] of Object.entries(config?.cenniky ?? {})) {
+      const list = builders?.[payer]?.data;
+      if (!list || typeof params !== "string") continue;
+      for (const part of params.split(";")) {
+        const key = `${payer} ${part}`;
+        if (isUsed(part, list)) used.add(key);
+        const message = `premenná cenníka "${part.trim()}" sa nepoužila. Opravte ju v Nastaveniach, napr. cenaBodu=0,05.`;
+        unused.set(key, { message, comment: payerName(payer) });
       }
     }
   }
-  return [...unused.values()];
+  return [...unused].flatMap(([key, finding]) => (used.has(key) ? [] : finding));
 }
 
 /** One finding for each payer whose variables differ from those with which the last month before was closed. */

@@ -1,7 +1,7 @@
 import { billto2ZP, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
 import { billTo as insurers } from "../../shared/cs.ts";
 import { removeAccents } from "../../shared/remove-accents.ts";
-import { isNobodys, type Named } from "../../shared/same-person.ts";
+import { isNobodys, type Person } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import { makeHxError } from "../utils.ts";
 
@@ -150,8 +150,8 @@ export interface SheetPatient {
   document: { [field: string]: unknown };
   /** The code that the patient has had up to now. */
   knownCode?: string;
-  /** The names that he has had up to now, changed by the sheet or not. */
-  names: Named;
+  /** The names and the day of birth that he has had up to now, changed by the sheet or not. */
+  person: Person;
 }
 
 /** Some programs fill their cells up with blanks. */
@@ -173,7 +173,7 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
     /^\s*\d{6}\s*[/–-]\s*\d{3,4}\s*$/.test(asText(cell)) ? asText(cell).replace(/\D/g, "") : [],
   );
   const document: SheetPatient["document"] = {};
-  const names: Named = {};
+  const person: Person = {};
   let codeCell: Cell = null;
   let isChanged = false;
   for (const { index, name, params = [], oldIndex } of defs) {
@@ -185,7 +185,8 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
     const old = oldIndex === undefined ? null : (row[oldIndex] ?? null);
     const known = isEmpty(old) ? value : old;
     if (field === "code") codeCell = known;
-    if (field === "firstName" || field === "lastName") names[field] = asText(known);
+    if (field === "firstName" || field === "lastName") person[field] = asText(known);
+    if (field === "birthDate") person.birthDate = readDay(known) ?? null;
     if (isEmpty(value) || (!isEmpty(old) && sameCell(value, old))) continue;
     const formatted = format ? format(value, written) : asText(value).trim();
     if (isRequired && isEmpty(formatted)) continue;
@@ -196,5 +197,5 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
   }
   if (!isChanged) return undefined;
   const knownCode = readCode(codeCell, written);
-  return { document, names, ...(knownCode && { knownCode }) };
+  return { document, person, ...(knownCode && { knownCode }) };
 }

@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { decodeText } from "../../shared/decode-text.ts";
 import { toDate } from "../../shared/time-helper.ts";
 import type { HrReporting } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
@@ -36,7 +37,7 @@ export function codeOf(patient: PatientJson | undefined): string {
 
 async function readJson(fileName: string): Promise<unknown> {
   try {
-    return JSON.parse(await readFile(fileName, "utf8"));
+    return JSON.parse(decodeText(await readFile(fileName)));
   } catch (error) {
     log.error({ err: error }, "%s can't be read", fileName);
     return undefined;

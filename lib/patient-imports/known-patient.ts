@@ -1,25 +1,17 @@
 import { rcDigits } from "../../shared/clever-utils.ts";
-import {
-  areBornApart,
-  codeBeside,
-  isNamesake,
-  isSamePerson,
-  type Named,
-  type Person,
-} from "../../shared/same-person.ts";
+import { areBornApart, codeBeside, isNamesake, isSamePerson, type Person } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import type { Patient } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import { pQueryView } from "../model-helper.ts";
 
-export interface Asked extends Named {
+/** The day of birth tells a father from his son, and who it is when a temporary code was mended by hand. */
+export interface Asked extends Person {
   /** Names the person, whatever he is called. */
   _id?: string;
   code?: string;
   /** By which he is looked for when nobody has the code, as laboratory results are. */
   rc?: string;
-  /** Tells a father from his son, and who it is when a temporary code was mended by hand. */
-  birthDate?: string;
 }
 
 type Patients = ServerApp["models"]["patient"];

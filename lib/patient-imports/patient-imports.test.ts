@@ -299,7 +299,9 @@ describe("files", () => {
     const kp = section("kp", { date: ["1.1.2026", { propValue: first }] });
     const document = withRecords(record(first, { data: content(kp) }), record(second));
     const info = { line: "x" };
-    file("good.json", JSON.stringify({ ...document, lastName: "", __: { ...document.__, info } }));
+    const good = { ...document, lastName: "", __: { ...document.__, info } };
+    // "Ján" as a program for an old Windows writes it.
+    file("good.json", JSON.stringify(good), "latin1");
     file("broken.json", "{");
     const { status, body } = await rest.post("/patients/import-fast", { fn: ["broken.json", "good.json"] });
     expect(status).toBe(422);
@@ -307,7 +309,7 @@ describe("files", () => {
     expect(body.error.message).toBe(`Failed imports: ${fn}`);
     expect(body.error.details).toEqual({ failedImports: [{ fn, err: "no valid data supplied" }] });
     const [patient] = await rest.models.patient.find();
-    expect(patient).toMatchObject({ code: person.code, lastName: "???" });
+    expect(patient).toMatchObject({ ...person, lastName: "???" });
     expect(await rest.models.hr.find({ where: { patientId: patient!.id } })).toHaveLength(2);
     expect(rest.told).toEqual([]);
     expect(runMaintenance).toHaveBeenCalledWith("rebuild-index-patient", { docIds: [patient!.id] });
@@ -484,6 +486,23 @@ describe("files", () => {
     expect(said).toContain("Uložení pacienti: 2, odmietnuté riadky: 2");
     expect(said).toContain("číslo 760216/1237 už má Ján Novák: riadky 2, 4</li>");
     expect(await names()).toEqual(["7602161237 Ján Novák 2", "7652161234 Eva Nová 777"]);
+  });
+
+  it("of spreadsheets give a father neither the birthday of his son nor the number of his wife", async () => {
+    const birthDate = "1976-02-16";
+    await send({ ...person, birthDate });
+    await send({ ...person, code: "EVA1", rc: "765216/1234", firstName: "Eva" });
+    const said = await takeIn(
+      "rodina.csv",
+      "Kód;Meno;RČ;Dát.nar.;Telefón",
+      ";Ján;760216/1237;6.5.2010;666",
+      "7602161237;Ján;765216/1234;;666",
+      "7602161237;Ján;760216/1237;16.2.1976;1",
+    );
+    expect(said).toContain("číslo 760216/1237 už má Ján Novák, nar. 16.02.1976: riadok 2</li>");
+    expect(said).toContain("číslo 765216/1234 už má Eva Novák: riadok 3</li>");
+    const father = { ...person, birthDate, telephone: "1" };
+    expect(await rest.models.patient.find({ where: { code: person.code } })).toMatchObject([father]);
   });
 
   it("of spreadsheets change no name into a poorer one, and no spelling of a number", async () => {

@@ -1,8 +1,9 @@
 import { mkdir } from "node:fs/promises";
 import { basename } from "node:path";
 import { analyzePatientCode, fixCode, fixRc, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
+import { formatDay } from "../../shared/date-math.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
-import { newNames } from "../../shared/same-person.ts";
+import { newNames, type Person } from "../../shared/same-person.ts";
 import type { Patient } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import { Notifier, Reporter } from "../notifier.ts";
@@ -135,17 +136,20 @@ function findColumns(rows: Cell[][]): { defs: ColumnDef[]; headerRows: number } 
 /** The patient whom the row means, and for a new one what his birth number tells. */
 async function complete(
   app: ServerApp,
-  { document, knownCode, names }: SheetPatient,
+  { document, knownCode, person }: SheetPatient,
 ): Promise<SheetPatient["document"]> {
   const { _id, rc, code: newCode, lastName } = document as Partial<PatientJson>;
   const code = knownCode ?? newCode ?? fixCode(rc);
-  const { known, other } = await findPerson(app, { ...names, _id, code, rc: rc ?? code });
+  const { known, other } = await findPerson(app, { ...person, _id, code, rc: rc ?? code });
+  if (known && !other && rc && rcDigits(rc) !== rcDigits(known.rc)) {
+    const { other: holder } = await findPerson(app, { ...person, rc });
+    if (holder && holder.id !== known.id) throw isTaken(rc, holder, person);
+  }
   if (known && known.id === _id) return withPostcode(document, newCode ?? known.code);
   if (!code) throw makeHxError('chýba "Kód" aj "Rodné číslo". nie je možné vytvoriť pacienta');
   if (other && !known) {
-    const name = [other.firstName, other.lastName].filter(Boolean).join(" ");
     const isByCode = other.code?.toUpperCase() === code.toUpperCase();
-    throw makeHxError(`číslo ${(isByCode && (knownCode ?? newCode)) || (rc ?? code)} už má ${name}`);
+    throw isTaken((isByCode && (knownCode ?? newCode)) || (rc ?? code), other, person);
   }
   if (!known && !lastName) throw makeHxError('chýba "Priezvisko". nie je možné vytvoriť pacienta');
   if (known) return changesOf(known, code, document, other !== undefined);
@@ -161,6 +165,13 @@ async function complete(
     },
     code,
   );
+}
+
+/** A son may have his father's name: where the row has a day of birth, that of the other one stands beside it. */
+function isTaken(number: string, { firstName, lastName, birthDate }: Person, row: Person): Error {
+  const name = [firstName, lastName].filter(Boolean).join(" ");
+  const born = row.birthDate && birthDate ? `, nar. ${formatDay(birthDate)}` : "";
+  return makeHxError(`číslo ${number} už má ${name}${born}`);
 }
 
 const isoDay = (date: Date): string => date.toISOString().slice(0, 10);

@@ -55,7 +55,7 @@ describe("practices and identities", () => {
           config: { zp: { "24": {} }, vszp: { enable: 1 } },
           name: "Ambulancia",
         },
-        P00000: { ico: 12345678, name: "Nemocnica" },
+        P00000: { ico: 12345678, formerIcos: 12345687, name: "Nemocnica" },
         "P00000-A00000001": { code: "A1" },
         _ignored: { name: "x" },
       }),
@@ -70,6 +70,8 @@ describe("practices and identities", () => {
     expect(entries["P00000000001"]).toMatchObject({
       code: "P00000000001",
       ico: 12345678,
+      // As somebody wrote it by hand.
+      formerIcos: ["12345687"],
       name: "Ambulancia",
     });
     expect(entries["A00000020@P00000000001"]).toMatchObject({

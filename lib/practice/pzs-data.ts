@@ -67,9 +67,16 @@ export function pzsFiles(folder: string): Map<string, string> {
 
 /** People write it in groups. Batches and invoices name it as one number, and it is the name of a folder. */
 function withPlainIco(entry: ConfigEntry): ConfigEntry {
-  const { ico, formerIcos = [] } = entry;
-  if (typeof ico !== "string" || !/\s/.test(ico)) return entry;
-  return { ...entry, ico: ico.replace(/\s/g, ""), formerIcos: [...new Set([...formerIcos, ico])] };
+  const written = String(entry.ico ?? "");
+  const ico = written.replace(/\s/g, "");
+  // Somebody may have noted a former one by hand, without quotes or as the only one.
+  const former = new Set([entry.formerIcos ?? []].flat().map(String));
+  if (ico !== written) former.add(written);
+  return {
+    ...entry,
+    ...(ico !== written && { ico }),
+    ...(former.size > 0 && { formerIcos: [...former] }),
+  };
 }
 
 /** Reads the practices and the identities that work in them. */

@@ -39,6 +39,7 @@ describe.each(["Europe/Bratislava", "UTC"])("typed dates in %s", (zone) => {
     ["15.3. 0830", "15.03.2024 08:30"],
     ["15.3. 1920", "15.03.1920 00:00"],
     ["15.3 8.30", "15.03.2024 08:30"],
+    ["15.3. - 8:30", "15.03.2024 08:30"],
     ["15.3.24 8.30", "15.03.2024 08:30"],
     ["+3", "18.05.2024 10:30"],
     ["-1 t", "08.05.2024 10:30"],
@@ -70,6 +71,8 @@ describe.each(["Europe/Bratislava", "UTC"])("typed dates in %s", (zone) => {
     ["1.1.85", "01.01.1985"],
     ["31.4.2024", ""],
     ["15.3.202", ""],
+    ["5.-6.12.", ""],
+    ["5-6-12", "05.06.2012"],
     ["99999999999999999999", ""],
     ["zajtra", ""],
     ["=xyz", ""],
@@ -118,7 +121,26 @@ describe.each(["Europe/Bratislava", "UTC"])("typed dates in %s", (zone) => {
     [new Date(2027, 0, 4, 12), "31.4.", ""],
   ])("on %s reads %s as a day to come", (now, text, display) => {
     vi.setSystemTime(now);
-    expect(stringToDate(text, DATE_TIME, undefined, false, true).display).toBe(display);
+    expect(stringToDate(text, DATE_TIME, undefined, false, "ahead").display).toBe(display);
+  });
+
+  it.each([
+    ["5.10.", "05.10.2026"],
+    ["15.3.", "15.03.2027"],
+    ["16.3.", "16.03.2026"],
+    ["1603", "16.03.2026"],
+    ["28", "28.02.2027"],
+    ["29.2.", "29.02.2024"],
+    ["5.10.27", "05.10.2027"],
+    ["10 rokov", "15.03.2017"],
+    ["1 rok 2 mes.", "15.01.2026"],
+    ["+3", "18.03.2027"],
+    ["-3", "12.03.2027"],
+    ["45", ""],
+    ["3102", ""],
+  ])("in March reads %s as a day that was", (text, display) => {
+    vi.setSystemTime(new Date(2027, 2, 15, 12));
+    expect(stringToDate(text, DATE, undefined, false, "behind").display).toBe(display);
   });
 
   it("stores a typed date as local midnight", () => {

@@ -67,26 +67,34 @@ function openYear(month: number, now: Date): number {
   return year;
 }
 
-/** Today or the next such day, of any month when only the day was typed. Nothing for one that never comes. */
-function nextDay(day: number, month: number | undefined, now: Date): Date | undefined {
+/** Where a date lies by its meaning: a check-up is still to come, a referral was written. */
+export type Lies = "ahead" | "behind";
+
+/**
+ * Today or the next such day, or else the last one; of any month when only the day was typed. Nothing for one that
+ * never comes.
+ */
+function nearestDay(lies: Lies, day: number, month: number | undefined, now: Date): Date | undefined {
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate());
+  const step = lies === "ahead" ? 1 : -1;
   // 29 February may be eight years away.
-  for (let ahead = 0; ahead <= 96; ahead++) {
-    const date = new Date(now.getFullYear(), now.getMonth() + ahead, day);
+  for (let months = 0; months <= 96; months++) {
+    const date = new Date(now.getFullYear(), now.getMonth() + step * months, day);
     const isSuchDay = date.getDate() === day && (!month || date.getMonth() === month - 1);
-    if (isSuchDay && date >= today) return date;
+    if (isSuchDay && (lies === "ahead" ? date >= today : date <= today)) return date;
   }
   return undefined;
 }
 
-function readDate(text: string, preferTime: boolean, isAhead: boolean, now: Date): Date | null {
+function readDate(text: string, preferTime: boolean, lies: Lies | undefined, now: Date): Date | null {
   const typed = splitTyped(text, preferTime);
   if (!typed || typed.date.length > 3) return null;
   const { date, time } = typed;
   const day = date[0] ? Number(date[0]) : now.getDate();
-  const next = isAhead && !date[2] ? nextDay(day, date[1] ? Number(date[1]) : undefined, now) : undefined;
-  const month = date[1] ? Number(date[1]) : (next ?? now).getMonth() + 1;
-  const year = date[2] ? fullYear(date[2], now) : (next?.getFullYear() ?? openYear(month, now));
+  const nearest =
+    lies && !date[2] ? nearestDay(lies, day, date[1] ? Number(date[1]) : undefined, now) : undefined;
+  const month = date[1] ? Number(date[1]) : (nearest ?? now).getMonth() + 1;
+  const year = date[2] ? fullYear(date[2], now) : (nearest?.getFullYear() ?? openYear(month, now));
   const [hour = 0, minute = 0] = time.map(Number);
   if (hour > 23 || minute > 59) return null;
 
@@ -111,6 +119,12 @@ export function firstDayOf(text: string): Date | undefined {
 const plainDuration = (text: string): string =>
   /\d\s*h(?:od)?\.?$/i.test(text) ? text : text.replace(/^o\s+|(?<=\p{L})\.(?=\s|$)/giu, "");
 
+/** Who has smoked "10 rokov" began ten years ago. Digits alone, "3102", are a day that is none. */
+const readDuration = (typed: string, lies: Lies | undefined): string =>
+  lies === "behind" && /^\d[^+-]*\p{L}[^+-]*$/u.test(typed)
+    ? plainDuration(typed).replace(/\d+/g, "-$&")
+    : plainDuration(typed);
+
 export interface TypedDate {
   display: string;
   /** The instant as ISO text in UTC, null when the text names none. */
@@ -118,21 +132,22 @@ export interface TypedDate {
 }
 
 /**
- * `reference` gives the date from which a typed duration counts; it is asked only then. `isAhead`: a day without a year
- * is still to come.
+ * `reference` gives the date from which a typed duration counts; it is asked only then. `lies` says which year is meant
+ * where none was typed.
  */
 export function stringToDate(
   text: string,
   format: string,
   reference: () => Date = () => new Date(),
   preferTime = false,
-  isAhead = false,
+  lies?: Lies,
 ): TypedDate {
   const typed = text.trim();
-  const isDuration = /^[+\-=]|[a-z]/i.test(typed);
+  // "5.-6.12." are two days in December, and none in 2012.
+  const isNoDate = /^(?:[+\-=]|\d+\. ?[-–])|[a-z]/i.test(typed);
   const date =
-    (isDuration ? null : readDate(typed, preferTime, isAhead, new Date())) ??
-    dateTime.addDuration(reference(), dateTime.durationFromString(plainDuration(typed)));
+    (isNoDate ? null : readDate(typed, preferTime, lies, new Date())) ??
+    dateTime.addDuration(reference(), dateTime.durationFromString(readDuration(typed, lies)));
   return isValidDate(date)
     ? { display: formatDateTime(date, format), date: date.toISOString() }
     : { display: "", date: null };

@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, fork, spawnSync } from "node:child_process";
+import { execFileSync, fork, spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import {
@@ -14,12 +14,12 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import Sqlite from "better-sqlite3";
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { createStorage, type StorageKind } from "../../lib/db/pouch.ts";
 import { freeSpace } from "../../lib/free-space.ts";
 import { serverFlags } from "../../test/server.ts";
+import { nameAt } from "./folders.ts";
 import type { ToolMessage } from "./run.ts";
 import { settingsVariable } from "./settings.ts";
 
@@ -74,11 +74,15 @@ interface Settings {
   map?: { [name: string]: string };
 }
 
+/** What happens to the tool when it comes to such a path. */
+type Event = [path: string, command: string];
+const killedAt = (path: string): Event => [path, "kill -9 $PPID"];
+
 /** Starts the tool as the server does. */
-function start(words: string[], { adapter = "leveldb", map }: Settings = {}) {
+function start(words: string[], { adapter = "leveldb", map }: Settings = {}, event?: Event) {
   const settings = { qz: { olvaPathMap: { root: data, ...map } }, pouchdb: { port: 1, adapter } };
   const child = fork(join(import.meta.dirname, "../forks/backup.ts"), words, {
-    execArgv: [...serverFlags],
+    execArgv: [...serverFlags, ...(event ? ["--import", onTheWay(event)] : [])],
     env: { ...process.env, OLVA_DB_REMOTE: "", [settingsVariable]: JSON.stringify(settings) },
     silent: true,
   });
@@ -87,17 +91,14 @@ function start(words: string[], { adapter = "leveldb", map }: Settings = {}) {
   return { child, messages, ended: once(child, "exit") };
 }
 
-/** Gives what the tool told. With `until` it is killed as soon as that is true. */
-async function run(words: string[], settings?: Settings, until?: () => boolean) {
-  const { child, messages, ended } = start(words, settings);
-  if (until) await kill(child, "SIGKILL", until);
+const onTheWay = ([path, command]: Event): string =>
+  import.meta.resolve(`../../test/on-the-way.mjs?${new URLSearchParams({ path, command })}`);
+
+/** Gives what the tool told. */
+async function run(...given: Parameters<typeof start>) {
+  const { messages, ended } = start(...given);
   await ended;
   return messages;
-}
-
-async function kill(child: ChildProcess, signal: NodeJS.Signals, until: () => boolean): Promise<void> {
-  while (child.exitCode === null && !until()) await nextTurn();
-  child.kill(signal);
 }
 
 const success = { type: "end" };
@@ -116,6 +117,7 @@ it.each<[string, StorageKind]>([
   cpSync(join(data, "uzavierka"), elsewhere, { recursive: true });
   writeFileSync(join(elsewhere, "iba-tu.json"), "{}");
 
+  const began = Date.now();
   const [safe, end] = await run(words, { map: { uzavierka: elsewhere } });
   const [name = ""] = backupsIn(root);
   const backup = join(root, name);
@@ -123,9 +125,8 @@ it.each<[string, StorageKind]>([
   const log = readFileSync(join(root, "backup.log"), "utf8");
   expect(log).toContain(`hotovo ${backup}`);
   expect(log).not.toContain("tajné");
-  expect(new Date(readFileSync(join(data, "backup-ts.dat"), "utf8")).getTime()).toBeGreaterThan(
-    Date.now() - 60_000,
-  );
+  const noted = new Date(readFileSync(join(data, "backup-ts.dat"), "utf8"));
+  expect(noted.getTime()).toBeGreaterThanOrEqual(began);
   expect(readdirSync(backup).sort().join(" ")).toBe(
     "_export_ _quick-done.json binstore-files config-pzs ez-recovery lab-results olva-hx.config uzavierka",
   );
@@ -199,25 +200,18 @@ it("the server's settings come back, wherever they lay", async () => {
 it("a run that was cut off in any stage leaves nothing that the next one can't put right", async () => {
   const root = join(folder, "killed");
   mkdirSync(root);
-  const has = (pattern: RegExp) => readdirSync(root).some((name) => pattern.test(name));
-  const stages: { [stage: string]: () => boolean } = {
-    copy: () => has(/^\.nedokoncene-[\d-]+$/),
-    export: () =>
-      backupsIn(root).some((name) => {
-        const exported = join(root, name, "_export_");
-        return (
-          existsSync(join(exported, "data/ambdata/pacient")) &&
-          !existsSync(join(exported, "_native-done.json"))
-        );
-      }),
-    archive: () => has(/^\.nedokoncene-.*7z/),
+  const backUp = async (event?: Event) => {
+    // Each has the name of its second.
+    await expect.poll(() => backupsIn(root).includes(nameAt(new Date()))).toBe(false);
+    return (await run(["backup", data, root, "-c", "1"], {}, event)).at(-1);
   };
-  for (const [stage, isReached] of Object.entries(stages)) {
-    await run(["backup", data, root, "-c", "1"], {}, isReached);
-    expect(isReached(), stage).toBe(true);
-  }
-  expect((await run(["backup", data, root, "-c", "1"])).at(-1)).toEqual(success);
-  const left = backupsIn(root);
+  // In the copy, in the export, and in the archive, which 7-Zip goes on to write.
+  expect(await backUp(killedAt("/binstore-files"))).toBeUndefined();
+  for (const path of ["/pacient/p98/", "7za"])
+    expect(await backUp(killedAt(path))).toMatchObject({ type: "safe" });
+  expect(await backUp()).toEqual(success);
+  // That archive may be written still.
+  const left = backupsIn(root).filter((name) => !name.endsWith(".7z"));
   expect(left.length).toBeGreaterThanOrEqual(3);
   for (const name of left) {
     const files = readdirSync(join(root, name));
@@ -313,16 +307,9 @@ it.runIf(process.platform === "linux" && process.getuid?.() === 0)(
     // Still there when it failed half way.
     onTestFinished(() => void spawnSync("umount", ["-l", root]));
     const away = [{ type: "end", exitCode: 666, isDiskAway: true, err: expect.stringContaining(root) }];
-    const stages: (() => boolean)[] = [
-      () => readdirSync(root).some((name) => name.startsWith(".nedokoncene-")),
-      () => backupsIn(root).some((name) => existsSync(join(root, name, "_export_/data/ambdata/pacient"))),
-    ];
-    for (const isReached of stages) {
+    for (const path of ["/binstore-files", "/pacient/p98/"]) {
       plugIn();
-      const { child, messages, ended } = start(["backup", data, root]);
-      while (child.exitCode === null && !isReached()) await nextTurn();
-      pull();
-      await ended;
+      const messages = await run(["backup", data, root], {}, [path, `umount -l '${root}'`]);
       expect(messages.slice(-1)).toEqual(away);
       expect(readdirSync(root)).toEqual([]);
     }
@@ -347,8 +334,8 @@ it("half a restore is taken for no practice, and the next one begins anew", asyn
   await run(["backup", data, root]);
   const backup = join(root, backupsIn(root)[0]!);
   const half = join(folder, "half");
-  await run(["restore", backup, half], {}, () => existsSync(join(half, "pouchdb/ambdata")));
-  expect(existsSync(join(half, "restore-unfinished.json"))).toBe(true);
+  await run(["restore", backup, half], {}, killedAt("/pacient/p0/"));
+  expect(existsSync(join(half, "pouchdb/ambdata"))).toBe(true);
   mkdirSync(join(half, "log"));
   expect(await run(["backup", half, join(folder, "of-half")])).toMatchObject([
     { exitCode: 666, err: "Obnova zo zálohy nebola dokončená. Spustite ju znova." },
@@ -364,8 +351,10 @@ it("half a restore is taken for no practice, and the next one begins anew", asyn
 it("beside a tool that stands still, another one ends and says why", async () => {
   const root = join(folder, "stopped");
   mkdirSync(root);
-  const { child, ended } = start(["backup", data, root]);
-  await kill(child, "SIGSTOP", () => backupsIn(root).length > 0);
+  const stands = join(folder, "stands");
+  const event: Event = ["/binstore-files", `kill -STOP $PPID; touch '${stands}'`];
+  const { child, ended } = start(["backup", data, root], {}, event);
+  await expect.poll(() => existsSync(stands)).toBe(true);
   expect(await run(["backup", data, root])).toMatchObject([{ exitCode: 666, isBusy: true }]);
   child.kill("SIGKILL");
   await ended;

@@ -165,13 +165,12 @@ it("remembers results over a restart until they expire, and no failures", async 
   const second = await createMemoize(folder, 60_000).fn(look);
   expect(await second("a", { x: 1 })).toEqual(result);
   expect(calls).toHaveLength(3);
-  const third = await createMemoize(folder, 1).fn(look);
-  await third("a", { x: 1 });
-  expect(calls).toHaveLength(4);
 
-  // Stored before the clock was set back.
-  const tomorrow = new Date(Date.now() + 86_400_000);
-  for (const name of readdirSync(folder)) utimesSync(join(folder, name), tomorrow, tomorrow);
-  await second("a", { x: 1 });
+  // The second one was stored before the clock was set back.
+  for (const hours of [-1, 24]) {
+    const time = new Date(Date.now() + hours * 3_600_000);
+    for (const name of readdirSync(folder)) utimesSync(join(folder, name), time, time);
+    await second("a", { x: 1 });
+  }
   expect(calls).toHaveLength(5);
 });

@@ -311,6 +311,13 @@ const summaries: [key: string, records: Hr[], expected: unknown, given?: Given][
     },
   ],
   ["score", [on("2023-06-13", section("ab", {}), pressure("185"))], undefined],
+  // The laboratory has corrected the first one.
+  [
+    "score",
+    [on("2023-06-13", section("ab", {}), pressure("180"), cholesterol("8"), cholesterol("4"))],
+    { score: 14, color: 6, date: iso("2023-06-13T08:00:00") },
+    { patient: { birthDate: "1957-06-12" } },
+  ],
   [
     "score",
     [

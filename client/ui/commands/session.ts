@@ -124,16 +124,20 @@ let isLeaving = false;
 /** The user has left on purpose, so the browser need not ask him whether he wants to. */
 export const hasLoggedOut = (): boolean => isLeaving;
 
-/** Ends the login; the page starts anew, so that nothing of the last user stays in it. */
-export async function logout(): Promise<void> {
+export async function endLogin(): Promise<void> {
   try {
     if (accessToken()) await apiS.post(["accounts", "logout"]);
   } catch (error) {
     console.error(error);
   } finally {
     rememberLogin(null);
-    isLeaving = true;
-    location.hash = "";
-    location.reload();
   }
+}
+
+/** Ends the login; the page starts anew, so that nothing of the last user stays in it. */
+export async function logout(): Promise<void> {
+  await endLogin();
+  isLeaving = true;
+  location.hash = "";
+  location.reload();
 }

@@ -232,6 +232,19 @@ function withChangedMembers<T extends object>(stored: T, shown: T, written: T): 
   return result;
 }
 
+/**
+ * Older programs stored choices without the item that was chosen. The editor knows it by what is shown, and fields of
+ * the section depend on it: whoever corrects these wants it stored.
+ */
+function withItems(stored: Fields, written: Fields): Fields {
+  const itemOf = (field: Fields[string] | undefined) => field?.props?.["propValue"] ?? undefined;
+  const found = Object.entries(written).filter(([name, field]) => {
+    const own = stored[name];
+    return itemOf(field) !== undefined && itemOf(own) === undefined && isSameText(own?.value, field.value);
+  });
+  return { ...stored, ...Object.fromEntries(found) };
+}
+
 function withChangedFields(stored: SectionEntry, shown: SectionEntry, written: SectionEntry): SectionEntry {
   const { order, props, value } = written;
   if (isSameText([shown.props, shown.value], [props, value])) return { ...stored, order };
@@ -240,7 +253,7 @@ function withChangedFields(stored: SectionEntry, shown: SectionEntry, written: S
     order,
     // The calendar knows an appointment by an id that an old section gets only when it is shown.
     props: { ...props, ...withChangedMembers(stored.props, shown.props, props) },
-    value: withChangedMembers(stored.value, shown.value, value),
+    value: withItems(withChangedMembers(stored.value, shown.value, value), value),
   };
 }
 

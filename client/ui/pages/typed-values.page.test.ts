@@ -1,6 +1,7 @@
 /** What a hand types or chooses in a field, and what is stored, claimed and sent of it. */
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { BulkBuilder753a } from "../../../lib/closing/batches/753a.ts";
+import { hrStates } from "../../../shared/cs.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { claimsRun, filesOf, findingsOf, javor, person, visit } from "../../../test/claims.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
@@ -71,15 +72,19 @@ it("claims the referring doctor, searched, remembered or stored without the reas
   const next = await write(() => doctor.press("ArrowUp", "Enter").inEditor());
   expect(await sender(next)).toEqual(claim);
 
-  const old = nextPatient();
   const { id: _id, _id: _key, _rev, ...copy } = (await newest(patient)) as Hr & { [key: string]: unknown };
   const data = copy.data!;
   const { propValue: _reason, ...ids } = data["od"]![0]!.value["reason"]!.props!;
   const od = [{ ...data["od"]![0]!, value: { reason: { value: vrbova, props: ids } } }];
-  await practice.call("POST", `/patients/${old}/hrs`, { ...copy, patientId: old, data: { ...data, od } });
-  await doctor.open(old);
-  await doctor.press("Control+Home", "Tab").type("2.3.26").press("Tab");
-  expect(await sender(old)).toEqual(claim);
+  for (const state of [hrStates.open, hrStates.closed]) {
+    const old = nextPatient();
+    const record = { ...copy, state, patientId: old, data: { ...data, od } };
+    await practice.call("POST", `/patients/${old}/hrs`, record);
+    await doctor.open(old, state === hrStates.open ? "session" : "history");
+    if (state === hrStates.closed) await doctor.press("Alt+Enter").inEditor();
+    await doctor.press("Control+Home", "Tab").type("2.3.26").press("Tab");
+    expect(await sender(old)).toEqual(claim);
+  }
 }, 120_000);
 
 it("reads units where they were typed, and claims them", async () => {

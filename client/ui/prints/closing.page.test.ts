@@ -178,6 +178,17 @@ it("whoever has looked at a closed month doesn't get old figures of the next one
   await doctor.press("Escape");
 });
 
+it("a refusal is seen also from the calendar, which has no place for messages", async () => {
+  await doctor.press("F8");
+  await doctor.page.locator(".page-calendar .cal-lane").first().waitFor();
+  await openForm();
+  await doctor.press("Control+p");
+  const refusal = doctor.page.locator("[role=dialog]", { hasText: "Tento mesiac je už uzavretý." });
+  await refusal.waitFor();
+  await doctor.press().read().press("Enter");
+  await refusal.waitFor({ state: "detached" });
+});
+
 it("the insurer's batch files are asked for by keys", async () => {
   const { call } = await practice.server.openWindow("doktor");
   const faOpts = { datumOdoslania: formatDay(now), dniSplatnosti: "14", lekarId: null };

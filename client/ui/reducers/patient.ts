@@ -370,10 +370,10 @@ function setPatient(state: PatientState, id: string, patient: StorePatient): Pat
   const old = state.get("patients").get(id);
   const { items, expandedItems } = sessionsOf(state, id);
   if (!old || sameText(old.billTo, patient.billTo)) return next;
-  const followed = Object.entries(items).map(([key, record]) => [
-    key,
-    followsPayer(record, old.billTo) ? { ...record, billTo: patient.billTo } : record,
-  ]);
+  const followed = Object.entries(items).map(([key, record]) => {
+    const isFollowing = followsPayer({ ...record, time: timeOfFirstWord(record) }, old.billTo);
+    return [key, isFollowing ? { ...record, billTo: patient.billTo } : record];
+  });
   const sessions = collect<Hr>(Object.fromEntries(followed), expandedItems);
   return next.set("sessions", state.get("sessions").set(id, sessions));
 }

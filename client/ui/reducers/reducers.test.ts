@@ -1,5 +1,5 @@
 import type { Action } from "redux";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { Hr } from "../../../shared/types/record.ts";
 import { redSetAppointmentCals, selAppointmentSelectedCals } from "./appointments.ts";
 import { cuLoaded, redCuSetIdentity } from "./current-user.ts";
@@ -139,7 +139,7 @@ describe("patient", () => {
       patient.redSwitchCurrentPatient({ patientId: "p1" }),
       patient.redUpsertPatient({
         id: "p1",
-        data: { id: "p1", code: "7602161234" },
+        data: { id: "p1", code: "7602161234", billTo: "25" },
         sessions,
         reportings: [],
       }),
@@ -156,6 +156,15 @@ describe("patient", () => {
     dispatch(patient.redPatientOrganize({ patientId: "p1", prepareNewSession: true }));
     expect(patient.selCurrentPatientSessionId(state)).toMatch(/^hr-\d+$/);
     expect(patient.selCurrentPatientSession(state)).toMatchObject({ patientId: "p1", u: "doktor", state: 0 });
+  });
+
+  it("hands a visit that has waited for its first word since yesterday on to the card's new insurer", () => {
+    vi.setSystemTime(Date.now() - 86_400_000);
+    open([]);
+    dispatch(patient.redPatientOrganize({ patientId: "p1", prepareNewSession: true }));
+    vi.useRealTimers();
+    dispatch(patient.redPatientPartialUpdate({ patientId: "p1", data: { billTo: "24" } }));
+    expect(patient.selCurrentPatientSession(state)?.billTo).toBe("24");
   });
 
   it("gives who wants to write no closed record", () => {

@@ -1,12 +1,16 @@
 /** What the print list asks of the monthly closing, and numbering sequences that a user overrode. */
-import { call, delay, put } from "typed-redux-saga";
+import { call, delay, put, select } from "typed-redux-saga";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { Busy } from "../commands/busy.ts";
 import { processBundle } from "../commands/closing-bundle.ts";
-import { blurActiveElement, qzDispatchUiMessage } from "../commands/ui-helpers.ts";
+import { openBesideText } from "../commands/goals.ts";
+import { blurActiveElement, handsRest, qzDispatchUiMessage } from "../commands/ui-helpers.ts";
 import { handleErrorFromApi, isLostConnection, orReport, UiError } from "../features/errors.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { openDialog } from "../libs/dialogs.ts";
+import { uiPrompt } from "../libs/prompt.ts";
+import { sagaHandleError, selLayout } from "../reducers/app.ts";
+import type { RootState } from "../reducers/index.ts";
 import {
   type ClosingRequest,
   isClosed,
@@ -96,6 +100,15 @@ export function* workFinalize({ payload }: Request) {
   yield* call(workSagaFetchMonths);
 }
 
+/** Calendar and help show no messages: whoever closes a month there would take a refused one for closed. */
+function* workShowRefusal({ payload: { key, error } }: ReturnType<typeof sagaHandleError>) {
+  const { showRightPanel } = selLayout((yield* select()) as RootState);
+  if (key !== closing || !error?.message || showRightPanel) return;
+  const text = escapeHtml(error.message);
+  yield* call(handsRest);
+  yield* call(openBesideText, () => uiPrompt(text));
+}
+
 function* workRemoteDialog({ payload: { obdobie } }: { payload: { obdobie: string } }) {
   Busy.instance.on();
   try {
@@ -147,5 +160,6 @@ export default function* monthSagas() {
   yield* takeEvery(sagaUzavierkaReset, ({ payload }: Request) => startContext({ ...payload, reset: true }));
   yield* takeEvery(sagaUzavierkaFinalize, workFinalize);
   yield* takeEvery(sagaUzavierkaRemoteDialog, workRemoteDialog);
+  yield* takeEvery(sagaHandleError, workShowRefusal);
   yield* takeEvery(sagaSequenceChangeVars, workSagaSequenceChangeVars);
 }

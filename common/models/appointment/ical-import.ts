@@ -156,7 +156,7 @@ function toAppointment(event: ICAL.Event, extId: string, patient: Booked | undef
     description: event.description ?? "",
     start: localIso(start),
     end: localIso(Number(end) === Number(start) ? new Date(start.getTime() + SHORTEST) : end),
-    patient: patient?.id ? name : "",
+    patient: name,
     ref: { extId, patientId: patient?.id ?? null },
   };
 }

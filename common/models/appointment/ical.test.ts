@@ -104,11 +104,11 @@ describe("import", () => {
       ["Novák Ján", "Novák Ján", "O"],
       ["Nováková-Malá Eva Mária", "Nováková-Malá Eva Mária", "O"],
       ["Nováková-Malá Eva Mária", "Nováková-Malá Eva Mária", "O"],
-      ["", "Peter Novák", "O"],
+      ["Peter Novák", "Peter Novák", "O"],
       ["Kováč NEZNÁME", "Kováč NEZNÁME", "O"],
       ["NEZNÁME NEZNÁME", "NEZNÁME NEZNÁME", "O"],
       ["", "O", "O"],
-      ["", "Bez Čísla", "O"],
+      ["Bez Čísla", "Bez Čísla", "O"],
       ["", "O", "O"],
       ["", "O", "O"],
     ]);
@@ -127,17 +127,22 @@ describe("import", () => {
 
   it("reads files from Windows, and letters that a line's end has cut; twins stay two", async () => {
     const twin = (uid: string, name: string) =>
-      event(`UID:${uid}`, "DTSTART:20260305T070000Z", `ATTENDEE;CN=${name}:mailto:2008029045@code`);
+      event(
+        `UID:${uid}`,
+        "SUMMARY:Kontrola",
+        "DTSTART:20260305T070000Z",
+        `ATTENDEE;CN=${name}:mailto:2008029045@code`,
+      );
     const file = calendar(twin("1", "Žišková Šárka"), twin("2", "Žišková Ľubica"));
     const windows = Uint8Array.from(iconv.encode(file, "windows-1250"));
     const folded = Buffer.from(file).toString("latin1").replace("\xc5\xbd", "\xc5\r\n \xbd");
     for (const content of [windows, Uint8Array.from(Buffer.from(folded, "latin1"))]) {
       await rest.models.patient.destroyAll();
       await upload(content, { nameFirst: false });
-      const shown = (await stored()).map(({ title, patient, ref }) => [title, patient, !ref?.patientId]);
+      const shown = (await stored()).map(({ patient, ref }) => [patient, !ref?.patientId]);
       expect(shown).toEqual([
-        ["Žišková Šárka", "Žišková Šárka", false],
-        ["Žišková Ľubica", "", true],
+        ["Žišková Šárka", false],
+        ["Žišková Ľubica", true],
       ]);
     }
   });

@@ -35,8 +35,8 @@ export async function insertHrByPatientCode(
   options: CallOptions,
 ): Promise<Instance<Hr> | null> {
   const { patientId, code, owner, ownerId } = await findOwner(app, patientCode, fallbackToRc);
-  const patient = await app.models.patient.findById(patientId);
-  if (!hasSameSurname(patient?.lastName, lastName)) nameInHeadings(data, lastName);
+  const patient = lastName ? await app.models.patient.findById(patientId) : undefined;
+  if (patient && !hasSameSurname(patient.lastName, lastName)) nameInHeadings(data, lastName);
   const record: Hr = {
     ...data,
     patientId,

@@ -240,16 +240,17 @@ it("the statistics count the company's records", async () => {
 it("stored variables that the price lists can't use are told", async () => {
   const lists = configOf(lipova).config?.cenniky;
   Object.assign(lists?.["25"] ?? {}, { params: "cenaBodu = 0,05;spad=0,04 ; kapitaciaDieta=4" });
-  Object.assign(lists?.["27"] ?? {}, { params: "cenaBodu=0,05 €" });
+  Object.assign(lists?.["27"] ?? {}, { params: "cenaBodu=0,05 €;cenabodu=0,05" });
   const { body } = await rest.post("/months/makeContext", { ...asked, reset: true });
   const batch: DavkaData = body.files.find(({ title }: Partial<DavkaData>) => title === "Výkony");
   const told = batch.globalErrors.map(({ message, comment }) => `${comment}: ${message}`);
   const unused = (payer: string, variable: string) =>
-    `ZP ${payer}: premenná cenníka "${variable}" sa nepoužila. Zapíšte ju v Nastaveniach bez medzier, napr. cenaBodu=0,05.`;
+    `ZP ${payer}: premenná cenníka "${variable}" sa nepoužila. Opravte ju v Nastaveniach, napr. cenaBodu=0,05.`;
   expect(told.filter((finding) => finding.includes("premenná"))).toEqual([
     unused("25", "cenaBodu = 0,05"),
     unused("25", "kapitaciaDieta=4"),
     unused("27", "cenaBodu=0,05 €"),
+    unused("27", "cenabodu=0,05"),
   ]);
 });
 

@@ -69,6 +69,15 @@ function isFurther(
   return n > last.n;
 }
 
+/** The whole number of which somebody has typed the counter alone: the rest is as in the last one. */
+function withCounter(pattern: string, typed: string, day: Date | string, vars: Sequence["vars"]): string {
+  const width = parseSequenceParts(pattern).vars.find(({ name }) => name === "@N")?.len ?? 0;
+  // What is longer was meant for another field, and the sequence would follow it.
+  return /^\d+$/.test(typed) && typed.length <= width
+    ? sequenceResolvePattern(pattern, typed, day, vars)
+    : typed;
+}
+
 export function numbering(model: Model<Sequence>): SequenceOperations {
   const { app } = model;
   const turns = new OneAfterAnother();
@@ -204,13 +213,15 @@ export function numbering(model: Model<Sequence>): SequenceOperations {
       inTurn(pzsId, async () => {
         const record = await enforce({ pzsId, definition });
         const { pattern, stored } = patternFor(record, definition);
-        const parsed = matchNumber(pattern, number.trim());
+        const day = date || new Date();
+        const parsed =
+          matchNumber(pattern, number.trim()) ??
+          matchNumber(pattern, withCounter(pattern, number.trim(), day, record.vars));
         if (!parsed) throw makeHxError(`"${number}" nezodpovedá číselnému radu "${record.name ?? pattern}"`);
         const typed = Object.fromEntries(parsed.vars.map(({ name, newValue = "" }) => [name, newValue]));
         const n = typed["@N"] === undefined ? record.n : checkCounter(Number(typed["@N"]));
         const own = Object.fromEntries(Object.entries(typed).filter(([name]) => !name.startsWith("@")));
         const vars = { ...record.vars, ...own };
-        const day = date || new Date();
         const result = sequenceResolvePattern(pattern, n, null, typed);
         const behindTyped = sequenceResolvePattern(pattern, n + 1, day, vars);
         if (isSure || isFurther(parsed.vars, { n, day }, record)) {

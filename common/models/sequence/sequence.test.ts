@@ -178,8 +178,12 @@ it("goes back to an earlier number only for who is sure", async () => {
     ["B900", { result: "B000900", next: "C000008", behindTyped: "B000901" }],
     ["C12", { result: "C000012", next: "C000013" }],
     ["D3", { result: "D000003", next: "D000004" }],
+    // The counter alone is of the same block.
+    ["2", { result: "D000002", next: "D000004", behindTyped: "D000003" }],
+    ["14", { result: "D000014", next: "D000015" }],
   ];
   for (const [number, answer] of answers) expect(await typed(number)).toEqual(answer);
+  expect(await typed("0900002005")).toHaveProperty("error");
   expect(await typed("B900", { isSure: "true" })).toEqual({ result: "B000900", next: "B000901" });
   expect(await draw(`"pn-cislo"${sequence.pattern}`)).toEqual(["B000901"]);
 

@@ -197,6 +197,12 @@ test.each([
       "tip: číslo poistenca na karte je iné (1234567890-AT), vykáže sa z dekurzu (1234567809-AT). Ak je nesprávne, opravte ho aj tam.",
     ],
   ],
+  [
+    "nothing of a foreigner's visit that isn't claimed",
+    { code: "1234567890-AT" },
+    { code: "1234567809-AT", data: content(vd("I10")) },
+    [],
+  ],
   ["an insurer without a price list", {}, { billTo: "99" }, ["neznámy cenník pre ZP 99"]],
   [
     "an unknown performance, and a range of diagnoses",

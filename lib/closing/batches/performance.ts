@@ -257,7 +257,8 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
       );
     }
     // It may have been corrected on the card, or have changed since the visit.
-    if (jeCudzinec(hr.code) && stripBIC(patient.code) !== stripBIC(hr.code)) {
+    const isOther = jeCudzinec(hr.code) && stripBIC(patient.code) !== stripBIC(hr.code);
+    if (isOther && hr.data?.["vv"]?.length) {
       const tip = `číslo poistenca na karte je iné (${patient.code}), vykáže sa z dekurzu (${hr.code}). Ak je nesprávne, opravte ho aj tam.`;
       this.addError(tip, hr._id, autoComment(hr, patient), 0);
     }

@@ -5,7 +5,7 @@ import { createLogger } from "../../logger.ts";
 import type { Payer } from "../../practice/types.ts";
 import { monthToString, parsePzsKodFromIdentity } from "../../utils.ts";
 import { autoComment } from "../batches/visit.ts";
-import { changedVariables, unusedVariables } from "../price-variables.ts";
+import { changedVariables, type Finding, unusedVariables } from "../price-variables.ts";
 import type { DavkaSummaryEntry, RecordItem } from "../types.ts";
 import { DavkaKapStav } from "./capitation.ts";
 import { InvoiceRows } from "./invoice-rows.ts";
@@ -50,7 +50,11 @@ function openingOf({ contractId, contractDate }: Payer, charakter: string, month
 /** The batches of a practice's performances, and an invoice to each insurer for each kind of insured persons. */
 export class DavkaVV extends DavkaReportHrs {
   override async make(): Promise<void> {
-    const findings = [...unusedVariables(this.company), ...(await changedVariables(this.masterState))];
+    const findings = [
+      ...(await unusedVariables(this.company)),
+      ...(await changedVariables(this.masterState)),
+      ...(await this.#changedIco()),
+    ];
     for (const { name, name_short, ico } of this.company.parted) {
       if (!(await this.masterState.closed.isCommonWith(String(ico)))) continue;
       const advice = "Ak sem patrí, opravte ho v Nastaveniach pred uzavretím.";
@@ -59,6 +63,18 @@ export class DavkaVV extends DavkaReportHrs {
     }
     for (const { message, comment } of findings) this.bulkBuilder.addError(message, undefined, comment);
     await super.make();
+  }
+
+  /** Who becomes another company with the new year still claims December as the old one. */
+  async #changedIco(): Promise<Finding[]> {
+    const month = await this.masterState.closed.monthBefore(this.monthId);
+    if (!month) return [];
+    const invoices = await this.models.doklad.find({ where: { ref: { month } } });
+    const issuer = invoices.find((invoice) => this.company.ownsInvoice(invoice))?.header.from["ico"];
+    const former = String(issuer ?? "").replace(/\s/g, "");
+    if (!former || former === this.company.ico) return [];
+    const message = `nové IČO: ${former} → ${this.company.ico}. Ak platí až neskôr, vráťte staré, uzavrite, zadajte nové.`;
+    return [{ message, comment: `oproti mesiacu ${month}` }];
   }
 
   protected override async createFa(summary: DavkaSummaryEntry[]): Promise<Invoice[]> {

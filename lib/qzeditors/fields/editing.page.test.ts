@@ -222,9 +222,12 @@ describe("a field that was filled, and is written over", () => {
     ["b-lv.date", "", "včera", ["", undefined, `Dátum ${unread("včera", "prázdny")}`]],
     ["td.from", "2010", "2010", ["2010", "2009-12-31T23:00:00.000Z"]],
     ["r.qty", "2", "II", ["2", undefined, `Číslo ${unread("II", "2")}`]],
+    ["r.qty", "2", "30 tbl", ["2", undefined, `Číslo ${unread("30 tbl", "2")}`]],
     ["r.qty", "2", "0", ["0", undefined]],
     ["zfp.temp", "37,5", "99 °F", ["37,5", "37.50", `Číslo ${unread("99 °F", "37,5")}`]],
     ["zfp.sys", "130", "1130/8530", ["130", undefined, `Číslo ${unread("1130/8530", "130")}`]],
+    ["zfp.sys", "130", "130-85", ["130", undefined, `Číslo ${unread("130-85", "130")}`]],
+    ["zfp.diast", "85", "130/85/72", ["85", undefined, `Číslo ${unread("130/85/72", "85")}`]],
     ["zfp.sys", "130", "(130+150)/2", ["140", undefined]],
     ["zfp.pulse", "", "10-15", ["0", undefined, `Číslo ${unread("10-15", "0")}`]],
   ])("%s, %j by %j", async (place, first, typed, expected) => {

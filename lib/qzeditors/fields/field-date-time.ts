@@ -6,7 +6,7 @@ import { DatePicker } from "../date-picker.ts";
 import { formatDateTime, isValidDate } from "../date-time.ts";
 import type { DomElement } from "../dom.ts";
 import type { FieldPlace } from "../editor-interface.ts";
-import { firstDayOf, stringToDate } from "../string-to-date.ts";
+import { firstDayOf, type Lies, stringToDate } from "../string-to-date.ts";
 import { OPEN_ON_HOTKEY, type OpenMode } from "./constants.ts";
 import { type AnyField, Field, type FieldInput, type FormattedValue } from "./field.ts";
 import { FieldSearchOnce } from "./field-search-once.ts";
@@ -29,7 +29,7 @@ export class FieldDateTime extends Field {
   override _autoOpen: OpenMode = OPEN_ON_HOTKEY;
   override _allowUserOverride: boolean | undefined = true;
   override _staysEmpty = true;
-  _isAhead = false;
+  _lies: Lies | undefined;
   _takesYear = false;
   _defaultTime: string | (() => string) | undefined;
   _searchInCalendar: string | ((data: SectionData) => string) | undefined;
@@ -38,14 +38,20 @@ export class FieldDateTime extends Field {
 
   /** Typed without a year, a day is today or the next such one. */
   ahead(): this {
-    this._isAhead = true;
+    this._lies = "ahead";
     return this;
   }
 
-  /** Of what began years ago, often the year alone is known, or the month: that is shown, and its first day stored. */
+  /** Typed without a year, a day is today or the last such one. */
+  behind(): this {
+    this._lies = "behind";
+    return this;
+  }
+
+  /** Of what was years ago, often the year alone is known, or the month: that is shown, and its first day stored. */
   yearWillDo(): this {
     this._takesYear = true;
-    return this;
+    return this.behind();
   }
 
   /** The time of a day chosen in the calendar where none stands yet. */
@@ -178,7 +184,7 @@ export class FieldDateTime extends Field {
     const monthOrYear = this._takesYear && firstDayOf(text);
     if (monthOrYear) return { value: text, props: { value: monthOrYear.toISOString() } };
     const reference = () => this.#referenceDate();
-    const { display, date } = stringToDate(text, this.format, reference, this.preferTime, this._isAhead);
+    const { display, date } = stringToDate(text, this.format, reference, this.preferTime, this._lies);
     return { value: display, props: { value: date } };
   }
 

@@ -11,6 +11,7 @@ export class FieldN extends Field {
   _decimals = 0;
   _appendZeros = false;
   #units: Units | ((data: SectionData) => Units) | undefined;
+  #otherUnits: RegExp | undefined;
 
   decimals(count: number): this {
     this._decimals = count;
@@ -26,6 +27,12 @@ export class FieldN extends Field {
     return this;
   }
 
+  /** Units of what the field doesn't count: ignored, "1 krabička" would be one cigarette. */
+  notIn(units: RegExp): this {
+    this.#otherUnits = units;
+    return this;
+  }
+
   override _committedText(html: string): string {
     return typedText(html);
   }
@@ -38,6 +45,7 @@ export class FieldN extends Field {
   /** In the field's own unit. Nothing for a text that is no number. */
   #evaluate(text: string): number | undefined {
     const { expression, unit } = splitUnit(text);
+    if (this.#otherUnits?.test(unit)) return undefined;
     const units = unit ? this.units : undefined;
     const count = units ? inUnit(units, unit) : 1;
     const number = evaluateArithmetic(expression);

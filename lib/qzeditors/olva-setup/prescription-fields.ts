@@ -9,9 +9,9 @@ export const recommendation = () => ({
     .expandHistory("od")
     .setMaxText(30)
     .setAutoOpen(OPEN_ON_HOTKEY),
-  recommendedDate: new FieldDate("recommendedDate", "dátum odp.", "dátum odporúčania").showIf(
-    hasText("recommendedBy"),
-  ),
+  recommendedDate: new FieldDate("recommendedDate", "dátum odp.", "dátum odporúčania")
+    .behind()
+    .showIf(hasText("recommendedBy")),
   untilDate: new FieldDate("untilDate", "platné do", "obmedzuje platnosť odporúčania ak vyplnené")
     .ahead()
     .showIf(hasText("recommendedBy")),

@@ -86,6 +86,9 @@ it.each<[string, string, string, string, { [name: string]: FieldInput }?]>([
   ["u-umrtie.dieta_hmotnost", "3,48 kg", "3480", "3480 ml"],
   ["obj.duration", "1,5 hod.", "90", "2 dni"],
   ["r.repeatAfter", "2 mesiace", "60", "1 rok"],
+  ["r.qty", "3 bal.", "3", "30 tbl"],
+  ["r.qty", "2 gély", "2", "50 g"],
+  ["ab.cigariet", "20 denne", "20", "1 krabička", { fajciar: 1 }],
   ["doklad.dni", "2 týždne", "14", "14 eur"],
   ["td.dlzka", "1,5 roka", "18", "3 týždne"],
   ["td.frekvencia", "6 mes.", "6", "1 rok", { dispenzarizacia: 1, ok: "M" }],
@@ -99,19 +102,31 @@ it.each<[string, string, string, string, { [name: string]: FieldInput }?]>([
   expect(section.text(name)).toBe("0");
 });
 
-it.each<[string, string, { [name: string]: FieldInput }?]>([
-  ["k.after", "05.09.2027"],
-  ["p.at", "05.09.2027 00:00"],
-  ["z-ct-vysetrenie.termin", "05.09.2027 00:00"],
-  ["vl.platnost", "05.09.2027", { extended: 1 }],
-  ["r.untilDate", "05.09.2027", { recommendedBy: { value: "Vrbová" } }],
+it.each<[string, string, string, { [name: string]: FieldInput }?]>([
+  ["k.after", "5.9.", "05.09.2027"],
+  ["p.at", "5.9.", "05.09.2027 00:00"],
+  ["z-ct-vysetrenie.termin", "5.9.", "05.09.2027 00:00"],
+  ["vl.platnost", "5.9.", "05.09.2027", { extended: 1 }],
+  ["r.untilDate", "5.9.", "05.09.2027", { recommendedBy: { value: "Vrbová" } }],
+  ["r.repeatLast", "5.9.", "05.09.2027", { repeatCount: 3 }],
+  ["t-sposobilost-vodica.platny", "5.9.", "05.09.2027"],
+  ["t-zdravotny-preukaz.platny_do", "5.9.", "05.09.2027"],
   // It also ends a diagnosis afterwards.
-  ["td.to", "05.09.2026"],
-])("%s reads 5.9. in autumn as %s", (place, expected, given = {}) => {
+  ["td.to", "5.9.", "05.09.2026"],
+  ["td.from", "5.12.", "05.12.2025"],
+  ["od.datum", "5.12.", "05.12.2025", { reason: "O" }],
+  ["r.recommendedDate", "5.12.", "05.12.2025", { recommendedBy: { value: "Vrbová" } }],
+  ["b-lv.date", "5.12.", "05.12.2025"],
+  ["lv.date", "5.12.", "05.12.2025"],
+  ["oc.datum", "5.12.", "05.12.2025"],
+  ["pv.date", "5.12.", "05.12.2025"],
+  ["pv.date", "2012", "2012"],
+  ["ab.fajciardlzka", "10 rokov", "15.10.2016", { fajciar: "1" }],
+])("%s reads %s in autumn as %s", (place, typed, expected, given = {}) => {
   vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 9, 15, 12) });
   const [code, name] = place.split(".") as [string, string];
   const section = editSections(fresh(code));
-  section.set({ ...given, [name]: "5.9." });
+  section.set({ ...given, [name]: typed });
   expect(section.text(name)).toBe(expected);
 });
 

@@ -28,10 +28,11 @@ describe.each<WorkstationKind>(["browser", "desktop"])("in the %s", (kind) => {
     await strike(30, "Return");
     await wait(1500);
   };
-  const inMain = (is: boolean) => expect.poll(() => workstation.isInMain(), { interval: 10 }).toBe(is);
+  const backInMain = () => expect.poll(() => workstation.isInMain(), { interval: 10 }).toBe(true);
   const report = async (...keys: string[]) => {
+    const before = workstation.focusChanges();
     await strike(60, "ctrl+p", ...keys);
-    await inMain(false);
+    await expect.poll(() => workstation.focusChanges()).toBeGreaterThan(before);
   };
 
   beforeAll(async () => {
@@ -66,7 +67,7 @@ describe.each<WorkstationKind>(["browser", "desktop"])("in the %s", (kind) => {
         "Return",
         ..."kasel trva tri dni a plucka su ciste",
       );
-      await inMain(true);
+      await backInMain();
       const number = `${rhythm}${keys.length}`;
       await strike(60, "alt+h", ...called("Malinová").code!, "Return", ...number);
       await expect.poll(() => written("Malinová")).toContain(number);
@@ -77,14 +78,14 @@ describe.each<WorkstationKind>(["browser", "desktop"])("in the %s", (kind) => {
   it("who waits for the report to close, or closes it himself, loses no letter", async () => {
     await open("Breza");
     await report(..."lekarska", "Return");
-    await inMain(true);
+    await backInMain();
     await wait(450);
     await strike(60, ..."hned");
     await wait(1000);
     await report(..."opis", "Return");
     await wait(1500);
     await strike(0, "Escape");
-    await inMain(true);
+    await backInMain();
     // No hand is quicker.
     await wait(100);
     await strike(60, ..."potom");

@@ -1,12 +1,14 @@
 import type { ServerApp } from "../../../../lib/application.ts";
+import { companyOf } from "../../../../lib/closing/company.ts";
 import { keepClosedMonths } from "../../../../lib/closing/former-ico.ts";
+import { noteVariables } from "../../../../lib/closing/price-variables.ts";
 import { OneAfterAnother } from "../../../../lib/one-after-another.ts";
 import type { CallOptions } from "../../../../lib/rest/index.ts";
 import type { DekurzJSON } from "../../../../shared/types/record.ts";
 import { hasAnyRole } from "../identities.ts";
 import { saveSettings } from "./config-files.ts";
 import { readSettings } from "./content.ts";
-import { checkPriceLists } from "./practice.ts";
+import { checkIco, checkPriceLists } from "./practice.ts";
 import { accountChanges } from "./preferences.ts";
 import { isAdminOf, readPractices } from "./read.ts";
 
@@ -26,7 +28,11 @@ export async function saveAllSettings(
 ): Promise<void> {
   const { account } = app.models;
   const { own, groups } = readSettings(content);
-  for (const sections of groups.values()) checkPriceLists(sections);
+  const pzsConfig = app.get("pzsConfig") ?? {};
+  for (const sections of groups.values()) {
+    checkPriceLists(sections);
+    checkIco(sections, pzsConfig);
+  }
   // The page and a quick switch save at the same time: each finds what the other stored.
   const { username } = await turns.run(id, async () => {
     const stored = await account.getById(id);
@@ -34,12 +40,13 @@ export async function saveAllSettings(
     if (Object.keys(changes).length > 0) await account.updateAttributes(id, changes, options);
     return stored;
   });
-  const pzsConfig = app.get("pzsConfig") ?? {};
   for (const [key, sections] of groups) {
     const mayChange = key.includes("@")
       ? hasAnyRole(app, username, key, ["admin"])
       : Object.hasOwn(pzsConfig, key) && isAdminOf(pzsConfig[key], username);
-    if (mayChange) await saveSettings(app, key, sections);
+    if (!mayChange) continue;
+    if (key.includes("@")) await noteVariables(companyOf(app, key));
+    await saveSettings(app, key, sections);
   }
   if (groups.size > 0) await keepClosedMonths(app);
 }

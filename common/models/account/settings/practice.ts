@@ -57,6 +57,15 @@ function practiceValues(section: SettingsSection): Map {
   return { ...values, ...(typeof values["ico"] === "string" && { ico: values["ico"].replace(/\s/g, "") }) };
 }
 
+/** Refuses one that no insurer would take, and that no folder can be named by. One that is stored already may stay. */
+export function checkIco(sections: SettingsSection[], config: { [key: string]: Entry }): void {
+  for (const section of sections) {
+    const { ico } = practiceValues(section);
+    if (!ico || /^\d{8}$/.test(String(ico)) || String(ico) === String(config[section.code]?.ico)) continue;
+    throw makeHxError(`IČO "${section.text("ico")}" nemá osem číslic.`);
+  }
+}
+
 const practiceReaders: { [kind: string]: Reader } = {
   "": (section) => ({
     entry: {

@@ -14,7 +14,9 @@ export const ab = () =>
       { id: "1", label: "Áno" },
       { id: "2", label: "Ex-fajčiar" },
     ]).onNextLine(),
-    new FieldN("cigariet", "denná dávka(počet cigariet)", "udajte v kusoch").showIf(chosen("fajciar", 1, 2)),
+    new FieldN("cigariet", "denná dávka(počet cigariet)", "udajte v kusoch")
+      .notIn(/^(?:krab|bal)/i)
+      .showIf(chosen("fajciar", 1, 2)),
     began("fajciardlzka").showIf(chosen("fajciar", 1, 2)),
     gaveUp("fajciarexdate").showIf(chosen("fajciar", 2)),
     new Field("fajciarpoznamka", "poznámka").showIf(chosen("fajciar", 1, 2)),

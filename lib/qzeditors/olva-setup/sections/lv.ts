@@ -22,7 +22,7 @@ export class SectionLabratoryResult extends Section {
       laboratoryTest(),
       new Field("value", "hodnota", "nameraná hodnota").keepColumns(),
       new Field("rank", "hodnotenie", "hodnotenie výsledku"),
-      new FieldDate("date", "dátum", "dátum odberu").showOnlyInEditor(),
+      new FieldDate("date", "dátum", "dátum odberu").behind().showOnlyInEditor(),
       new FieldHtml("comment", "poznámka:", "komentár k nameranej hodnote").keepColumns(),
     ]);
     this.setHistoryActions([

@@ -6,7 +6,7 @@ export class SectionOckovanie extends Section {
   constructor() {
     super("oc", "Druh očkovania", "", [
       new FieldSearch("id", "", "", ["ockovanie"], "@ockovanie ").expandHistory("oc"),
-      new FieldDate("datum", "Dátum").setDefault(today()),
+      new FieldDate("datum", "Dátum").behind().setDefault(today()),
       new Field("poznamka", "Poznámka"),
     ]);
   }

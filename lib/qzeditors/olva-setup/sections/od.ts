@@ -14,6 +14,6 @@ export const od = () =>
       { id: "P", label: "priame ošetrenie bez odosielajúceho lekára" },
       new ExpandHistory("od"),
     ]),
-    new FieldDate("datum", "zo dňa").showIf(chosen("reason", "O")),
+    new FieldDate("datum", "zo dňa").behind().showIf(chosen("reason", "O")),
     new Field("id", "identifikátor").showIf(chosen("reason", "V")),
   ]).once();

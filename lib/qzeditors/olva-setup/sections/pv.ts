@@ -38,7 +38,7 @@ export const pv = () =>
       "date",
       "dátum vyšetrenia",
       "dátum realizácie vyšetrenia, ak je iný ako dátum tohto dekurzu",
-    ),
+    ).yearWillDo(),
     new FieldSwitch("me", "mnou vyžiadané", "označte, pokiaľ tento výsledok ste inicioval vy", [
       { id: 1, label: "x" },
       { id: null, label: "" },

@@ -30,6 +30,9 @@ const isDrug = (data: SectionData) => sameText(data["id"]?.ids?.["classid"], "li
 const isGeneric = (data: SectionData) => isOn(data["id"]?.props?.["gp"]);
 const isRepeated = (data: SectionData) => repeatCountIn(data) > 1;
 
+/** Who writes "30 tbl" doesn't mean thirty packages. */
+const CONTENTS = /^(?:tbl|tab|cps|kaps|tob|amp|ml|mg|g(?!\p{L}))/iu;
+
 /** The wizard's answer carries the number of packages through the dosage to its own field. */
 function takePackages(data: SectionData): FieldInput {
   const packages = data["schedule"]?.props?.["pocetBaleni"];
@@ -86,7 +89,11 @@ export class SectionRecept extends Section {
         "odporúčané užívanie liečiva",
         "davkovanie",
       ).setCalc(["qty"], dropPackages),
-      new FieldN("qty", "počet balení").onNextLine().setDefault(1).setCalc(["schedule"], takePackages),
+      new FieldN("qty", "počet balení")
+        .notIn(CONTENTS)
+        .onNextLine()
+        .setDefault(1)
+        .setCalc(["schedule"], takePackages),
       new FieldR("payoff", "doplatok celkom").setLock().setCalc(["id", "qty"], totalCopayment),
       new FieldSwitchLogical(
         "atc",
@@ -109,6 +116,7 @@ export class SectionRecept extends Section {
       new FieldN("repeatCount", "opakovaní").setDefault(1),
       new FieldN("repeatAfter", "dní medzi výberom").measuredIn(DAYS).setDefault(30).showIf(isRepeated),
       new FieldDate("repeatLast", "posledný výber")
+        .ahead()
         .showIf(isRepeated)
         .dontCopy()
         .setCalc(["repeatCount"], lastWithdrawal),

@@ -41,7 +41,7 @@ export const tSposobilostVodica = () =>
       "(napr. 5.01 pre C, 5.01, 6.01 pre C, CE) pre zoznam kodov stlačte Ctrl+i",
     ).info(restrictionCodes()),
     new FieldDate("datum", "Dátum vyhotovenia dokladu").setDefault(today()),
-    new FieldDate("platny", "Platnosť do").setDefault(today({ years: 5 })),
+    new FieldDate("platny", "Platnosť do").ahead().setDefault(today({ years: 5 })),
     new FieldSequence("EC", "Evidenčne číslo", undefined, {
       name: "sposobilost-vodica",
       defaultPattern: "{RRRR}{MM}-{NNN}",

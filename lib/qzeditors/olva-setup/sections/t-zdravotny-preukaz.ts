@@ -13,5 +13,5 @@ export const tZdravotnyPreukaz = () =>
       { id: 0, label: "neurčitú" },
     ]),
     new FieldDate("platny_od", "Plati od"),
-    new FieldDate("platny_do", "do").showIf(chosen("doba_urcita", 1)),
+    new FieldDate("platny_do", "do").ahead().showIf(chosen("doba_urcita", 1)),
   ]);

@@ -33,15 +33,23 @@ function bodyMassIndex(data: SectionData): number | "" | undefined {
   return metres ? shownNumber(data, "weight") / metres ** 2 : "";
 }
 
+class FieldPressure extends FieldN {
+  /** Nobody divides or subtracts pressures: "130/85/72", "130-85", "130/85" typed into the one that stands there. */
+  _isMeant(expression: string): boolean {
+    return !/^\d+(?:\s*[-*/]\s*\d+)+$/.test(expression);
+  }
+
+  override _canRead(typed: string): boolean {
+    return this._isMeant(splitUnit(typed).expression) && super._canRead(typed);
+  }
+}
+
 const PRESSURES = /^(\d{2,3})\s*\/\s*(\d{2,3})$/;
 
 /** "130/85" is how a pressure is written; the lower value goes to its own field. */
-class FieldUpperPressure extends FieldN {
-  /** Typed into the pressure that stands there, "130/85" becomes "1130/8530": a calculation would make it 0. */
-  override _canRead(typed: string): boolean {
-    const { expression } = splitUnit(typed);
-    const isCalculation = !/^\d+\s*\/\s*\d+$/.test(expression);
-    return (isCalculation || PRESSURES.test(expression)) && super._canRead(typed);
+class FieldUpperPressure extends FieldPressure {
+  override _isMeant(expression: string): boolean {
+    return PRESSURES.test(expression) || super._isMeant(expression);
   }
 
   #bothIn(text: string): { upper: number; lower: number; lowerNode: DomElement } | undefined {
@@ -81,7 +89,7 @@ class FieldUpperPressure extends FieldN {
 export const zfp = () =>
   new Section("zfp", "Základné fyzikálne parametre", "", [
     new FieldUpperPressure("sys", "tlak sys. (mmHg)").measuredIn(PRESSURE),
-    new FieldN("diast", "tlak diast. (mmHg)").measuredIn(PRESSURE),
+    new FieldPressure("diast", "tlak diast. (mmHg)").measuredIn(PRESSURE),
     new FieldN("pulse", "pulz").measuredIn(RATE),
     new FieldN("sf", "SF (/min)", "srdcová frekvencia").measuredIn(RATE).minor(),
     new FieldN("df", "DF (/min)", "dychová frekvencia").measuredIn(RATE).minor(),

@@ -1,10 +1,10 @@
 /** A patient's measurements over time, as tables of values by date. Texts of cells and headings are markup. */
-import { isValidDate } from "../../../../../lib/qzeditors/date-time.ts";
 import { getOlvaSections } from "../../../../../lib/qzeditors/olva-setup/index.ts";
 import { cleanHtml } from "../../../../../shared/clean-html.ts";
-import { getFieldValue, HrHelper, type SectionHelper } from "../../../../../shared/hr-helper.ts";
+import { getFieldValue, type SectionHelper } from "../../../../../shared/hr-helper.ts";
 import { escapeHtml, htmlToText } from "../../../../../shared/html-text.ts";
 import { hasColumns, inColumns } from "../../../../../shared/in-columns.ts";
+import { validResults } from "../../../../../shared/lab-results.ts";
 import { asNumber, asText } from "../../../../../shared/scalar.ts";
 import { toDate } from "../../../../../shared/time-helper.ts";
 import type { Hr, StoredField } from "../../../../../shared/types/record.ts";
@@ -50,15 +50,6 @@ export interface Table {
 interface Row {
   date: Date;
   cells: Map<string, Cell>;
-}
-
-interface Result {
-  name: string;
-  date: Date;
-  section: SectionHelper<"lv">;
-  record: Hr;
-  /** When the laboratory made the report; empty for what came otherwise. */
-  reportedAt: string;
 }
 
 const DATE = "date";
@@ -116,18 +107,6 @@ export function zfpTable(records: readonly Hr[]): Table {
   return toTable(columns, rows);
 }
 
-/** When the sample was taken: as the result says, or the heading above it, or the record. */
-function dateOfResult(
-  section: SectionHelper<"lv">,
-  heading: SectionHelper<"b-lv"> | undefined,
-  record: Hr,
-): Date {
-  const own = toDate(asText(section.getPropertyValueFromField("date")));
-  if (isValidDate(own)) return own;
-  const ofHeading = toDate(asText(heading?.getPropertyValueFromField("date")));
-  return isValidDate(ofHeading) ? ofHeading : toDate(record.time);
-}
-
 /** A text instead of a number stands beside the value; all but a negative finding is a problem. */
 function resultCell(section: SectionHelper<"lv">, column: Column): Cell {
   const { value, comment, rank } = section.data.value;
@@ -156,35 +135,15 @@ function resultCell(section: SectionHelper<"lv">, column: Column): Cell {
   };
 }
 
-/** A correction may lie in an older record: its report also brought a sample of an earlier day. */
-const replaces = ({ record, reportedAt }: Result, shown: Result | undefined): boolean =>
-  !shown || record === shown.record || (shown.reportedAt !== "" && reportedAt > shown.reportedAt);
-
 /**
- * One row for each day, one column for each test. Of two results of a test and day the one that was reported later stays,
- * else the newer record's, and within a record the last one.
+ * One row for each day, one column for each test.
  *
  * @param records newest first
  */
 export function lvTable(records: readonly Hr[]): Table {
-  const results = new Map<string, Result>();
-  for (const record of records) {
-    const reader = new HrHelper(record);
-    for (const section of reader.getSectionsByType("lv") || []) {
-      const name = htmlToText(section.getValueFromField("id"))
-        .replace(/\[[^\]]*\]/g, "")
-        .trim();
-      if (!name) continue;
-      const heading = reader.findBefore("b-lv", section) || undefined;
-      const date = dateOfResult(section, heading, record);
-      const result = { name, date, section, record, reportedAt: asText(heading?.getProperty("dLab")) };
-      const place = `${dateText(date)} ${name}`;
-      if (replaces(result, results.get(place))) results.set(place, result);
-    }
-  }
   const columns = new Map<string, Column>();
   const rows = new Map<string, Row>();
-  for (const { name, date, section } of results.values()) {
+  for (const { name, date, section } of validResults(records)) {
     const day = dateText(date);
     const row = rows.get(day) ?? { date, cells: new Map() };
     rows.set(day, row);
