@@ -420,3 +420,14 @@ it("deletes one letter for a key that is held down while the program works, and 
   await doctor.type("e");
   await expect.poll(() => doctor.lines()).toEqual(["t: Zdrave"]);
 });
+
+it("who has written on over the check before closing takes it back by Escape, and loses no further word", async () => {
+  await begin("Breza");
+  await doctor.press("F6");
+  await question().waitFor();
+  await strike(page, [..."ano", "Escape"], () => 80);
+  await question().waitFor({ state: "detached" });
+  await doctor.settled();
+  await strike(page, [..." a unaveny"], () => 80);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy a unaveny"]);
+});

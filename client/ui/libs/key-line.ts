@@ -64,6 +64,8 @@ let isGiving = false;
 let lostUntil: ((event: KeyboardEvent) => boolean) | undefined;
 /** The line was dropped then, with all keys that were pressed before. */
 let droppedAt = Number.NEGATIVE_INFINITY;
+/** When he last closed a question by Escape: a sentence that he has written over it ended there. */
+let noticedAt = Number.NEGATIVE_INFINITY;
 /** When the last key was pressed, and when the page heard of it. */
 let lastPressed = Number.NEGATIVE_INFINITY;
 let isLastEnter = false;
@@ -98,7 +100,8 @@ const never = (): boolean => false;
 
 /** With the rest of the sentence, if the hand is still in the middle of one. */
 function drop(): void {
-  if (keys.length > 0 || isSignDue || isComposing()) lostUntil = never;
+  const isWaiting = keys.length > 0 && lastPressed !== noticedAt;
+  if (isWaiting || isSignDue || isComposing()) lostUntil = never;
   droppedAt = now();
   keys = [];
   goal = undefined;
@@ -362,7 +365,10 @@ function answers(event: KeyboardEvent, isRested: boolean): boolean {
   if (!question) return dialogsBefore.includes(openDialogs.at(-1) ?? dialogsBefore);
   if (isRested) question.isDeaf = false;
   // No part of a sentence: he has just noticed it.
-  if (question.isUnasked && event.key === "Escape" && event.timeStamp >= question.shownAt) return true;
+  if (event.key === "Escape" && event.timeStamp >= question.shownAt) {
+    noticedAt = event.timeStamp;
+    return true;
+  }
   if (event.timeStamp < question.shownAt || !isAnswer(event, isRested)) question.isDeaf = true;
   question.isHeard ||= !question.isDeaf;
   return !question.isDeaf;

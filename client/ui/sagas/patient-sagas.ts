@@ -1,5 +1,5 @@
 /** The root of the work on a patient: which action starts which worker, and the small workers of its own. */
-import { call, delay, fork, put, select } from "typed-redux-saga";
+import { call, delay, fork, put, race, select, take } from "typed-redux-saga";
 import {
   getTempPatientId,
   getTempSessionId,
@@ -538,11 +538,11 @@ const hasNumber = (item: SearchItem, wanted: string): boolean => {
  * rest of it would stand in the record of somebody else. Nor is whoever has called another patient meanwhile.
  */
 export function* workOpenNewPatient({ code, phone, lastName, firstName, zp }: OpenNewPatient) {
+  const before = selCurrentPatientId(yield* state());
   const wanted = String(code ?? "").replace(/"/g, "");
   const { items = [] } = wanted
     ? yield* call(searchOnHxMulti, [`@pacient  kod="${wanted}*" rc="${wanted}"`])
     : {};
-  const before = selCurrentPatientId(yield* state());
   yield* call(handsRest);
   const open = selCurrentPatientId(yield* state());
   if (open && open !== currentPatientKey(before)) return;
@@ -663,8 +663,9 @@ export default function* patientSagas() {
     if (!payload?.firstConnect) yield* call(inTurn(workTakeOverMissed));
   });
   yield* takeEvery(sagaCreatePatientDone, function* showAddress() {
-    yield* delay(200);
-    focusDemogrAdresa();
+    // In the card of whoever is called by then, it would take the focus from the birth number.
+    const { called } = yield* race({ called: take(sagaSwitchCurrentPatient), shown: delay(200) });
+    if (!called) focusDemogrAdresa();
   });
 
   // A burst of changes is answered once, after the last of them.

@@ -478,10 +478,13 @@ describe("a field that searches", () => {
     expect(await answers()).toMatchObject([{ token: 2, item: { displayName: "Zvolen", classId: "psc" } }]);
   });
 
-  it("gets what is double clicked", async () => {
+  it.each<[string, () => Promise<void>]>([
+    ["is double clicked", () => page.locator(".result").first().dblclick()],
+    ["shows the clicked key", () => page.locator(".result-key").click()],
+  ])("gets the row that %s", async (_way, choose) => {
     await open(6);
     await eventually(focused).toBe("Skôr zvolené");
-    await page.locator(".result").first().dblclick();
+    await choose();
     await isClosed();
     expect(await answers()).toMatchObject([{ token: 6, item: { displayName: "Skôr zvolené" } }]);
   });
