@@ -23,8 +23,9 @@ export const summaryGroups: ChipGroup[] = [
     code: "P",
     title: "Prevencia",
     chips: [
-      ...["event:PP", "oc-chr", "event:oc-*"].map(always),
-      ...["event:TAT", "event:FOB", "kolono"].map(adults),
+      ...["oc-chr", "event:oc-*"].map(always),
+      // The check that is due is that of adults: children would seem overdue for ever.
+      ...["event:PP", "event:TAT", "event:FOB", "kolono"].map(adults),
     ],
   },
   { code: "S", title: "Sledovanie", chips: ["hypertenzia", "lipidemia", "poct-inr"].map(general) },

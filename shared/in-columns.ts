@@ -7,6 +7,9 @@ import { htmlToExactText } from "./html-text.ts";
 /** Of several lines is all that may be a table. */
 export const hasColumns = (html: unknown): boolean => htmlToExactText(html).includes("\n");
 
+/** Sentences have no such gaps. */
+export const isRow = (line: string): boolean => /\S(?:\t|[^\S\n]{3,})\S/.test(line);
+
 export const columnsEnd = "</span>";
 
 /** For places that know nothing of records, as a text into which it is inserted: it brings its letters along. */

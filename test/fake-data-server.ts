@@ -107,7 +107,7 @@ export class FakeDataServer {
       documents.push(created);
       return created;
     }
-    if (isCollection) return documents;
+    if (isCollection) return documents.map((one) => ({ ...one, _rev: revisionOf(one) }));
     const index = documents.findIndex(({ id }) => id === parts.at(-1));
     if (method === "GET")
       return documents[index] && { ...documents[index], _rev: revisionOf(documents[index]) };

@@ -290,6 +290,10 @@ function judgeUndone(before: Seen, after: Seen, undone: Seen, redone: Seen): str
   );
   const isEmptyLine = lines.every(({ text }) => !text) && changeBetween(before, after).added.length > 0;
   if (!isNothing(back) && !(isNothing({ ...back, added: [] }) && isEmptyLine)) return `undone: ${told(back)}`;
+  const from = before.whole.length ? undefined : (before.selected[0]?.key ?? before.caret?.key);
+  const to = undone.caret?.key;
+  const isElsewhere = from && to && fieldsBy(before).has(to) && sectionOf(from) !== sectionOf(to);
+  if (isElsewhere) return `undone: the caret goes from ${from} to ${to}`;
   const again = changeBetween(after, redone);
   return isNothing(again) ? undefined : `redone: ${told(again)}`;
 }
@@ -502,6 +506,11 @@ export async function openCarets(): Promise<Carets> {
             if (!isKept && from !== after.caret?.key)
               faults.push(`${key}: the caret goes from ${from} to ${after.caret?.key}`);
           } else if (before.focus === "record") {
+            // Where nothing is selected yet, a selection still begins where the caret was.
+            const isBegun =
+              /Shift\+(Arrow|Home|End)/.test(key) && !after.selected.length && !before.whole.length;
+            if (isBegun && before.caret?.key !== after.caret?.key)
+              faults.push(`${key}: the caret goes from ${before.caret?.key} to ${after.caret?.key}`);
             const isMoved = placeOf(before) !== placeOf(after);
             // At the end of the record, an arrow chooses the value on which it stands.
             choice = {

@@ -2,6 +2,7 @@ import { readdirSync } from "node:fs";
 import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { leaveDocument, openBrowser, openContext } from "../../test/browser.ts";
+import { installDesktop } from "../../test/desktop.ts";
 import { freePort } from "../../test/server.ts";
 import { type ServerProcess, startServerProcess } from "../../test/server-process.ts";
 import { exposeModules, serveSources } from "../../test/ui-sources.ts";
@@ -58,6 +59,19 @@ describe("a day at the desk", () => {
     expect(await page.getByLabel("Heslo").inputValue()).toContain("?");
     await logIn(page, "sestra");
     await isConnected(page);
+  });
+
+  it("finds the fields of the login where they were when another server shows up", async () => {
+    const login = await context.newPage();
+    const host = await installDesktop(login);
+    await login.goto(server.url);
+    await login.getByText("Iný server…").waitFor();
+    const places = () => Promise.all(["Meno", "Heslo"].map((name) => login.getByLabel(name).boundingBox()));
+    const before = await places();
+    await host.say("hx-discovery", { online: true, id: "http://192.168.1.9:3000/", text: "Skúšobný" });
+    await login.getByRole("combobox").waitFor();
+    expect(await places()).toEqual(before);
+    await login.close();
   });
 
   it("soon has all parts of the interface: a newer server may have them no more", async () => {

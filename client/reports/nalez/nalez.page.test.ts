@@ -57,6 +57,17 @@ it("prints the record without empty fields, hidden sections and what is the insu
   expect(copy.text).not.toContain("Hypertenzia");
 });
 
+it("parts no diagnosis at the end of a line", async () => {
+  const codes = Array.from({ length: 40 }, (_, place) => `K${10 + place}.3`);
+  const { words } = await print("nalez", [...codes.map((code) => vd(code)), note("s", "a")], {
+    hideSekcie: "s",
+  });
+  const lines = words.filter(({ text }) => /K\d\d/.test(text) && text.includes(","));
+  expect(lines.length).toBeGreaterThan(1);
+  expect(lines.map(({ text }) => text).join("")).toBe(codes.join());
+  for (const { text } of lines) expect(text).toMatch(/^(K\d\d\.3,?)+$/);
+});
+
 it("leaves no line for a text that was only entered", async () => {
   const places = async (...between: SectionDraft[]) => {
     const { words } = await print("opis", [vd("I10"), ...between, note("s", "Bolesť"), ...between]);

@@ -8,7 +8,7 @@ import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { qzGetPhone } from "../runtime/format.ts";
 import { cleanMarkup } from "../runtime/html.ts";
 import { day, defineForm, diagnosisCodes, html, isOn, signature } from "../runtime/index.ts";
-import { consent, recordBody, recordStyles, sectionCodes } from "../runtime/record-print.ts";
+import { codeList, consent, recordBody, recordStyles, sectionCodes } from "../runtime/record-print.ts";
 import css from "./nalez.css?inline";
 import { qrCode } from "./qr-code.ts";
 
@@ -57,7 +57,7 @@ defineForm<RecordPrintOptions>({
             <td>Čas ošetrenia: ${s.time && timeSlovak(s.time)}</td>
           </tr>
         </table>
-        ${diagnoses.length > 0 && html`<p><b>Diagnózy:</b> ${diagnoses.join()}</p>`}
+        ${diagnoses.length > 0 && html`<p><b>Diagnózy:</b> ${codeList(diagnoses)}</p>`}
         ${recordBody(s.content, hidden)}
         ${results && html`<p><b>Lab.vys.:</b> ${cleanMarkup(results)}</p>`}
         ${isOn(informovanySuhlas) && consent(vzor)}

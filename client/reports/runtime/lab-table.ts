@@ -3,12 +3,12 @@
  * the table gets narrower where all of its lines are empty, and then its letters smaller, by the width of their place.
  */
 import { htmlToExactText } from "../../../shared/html-text.ts";
+import { isRow } from "../../../shared/in-columns.ts";
 
 /** The editor's class for results, and what `inColumns` puts around them in a text. */
 const TABLES = 'div.in-columns, span[style*="monospace"][style*="pre-wrap"]';
 /** Blanks between two columns. */
 const GAP = 2;
-const COLUMNS = /\S(?:\t|[^\S\n]{3,})\S/;
 /** Letters of a line. Longer ones are sentences, and wrap: in one line nobody could read them. */
 const LONGEST = 200;
 
@@ -78,11 +78,11 @@ function narrow(texts: readonly Text[], isRow: readonly boolean[]): void {
 /** Its style is in `report.css`. Sentences stay as they are. */
 export function setLabTable(element: HTMLElement): void {
   const text = htmlToExactText(element.innerHTML);
-  if (!text.includes("\n") || !COLUMNS.test(text) || element.querySelector("li, tr")) return;
+  if (!text.includes("\n") || !isRow(text) || element.querySelector("li, tr")) return;
 
   joinLines(element);
   const texts = textsOf(element);
-  const hasColumns = linesOf(texts).map((line) => COLUMNS.test(line));
+  const hasColumns = linesOf(texts).map(isRow);
   changeSigns(texts, (sign, column) => (sign === "\t" ? " ".repeat(8 - (column % 8)) : sign));
   // A row that fills its columns looks like a sentence, but is not much longer than the others.
   const lines = linesOf(texts);

@@ -82,7 +82,7 @@ const TALL = 378;
 
 /** A row moves to the next sheet as a whole. A tall one would leave half of its own sheet empty, so that one breaks. */
 function breakTallRows(): void {
-  for (const element of document.querySelectorAll<HTMLElement>(":root:not(.fixed) .sheet *")) {
+  for (const element of document.querySelectorAll<HTMLElement>(":root:not(.fixed) .sheet *, .lab-table")) {
     if (element.offsetHeight > TALL) element.style.breakInside = "auto";
   }
 }
@@ -96,8 +96,9 @@ const SMALLEST_TABLE = 0.4;
  */
 function fitWideTables(): void {
   for (const record of document.querySelectorAll<HTMLElement>(".dekurz:has(table)")) {
-    // In the window the text has the page's own margins, not those of the printer profile.
-    record.style.width = "calc(100% + var(--page-margin) - var(--print-left, var(--page-margin)))";
+    // In the window a sheet has the page's own margins, not those of the printer profile.
+    if (record.closest(".sheet"))
+      record.style.width = "calc(100% + var(--page-margin) - var(--print-left, var(--page-margin)))";
     // Columns of a list would make room for it.
     record.style.contain = "inline-size";
     const { right } = record.getBoundingClientRect();

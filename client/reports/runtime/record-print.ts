@@ -43,9 +43,23 @@ export function recordBody(content: DekurzHTML = "", hiddenSections: readonly st
   // The line end with which an editable field closes would leave an empty line.
   for (const end of body.querySelectorAll("section > div > br:last-child"))
     if (!end.nextSibling) end.remove();
+  // A text that is drawn over others, or beyond the paper's edge, can't be read.
+  for (const element of body.querySelectorAll<HTMLElement>("[style]")) {
+    const { style } = element;
+    for (const name of [...style].filter((name) => style.getPropertyValue(name).startsWith("-")))
+      style.setProperty(name, "0");
+    // Tables grow by themselves.
+    if (!style.height || element.matches("img, table, table *")) continue;
+    style.minHeight = style.height;
+    style.height = "";
+  }
   for (const table of findLabTables(body)) setLabTable(table);
   return html`<div class="dekurz">${new Markup(body.innerHTML)}</div>`;
 }
+
+/** Lines end behind a comma: of "K57.3" each part is another diagnosis. */
+export const codeList = (codes: readonly string[]): Markup =>
+  html`${codes.map((code, place) => html`${place > 0 && ","}<wbr>${code}`)}`;
 
 /** "pn, usg" as its settings hold it. */
 export const sectionCodes = (list = ""): string[] =>

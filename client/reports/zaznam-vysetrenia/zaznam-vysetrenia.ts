@@ -8,7 +8,7 @@ import { printingHost, uiAsPdf, uiCloseWindow, uiUpdateCurrentPatientInfo } from
 import { openPage, type PageJob, showPage } from "../runtime/page.ts";
 import { everythingLoaded } from "../runtime/printing.ts";
 import { RecordReader } from "../runtime/record.ts";
-import { consentText, recordBody, recordStyles } from "../runtime/record-print.ts";
+import { codeList, consentText, recordBody, recordStyles } from "../runtime/record-print.ts";
 import { endOfText, headerHeight, type Paper, pageStyle } from "./paper.ts";
 import css from "./zaznam-vysetrenia.css?inline";
 
@@ -42,7 +42,7 @@ function block(record: PrintRecord): Markup {
   const results = lvToText(record.data ?? {});
   return html`<article>
     <h1>
-      ${diagnoses.length > 0 && html`<span class="diagnoses"><b>Dg:</b> ${diagnoses.join()}</span>`}
+      ${diagnoses.length > 0 && html`<span class="diagnoses"><b>Dg:</b> ${codeList(diagnoses)}</span>`}
       <b>${dateTimeSlovak(record.time ?? "")}</b> ${record["title"] as string | undefined}
     </h1>
     ${recordBody(record.content, ELSEWHERE)}

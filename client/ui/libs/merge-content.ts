@@ -1,5 +1,5 @@
 /** A record that was written in two windows at once: whose sections, and whose fields in them, go on. */
-import type { DekurzJSON, FieldValue, SectionEntry } from "../../../shared/types/record.ts";
+import type { DekurzJSON, FieldValue, Hr, SectionEntry } from "../../../shared/types/record.ts";
 import { mergeText } from "./merge-text.ts";
 
 export const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
@@ -79,6 +79,19 @@ function mergeMembers<T extends object>(written: T, saved: T, server: T): T {
   });
   return Object.fromEntries(members.filter(([, value]) => value !== undefined)) as T;
 }
+
+/** What is chosen beside the text: when the visit was, whose it is, and who pays for it. */
+const beside = ["time", "type", "summary", "billTo", "hasOwnPayer", "owner", "ownerId"];
+const besideText = (record: Hr): Hr =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => beside.includes(name)));
+
+/** The same for what stands beside the text of a record. What was chosen here stays. */
+export const mergeBesideText = (written: Hr, saved: Hr, server: Hr): Hr =>
+  mergeMembers(besideText(server), besideText(saved), besideText(written));
+
+/** Whether nobody has written into the record, or chosen anything for it. */
+export const isSameRecord = (one: Hr, other: Hr): boolean =>
+  isSame(one.data ?? {}, other.data ?? {}) && beside.every((name) => isSame(one[name], other[name]));
 
 /** Whether a field holds free text. Numbers, codes and dosages can't be put together. */
 type IsText = (field: FieldValue | undefined, name: string, code: string) => boolean;

@@ -125,7 +125,8 @@ export function modelSnapshots(session: SessionData = sessionDataModel): ModelSn
 export function pushModelsToStore(session?: SessionData): void {
   const snapshots = modelSnapshots(session);
   const record = (session ?? sessionDataModel).slice;
-  if (record && snapshots.session?.data.data !== record.data) noteFirstChange(record);
+  const written = Object.entries(snapshots.session?.data ?? {});
+  if (record && written.some(([name, value]) => value !== record[name])) noteFirstChange(record);
   // From here on only the queue tells it from what the server sent.
   for (const { hasUnsavedEdits, refKey } of boundModels()) {
     if (hasUnsavedEdits && refKey) Store.instance.dispatch(redStoreChangeSave({ id: refKey }));

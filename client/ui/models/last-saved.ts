@@ -1,36 +1,36 @@
 /**
- * Content of records as the server last had it, for those that were changed here. When the server sends such a
- * record again, this tells what it changed from what was typed.
+ * Records as the server last had them, for those that were changed here. When the server sends such a record again, this
+ * tells what it changed from what was written here.
  */
 import type { DekurzJSON, Hr } from "../../../shared/types/record.ts";
 import { isSame, withArrived } from "../libs/merge-content.ts";
 
-const contents = new Map<string, DekurzJSON>();
+const records = new Map<string, Hr>();
 /** Content that was sent, and whose answer has not come. */
 const unanswered = new Map<string, DekurzJSON>();
 
-/** A record of the store is about to get unsaved content. */
-export function noteFirstChange({ id, data }: Hr): void {
-  if (id && !contents.has(id)) contents.set(id, data ?? {});
+/** A record of the store is about to be changed, and not saved yet. */
+export function noteFirstChange(record: Hr): void {
+  if (record.id && !records.has(record.id)) records.set(record.id, record);
 }
 
-/** The server has this content now; records that were never changed here need no note. */
-export function noteSaved(id: string | undefined, data: Hr["data"]): void {
-  if (id && contents.has(id)) contents.set(id, data ?? {});
+/** The server has it like this now; records that were never changed here need no note. */
+export function noteSaved(record: Hr): void {
+  if (record.id && records.has(record.id)) records.set(record.id, record);
 }
 
 /** Records whose close was announced, with the insurers' answers, before its post was answered. */
 const announced = new Set<string>();
 
 /** What became of a record that was to be closed or cancelled. */
-export function noteOutcome(id: string, data: Hr["data"]): void {
+export function noteOutcome(id: string, record: Hr): void {
   if (unanswered.has(id)) announced.add(id);
-  if (unanswered.has(id) || contents.has(id)) contents.set(id, data ?? {});
+  if (unanswered.has(id) || records.has(id)) records.set(id, record);
 }
 
-/** This window has saved it. The store may not know that content yet: a form posts what is typed in it. */
-export function notePosted(id: string, data: Hr["data"]): void {
-  if (!announced.delete(id)) contents.set(id, data ?? {});
+/** This window has saved it. The store may not know it like this yet: a form posts what is typed in it. */
+export function notePosted(id: string, record: Hr): void {
+  if (!announced.delete(id)) records.set(id, record);
   unanswered.delete(id);
 }
 export function noteSent(id: string, data: Hr["data"]): void {
@@ -38,7 +38,7 @@ export function noteSent(id: string, data: Hr["data"]): void {
   unanswered.set(id, data ?? {});
 }
 
-export const lastSavedContent = (id: string): DekurzJSON | undefined => contents.get(id);
+export const lastSaved = (id: string): Hr | undefined => records.get(id);
 
 /** The server has just what was sent last: only the answer was lost. */
 export const hasArrived = (id: string, data: Hr["data"]): boolean =>
@@ -46,7 +46,8 @@ export const hasArrived = (id: string, data: Hr["data"]): boolean =>
 
 /** The content that this window and the server last agreed on. */
 export function agreedContent(id: string, server: DekurzJSON): DekurzJSON | undefined {
-  const [saved, sent] = [contents.get(id), unanswered.get(id)];
+  const record = records.get(id);
+  const [saved, sent] = [record && (record.data ?? {}), unanswered.get(id)];
   return saved && sent ? withArrived(saved, sent, server) : saved;
 }
 
@@ -72,4 +73,6 @@ export function noteRevision(document: { readonly [member: string]: unknown } | 
   const { id, _id = id, _rev: revision } = document ?? {};
   if (typeof _id === "string" && typeof revision === "string") revisions.set(_id, revision);
 }
+/** What another window has written is not in the text here yet: nothing may be written over it. */
+export const noteBehind = (id: string): void => void revisions.set(id, "behind");
 export const lastRevision = (id: string): string | undefined => revisions.get(id);

@@ -192,6 +192,12 @@ describe("an appointment is booked", () => {
     await showCalendar(doctor);
     await doubleClick(doctor, "08:00");
     await form(doctor);
+    // Somebody stands at the door.
+    await field(doctor, "text");
+    await doctor.type("nalacno");
+    await doctor.open(practice.patients[4]!.id);
+    await doctor.press("F8");
+    await form(doctor);
     await field(doctor, "style");
     await doctor.press("Tab").type(`${other.lastName} ${other.firstName}`).found().press("Enter").inForm();
     await doctor.press("Shift+Enter");

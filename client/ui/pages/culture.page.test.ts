@@ -8,9 +8,9 @@ import { openPractice, type Practice, type PracticeWindow } from "../../../test/
 
 /** As wide as laboratories set their texts. */
 const culture = `
-                                        Escherichia coli      Proteus mirabilis
-Ampicilín                               rezistentná           citlivý
-Amoxicilín s kyselinou klavulánovou     citlivá               citlivý`;
+                                        Escherichia coli      Proteus mirabilis     Enterococcus
+Ampicilín                               rezistentná           citlivý               intermediárny
+Amoxicilín s kyselinou klavulánovou     citlivá               citlivý               citlivý`;
 const today = formatDateTime(new Date(), "YYYY-MM-DD");
 const result = (kind: string, name: string, content: string) =>
   `<vr typpol_fh="${kind}" klic_nclp="${name}"><nazev_lclp>${name}</nazev_lclp><dat_du>${today}</dat_du>${content}</vr>`;
@@ -57,8 +57,10 @@ const isAligned = (place: Locator, before?: string) =>
     };
     const isUnder = (text: string, germ: string) => Math.abs(placeOf(text).left - placeOf(germ).left) < 1;
     const isBelow = !caption || placeOf("Escherichia").top > placeOf(caption).top + 5;
-    const isInLine = placeOf("mirabilis").top === placeOf("Escherichia").top;
-    return isUnder("rezistentná", "Escherichia") && isUnder("citlivý", "Proteus") && isInLine && isBelow;
+    const isInLine =
+      new Set(["Escherichia", "mirabilis", "Enterococcus"].map((germ) => placeOf(germ).top)).size === 1;
+    const findings = { rezistentná: "Escherichia", citlivý: "Proteus", intermediárny: "Enterococcus" };
+    return Object.entries(findings).every(([finding, germ]) => isUnder(finding, germ)) && isInLine && isBelow;
   }, before);
 
 it("in the history, in the record itself and on paper", async () => {
@@ -117,6 +119,24 @@ it("in the overview, and in a text into which results are inserted", async () =>
   await doctor.page.locator(".overview select").selectOption("lv");
   await doctor.page.locator(".overview-table .info").first().hover();
   expect(await isAligned(doctor.page.locator(".tooltip", { hasText: "Proteus" }))).toBe(true);
+});
+
+it("in a text into which it was copied from the history", async () => {
+  await doctor.open(patientId, "split");
+  const shown = doctor.page.locator(".history .in-columns", { hasText: "Proteus" });
+  await shown.scrollIntoViewIfNeeded();
+  const { x, y, width, height } = (await shown.boundingBox())!;
+  const { mouse } = doctor.page;
+  await mouse.move(x + 1, y + 3);
+  await mouse.down();
+  await mouse.move(x + width - 3, y + height - 3, { steps: 5 });
+  await mouse.up();
+  await doctor.press("Control+c");
+  await doctor.open(patientId, "session", { sessionId: null });
+  await doctor.type("o.").press("Control+v");
+  const text = doctor.page.locator(".session .dekurz div.FieldHtml", { hasText: "Proteus" });
+  await text.waitFor();
+  expect(await isAligned(text)).toBe(true);
 });
 
 it("on a request, into whose finding the doctor has put it", async () => {

@@ -164,6 +164,15 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
   expect(await message.count()).toBe(1);
 });
 
+it("a closed month is shown with its files, also when it was to be calculated anew", async () => {
+  const viewer = await runMonth();
+  expect(await viewer.locator("[data-do=finalize]").count()).toBe(0);
+  const download = doctor.page.waitForEvent("download");
+  await viewer.getByRole("button", { name: "Uložiť všetko" }).click();
+  await download;
+  await viewer.close();
+});
+
 it("whoever has looked at a closed month doesn't get old figures of the next one", async () => {
   const calculates = doctor.page.locator(".editor-page [data-name=reset]");
   await openForm();
@@ -181,9 +190,17 @@ it("whoever has looked at a closed month doesn't get old figures of the next one
 it("a refusal is seen also from the calendar, which has no place for messages", async () => {
   await doctor.press("F8");
   await doctor.page.locator(".page-calendar .cal-lane").first().waitFor();
+  const error = { statusCode: 422, message: "Uzatvorenie mesiaca už prebieha" };
+  await doctor.page.route(
+    "**/months/makeContext",
+    (route) => route.fulfill({ status: 422, json: { error } }),
+    {
+      times: 1,
+    },
+  );
   await openForm();
   await doctor.press("Control+p");
-  const refusal = doctor.page.locator("[role=dialog]", { hasText: "Tento mesiac je už uzavretý." });
+  const refusal = doctor.page.locator("[role=dialog]", { hasText: error.message });
   await refusal.waitFor();
   await doctor.press().read().press("Enter");
   await refusal.waitFor({ state: "detached" });

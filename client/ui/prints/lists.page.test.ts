@@ -1,6 +1,6 @@
 /** The practice on paper, from the search line to the report windows. */
 import { readFile, writeFile } from "node:fs/promises";
-import type { Dialog, Page } from "playwright-core";
+import type { Dialog, Download, Page } from "playwright-core";
 import { afterAll, expect, it } from "vitest";
 import { workday } from "../../../demo/calendar.ts";
 import { formatDay } from "../../../shared/date-math.ts";
@@ -42,6 +42,13 @@ async function reportAfter(keys: () => PromiseLike<unknown>, window = doctor): P
   await page.locator(".list").waitFor();
   return page;
 }
+/** Its window comes and goes by itself: one that has not gone yet would be taken for the next report. */
+async function exportAfter(keys: () => PromiseLike<unknown>): Promise<Download> {
+  const download = doctor.page.waitForEvent("download");
+  const window = await doctor.windowAfter(keys);
+  if (!window.isClosed()) await window.waitForEvent("close");
+  return download;
+}
 const patientCalled = (lastName: string) => practice.patients.find((one) => one.lastName === lastName)!;
 /** LOOK=folder keeps pictures of the pages. */
 const look = async (page: Page, name: string) => {
@@ -66,20 +73,15 @@ it("prints yesterday's visits by keyboard alone, opens one of them, and exports 
     .locator(".patient-name, .session, .history", { hasText: "Hypertenzia" })
     .first()
     .waitFor();
-  const download = doctor.page.waitForEvent("download");
-  await settings().press("Control+e");
-  const file = await readFile(await (await download).path(), "utf8");
+  const download = await exportAfter(() => settings().press("Control+e"));
+  const file = await readFile(await download.path(), "utf8");
   expect(file).toMatch(/^\ufeffDátum;Čas;IČP;/);
   expect(file).toContain(";Milan;Breza;");
 });
 
 it("exports, and prints with settings, by keys that come before the list does", async () => {
-  const download = doctor.page.waitForEvent("download");
-  await doctor.press("Control+p").type("ambulantna").press("Control+e");
-  expect((await download).suggestedFilename()).toMatch(/csv$/);
-  // Its window has had the keys: who goes on before he sees this one again is not heard.
-  await expect.poll(() => doctor.page.context().pages().length).toBe(1);
-  await doctor.press().pause(1200);
+  const download = await exportAfter(() => doctor.press("Control+p").type("ambulantna").press("Control+e"));
+  expect(download.suggestedFilename()).toMatch(/csv$/);
 
   const keys = () =>
     doctor.press("Control+p").type("ambulantna").press("Control+Shift+p").type("=v").press("Tab").type("=v");

@@ -113,8 +113,8 @@ it("gives the patient all papers of a visit that the insurer has answered", asyn
   await choose("pp", "obvaz", "Obväz");
   await doctor.press("F1").type("vl.Prosim o vysetrenie").press("F1").type("pn.A1");
   // Its own diagnosis stays empty.
-  await doctor.press("F1").pause(200).press("F2").pause(600).type("rtg").pause(600).press("Enter").pause(500);
-  await doctor.press("Escape").pause(300).press("Tab").type("Hrudnik");
+  await doctor.press("F1", "F2").listed().type("rtg").press("Enter").found();
+  await doctor.press("Escape").inEditor().press("Tab").type("Hrudnik");
 
   const textOf = async (words: string, title: string) => {
     const report = await print(words, title);
@@ -162,23 +162,24 @@ it("gives the patient all papers of a visit that the insurer has answered", asyn
 
 it("prints the one of two requests whose name was typed", async () => {
   await doctor.open(patientCalled("Slivka"), "session", { forcePrepareNewSession: true });
-  for (const section of ["vysetrenie ct", "rezonancie"]) {
-    await doctor
-      .press("F1")
-      .pause(200)
-      .press("F2")
-      .pause(600)
-      .type(section)
-      .pause(600)
-      .press("Enter")
-      .pause(500);
-    await doctor.press("Escape").pause(300);
+  for (const section of ["vysetrenie ct", "rezonancie", "vymenny"]) {
+    await doctor.press("F1", "F2").listed().type(section).press("Enter").inEditor().press("Escape");
   }
   for (const [words, title, heading] of [
     ["žiadanka na ct", "Žiadanka na CT vyšetrenie", /CT/],
     ["žiadanka o vyšetrenie mr", "Žiadanka o vyšetrenie magnetickou rezonanciou (MR)", /magnetick/i],
   ] as const) {
     const report = await print(words, title);
+    expect(await report.innerText("body")).toMatch(heading);
+    await report.close();
+  }
+  // Without a look at the list
+  for (const [words, heading] of [
+    ["vysetrenie mr", /magnetick/i],
+    ["vymenny list", /eZdravie ID/],
+  ] as const) {
+    const report = await doctor.windowAfter(() => doctor.press("Control+p").type(words).press("Enter"));
+    await report.locator(".sheet").first().waitFor();
     expect(await report.innerText("body")).toMatch(heading);
     await report.close();
   }

@@ -14,6 +14,8 @@ import type { ClaimsViewData } from "../../../shared/types/claims-view.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { UiError } from "../libs/ui-error.ts";
 import { selListLekari } from "../reducers/current-user.ts";
+import { isClosed } from "../reducers/month.ts";
+import { fetchMonths } from "../sagas/apis/hx-month.ts";
 import { collectPrintDataForDavka } from "./collect-davka.ts";
 import type { PrintDefinition, PrintSearchItem } from "./definition.ts";
 import { askAnew, optionsForm } from "./options-form.ts";
@@ -46,6 +48,12 @@ const monthForm = (title: string): ConfiguratorForm =>
     ]),
   ]);
 
+/** When the server doesn't tell, it refuses by itself to calculate a closed month. */
+async function isMonthClosed(month: string): Promise<boolean> {
+  const months = await fetchMonths().catch(() => []);
+  return months.some((one) => one.id === month && isClosed(one));
+}
+
 async function monthForViewer(item: PrintSearchItem): Promise<ClaimsViewData | false> {
   const settings = await savedSettings(item);
   const month = settings.chosen("month", null, "epoch");
@@ -61,7 +69,8 @@ async function monthForViewer(item: PrintSearchItem): Promise<ClaimsViewData | f
   if (!/^\d+$/.test(dniSplatnosti) || !Number(dniSplatnosti))
     throw new UiError(`"${dniSplatnosti}" nie je počet dní splatnosti. Zadajte celé číslo, napríklad 14.`);
   const lekarId = settings.chosen("lekarId", null, "opts");
-  const reset = settings.chosen("reset", 1, "opts") === 1;
+  // It can't be calculated any more, and whoever comes back to it wants its files.
+  const reset = settings.chosen("reset", 1, "opts") === 1 && !(await isMonthClosed(String(month)));
   return collectPrintDataForDavka("auto", String(month), false, reset, {
     datumOdoslania: formatDay(sent),
     lekarId: lekarId ? String(lekarId) : null,

@@ -8,6 +8,7 @@ import { openMessage } from "../commands/message-actions.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
 import { isLostConnection } from "../libs/ui-error.ts";
 import { liveRecords, sessionDataModel } from "../models/index.ts";
+import { noteFirstChange } from "../models/last-saved.ts";
 import {
   cuChangeIdentity,
   selChosenIdentity,
@@ -125,6 +126,7 @@ export function* workGiveRecord(ci: string) {
   const record = selCurrentPatientSession(now);
   if (!patientId || !sessionId || record?.state !== hrStates.open || record.ownerId === ci) return;
   const owner = `${selCurrentUser(now)?.identities[ci]?.info.name ?? ""} [${ci.slice(-3)}]`;
+  noteFirstChange(record);
   yield* put(redSessionPartialUpdate({ patientId, sessionId, data: { ownerId: ci, owner } }));
   const given = selSession(yield* state(), patientId, sessionId);
   if (!given) return;

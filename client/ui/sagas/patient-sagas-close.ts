@@ -19,7 +19,7 @@ import { isRecordLocked } from "../libs/record-locks.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { getSessionView } from "../libs/session-view.ts";
 import { destroyModel, patientDataModel, sessionDataModel } from "../models/index.ts";
-import { lastSavedContent, noteOutcome } from "../models/last-saved.ts";
+import { lastSaved, noteOutcome } from "../models/last-saved.ts";
 import { sagaNavigateTo, selRouteName } from "../reducers/app.ts";
 import { selCurrentUser, selCurrentUserName } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
@@ -98,7 +98,7 @@ function* takeOverRecord(session: Hr) {
   const { patientId = "", id = "" } = session;
   yield* put(redStoreDismissChange({ id: sessionKey(patientId, id) }));
   if (!selPatient(yield* state(), patientId)) return;
-  noteOutcome(id, session.data);
+  noteOutcome(id, session);
   yield* put(redSessionPartialUpdate({ patientId, sessionId: id, data: apiToValues({ ...session }) }));
   yield* put(sagaCalculatePatientBilance({ sessions: true }));
 }
@@ -379,7 +379,7 @@ function lostText(now: RootState, session: Hr, isSent: boolean): string {
   if (!written) return "";
   const isUnsaved = isSent || selReduxStoreChanges(now).has(sessionKey(patientId, id));
   const hasTitle = written.summary !== session.summary && (isUnsaved || written.summary !== known?.summary);
-  const saved = lastSavedContent(id) ?? known?.data ?? {};
+  const saved = (lastSaved(id) ?? known)?.data ?? {};
   const sections = missingSections(written.data ?? {}, saved, session.data ?? {});
   const lines = sections.map(({ value }) =>
     Object.values(value)

@@ -2,11 +2,12 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { Hr } from "../../../shared/types/record.ts";
 import { textSection, Workflows } from "../../../test/workflows.ts";
 import { environment } from "../libs/environment.ts";
-import { destroyModel, patientDataModel, sessionDataModel } from "../models/index.ts";
+import { destroyModel, patientDataModel, sessionDataModel, signalPushModelsToHX } from "../models/index.ts";
 import { cuChangeIdentity, cuIdentityChanged, redCuSetIdentity } from "../reducers/current-user.ts";
 import * as patient from "../reducers/patient.ts";
 import { sagaStoreForceProcessing } from "../reducers/redux-store-changes.ts";
 import { sagaSearchEmit } from "../reducers/search.ts";
+import { postWhenLeaving } from "./saving/hx-post.ts";
 
 environment.debug = false;
 vi.mock("../libs/prompt.ts", () => ({
@@ -106,6 +107,43 @@ describe("switching patients", () => {
     server.writes = "normal";
     ui.dispatch(sagaStoreForceProcessing());
     await ui.until(() => server.collections.get("patients")?.[0]?.["comment"] === "písané");
+  });
+
+  it("loads a visit of which something still waits here: what another window wrote meanwhile stays", async () => {
+    ui.store("p1", [record("h1", "p1")]);
+    ui.store("p2");
+    await open("p1", { changeMode: "session" });
+    ui.bindSession("p1", "h1");
+    server.writes = "cut";
+    sessionDataModel.summary = "Kontrola";
+    await open("p2");
+    const stored = () => server.collections.get("patients/p1/hrs")?.[0] as Hr;
+    const data = { t: [textSection(1, "text"), textSection(2, "tlak 120/80")] };
+    stored().data = data;
+    await open("p1", { changeMode: "session" });
+    server.writes = "normal";
+    ui.dispatch(sagaStoreForceProcessing());
+    await ui.until(() => ui.queue().length === 0);
+    expect(stored()).toMatchObject({ summary: "Kontrola", data });
+  });
+
+  it("writes nothing over what another window has written, when the page is left with unsaved words", async () => {
+    ui.store("p1", [record("h1", "p1")]);
+    await open("p1", { changeMode: "session" });
+    ui.bindSession("p1", "h1");
+    sessionDataModel.summary = "Kontrola";
+    const stored = () => server.collections.get("patients/p1/hrs")?.[0] as Hr;
+    const data = { t: [textSection(1, "text"), textSection(2, "tlak 120/80")] };
+    stored().data = data;
+    ui.dispatch({
+      type: "REMOTE_PATIENT_INFO_CHANGED",
+      payload: { identity: "A@P", patientCode: "code-p1", data: {} },
+    } as never);
+    await ui.until(() => ui.sent(patient.redUpsertPatient.type).length === 2);
+    signalPushModelsToHX();
+    postWhenLeaving(ui.state);
+    await ui.until(() => server.writesTo("patients/p1/hrs/h1").length > 0);
+    expect(stored()).toMatchObject({ data });
   });
 
   it("leaves nothing of the old patient when the new one can't be loaded, and opens him when he can", async () => {

@@ -67,6 +67,7 @@ import {
   selSeesHistory,
   selSeesReportingEditor,
   selSeesSessionEditor,
+  selSession,
 } from "../reducers/patient.ts";
 import { redStackAddPatient } from "../reducers/stack.ts";
 import { hasErr, valuesToApi } from "./apis/api-helpers.ts";
@@ -125,8 +126,10 @@ function* warnOfOldRecord(record: Hr) {
 }
 
 /** What was typed and waits for its post stays in the store, in place of what was fetched. */
-export function* noteFetched(id: string, patient: StorePatient) {
-  if (selPatient(yield* state(), id) === patient) notePatient(id, valuesToApi(patient));
+export function* noteFetched(id: string, patient: StorePatient, records: readonly Hr[] = []) {
+  const now = yield* state();
+  if (selPatient(now, id) === patient) notePatient(id, valuesToApi(patient));
+  for (const record of records) if (selSession(now, id, record.id ?? null) === record) noteSaved(record);
 }
 
 /** Puts what the server sent into the store; his information comes with him. */
@@ -135,9 +138,8 @@ function* takeOverPatient(
   { patient, sessions, reportings }: FetchedPatient,
   changeMode?: string | null,
 ) {
-  for (const { id: recordId, data } of sessions) noteSaved(recordId, data);
   yield* put(redUpsertPatient({ id, data: patient, sessions, reportings, changeMode: changeMode ?? null }));
-  yield* call(noteFetched, id, patient);
+  yield* call(noteFetched, id, patient, sessions);
   const info = patient["@my"];
   if (info && patient.code) {
     yield* put(redSetPatientInfo({ patientCode: patient.code, data: info as { [key: string]: unknown } }));

@@ -203,6 +203,20 @@ test.each([
     { code: "1234567809-AT", data: content(vd("I10")) },
     [],
   ],
+  [
+    "an insurer that had changed before the visit",
+    { billTo: "25", _kap: { zp: "25", d: "2026-02-28T23:00:00.000Z" } },
+    { billTo: "24" },
+    [
+      "tip: poisťovňa na karte je iná (ZP 25), vykáže sa z dekurzu (ZP 24). Ak je nesprávna, opravte ju aj tam.",
+    ],
+  ],
+  [
+    "nothing of an insurer that changed after the visit",
+    { billTo: "25", _kap: { zp: "25", d: "2026-03-09T23:00:00.000Z" } },
+    { billTo: "24" },
+    [],
+  ],
   ["an insurer without a price list", {}, { billTo: "99" }, ["neznámy cenník pre ZP 99"]],
   [
     "an unknown performance, and a range of diagnoses",

@@ -1,4 +1,4 @@
-import { rcDigits } from "../../../shared/clever-utils.ts";
+import { billto2ZP, rcDigits } from "../../../shared/clever-utils.ts";
 import { starostlivost } from "../../../shared/cs.ts";
 import { formatDay } from "../../../shared/date-math.ts";
 import { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
@@ -8,11 +8,12 @@ import type { ValidationErrors } from "../../../shared/hrval/validator.ts";
 import { roundAmount } from "../../../shared/money.ts";
 import type { PriceBuilder } from "../../../shared/price-builder.ts";
 import { fieldNumber } from "../../../shared/rule-helper.ts";
+import { toDate } from "../../../shared/time-helper.ts";
 import type { SectionEntry } from "../../../shared/types/record.ts";
 import { giveWay } from "../../give-way.ts";
 import { dateToMonthId } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
-import type { DavkaSummaryEntry, ReportedHr } from "../types.ts";
+import type { DavkaSummaryEntry, ReportedHr, ReportedPatient } from "../types.ts";
 import { type Block, blocksOf, diagnosesOf, unclaimedOf } from "./blocks.ts";
 import {
   type Column,
@@ -235,6 +236,16 @@ export abstract class ReportBuilderVV<Additional extends object>
   }
 }
 
+/**
+ * Whether he was capitated with the insurer of his card already when he came, and another one gets the claim: a card
+ * that is corrected days after 1 January leaves the visits that were closed until then.
+ */
+function hadChangedInsurer(hr: ReportedHr, { billTo, _kap }: ReportedPatient): boolean {
+  const zp = billto2ZP(billTo);
+  if (!zp || hr.hasOwnPayer || zp === billto2ZP(hr.billTo) || zp !== billto2ZP(_kap?.zp)) return false;
+  return toDate(_kap?.d) <= toDate(hr.time);
+}
+
 export abstract class BulkBuilderVV extends BulkBuilderHr {
   protected override refOf({ hr, poistovna, charakter }: ClaimedVisit): ReportRef {
     const month = dateToMonthId(hr.time) ?? "";
@@ -246,7 +257,7 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
     return Boolean(data?.["vv"]?.length);
   }
 
-  protected override check({ hr, patient, charakter }: ClaimedVisit): string[] {
+  protected override check({ hr, patient, poistovna, charakter }: ClaimedVisit): string[] {
     const findings: string[] = [];
     if (!charakter) {
       findings.push(
@@ -260,6 +271,10 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
     const isOther = jeCudzinec(hr.code) && stripBIC(patient.code) !== stripBIC(hr.code);
     if (isOther && hr.data?.["vv"]?.length) {
       const tip = `číslo poistenca na karte je iné (${patient.code}), vykáže sa z dekurzu (${hr.code}). Ak je nesprávne, opravte ho aj tam.`;
+      this.addError(tip, hr._id, autoComment(hr, patient), 0);
+    }
+    if (hr.data?.["vv"]?.length && hadChangedInsurer(hr, patient)) {
+      const tip = `poisťovňa na karte je iná (ZP ${billto2ZP(patient.billTo)}), vykáže sa z dekurzu (ZP ${poistovna}). Ak je nesprávna, opravte ju aj tam.`;
       this.addError(tip, hr._id, autoComment(hr, patient), 0);
     }
     if (hr.data?.["vv"]?.length && !hr.data["vd"]?.length) findings.push("dekurz s výkonmi bez diagnózy");

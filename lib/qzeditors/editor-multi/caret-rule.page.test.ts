@@ -35,6 +35,12 @@ describe("what is typed into a visit that was opened", () => {
   it.each([
     ["a number", pressure(1), "Kašle", ["zfp: 140, 90", "t: Kašle"]],
     ["a number, though it begins with a digit", pressure(1), "3 dni", ["zfp: 140, 90", "t: 3 dni"]],
+    [
+      "a number that is empty",
+      section("zfp", 1, value("sys", "") + value("weight", "12")),
+      "3 dni",
+      ["zfp: 12", "t: 3 dni"],
+    ],
     ["a choice", diagnosis(1) + text(2, ""), "Kašle", ["vd: [I10] Hypertenzia", "t: Kašle"]],
     ["a text", text(1, "kašle") + pressure(2), "Ráno ", ["t: Ráno kašle", "zfp: 140, 90"]],
   ])("that begins with %s", async (_, record, typed, lines) => {
@@ -63,12 +69,30 @@ describe("what is typed into a visit that was opened", () => {
       [diagnosis(1), ["vd: [I10] Hypertenzia"]],
     ] as const) {
       await editor.start(record);
-      await editor.press("Backspace", "Delete");
+      await editor.press("Backspace", "Delete", "Control+KeyX");
       expect([await bubble(), ...(await editor.lines())]).toEqual(["Najprv kliknite na údaj", ...lines]);
     }
     await click("[data-name=id]");
     await editor.press("Backspace");
     expect(await editor.lines()).toEqual(["vd:"]);
+  });
+
+  it("leaves the values as they came with their section", async () => {
+    const prescription = section("r", 2, value("schedule", "1-0-1", "Field") + value("qty", "2"));
+    await editor.start(text(1, "a") + prescription);
+    await editor.press("Alt+ArrowDown", "Alt+KeyO", "Control+KeyC", "Control+KeyV").type("Kašle");
+    expect(await editor.lines()).toEqual([
+      "t: a",
+      "r: 1-0-1, 2",
+      expect.stringMatching(/^r: 1-0-1, 2, .*nie$/),
+      "t: Kašle",
+    ]);
+    await editor.start(text(1, "a"));
+    await editor.page.evaluate((html) => window.shown.editor.insertHtml(html), pressure(2));
+    await editor.type("Kašle");
+    expect(await editor.lines()).toEqual(["t: a", "zfp: 140, 90", "t: Kašle"]);
+    await editor.press("Alt+ArrowUp").type("8");
+    expect(await editor.lines()).toEqual(["t: a", "zfp: 8, 90", "t: Kašle"]);
   });
 
   it("takes the place of the value in a form without free lines", async () => {
@@ -107,10 +131,28 @@ describe("a mouse", () => {
       ["zfp: 140, 190", "t: a"],
     ],
     [
+      "nor does it leave the number for the first one of the line",
+      async () => {
+        await click(field("diast"), 1, 0.95);
+        await editor.press("End", "Shift+ArrowRight");
+      },
+      "1",
+      ["zfp: 140, 901", "t: a"],
+    ],
+    [
       "a click beside values chooses none of them",
       async () => {
         const [, y] = await at(field("diast"));
         await editor.page.mouse.click(900, y);
+      },
+      "ráno",
+      ["zfp: 140, 90", "t: a", "t: ráno"],
+    ],
+    [
+      "nor does the other button there",
+      async () => {
+        const [, y] = await at(field("diast"));
+        await editor.page.mouse.click(900, y, { button: "right" });
       },
       "ráno",
       ["zfp: 140, 90", "t: a", "t: ráno"],
@@ -126,6 +168,20 @@ describe("a mouse", () => {
     await hand();
     await editor.type(typed);
     expect(await editor.lines()).toEqual(lines);
+  });
+
+  it("beside an empty number leads into it, but a sentence goes elsewhere", async () => {
+    for (const [typed, lines] of [
+      ["80", ["t: a", "zfp: 80, 12"]],
+      ["Ráno", ["t: a", "zfp: 12", "t: Ráno"]],
+    ] as const) {
+      await editor.start(text(1, "a") + section("zfp", 2, value("sys", "") + value("weight", "12")));
+      const [, y] = await at(field("weight"));
+      await editor.page.mouse.click(900, y);
+      await editor.press().pause(10);
+      await editor.type(typed);
+      expect(await editor.lines()).toEqual(lines);
+    }
   });
 
   it("writes on below the text, and in a new line below a value", async () => {
@@ -221,6 +277,20 @@ it("tells why a letter is refused, until the next key", async () => {
   expect(await editor.lines()).toEqual(["t: a", "vd: [I10] Hypertenzia", "r: 1,2"]);
 });
 
+it("changes no value by the spaces and corrections of a sentence that is refused", async () => {
+  const watched = section("td", 3, value("dispenzarizacia", "áno", "FieldSwitchLogical"));
+  await editor.start(text(1, "a") + diagnosis(2) + watched);
+  await editor.press("Tab");
+  await strike(editor.page, ["s", "d", "Backspace", "Backspace", "d"], () => 0);
+  await editor.press("Tab");
+  await strike(editor.page, ["d", " ", "n"], () => 0);
+  await editor.press().pause(10);
+  const lines = ["t: a", "vd: [I10] Hypertenzia", "td: áno"];
+  expect([await bubble(), ...(await editor.lines())]).toEqual(["Prepína medzerník", ...lines]);
+  await editor.press().pause(700).press("Space");
+  expect((await editor.lines()).at(-1)).toBe("td: nie");
+});
+
 describe("the same place", () => {
   it("stays when its section is moved again and again, and when that is undone", async () => {
     await editor.start(pressure(1) + text(2, "prvý") + text(3, "druhý") + text(4, "tretí"));
@@ -228,6 +298,18 @@ describe("the same place", () => {
     expect([await editor.place(), (await editor.lines()).at(-1)]).toEqual(["t.t:pr|vý", "t: prvý"]);
     await editor.press("Control+z");
     expect([await editor.place(), (await editor.lines())[1]]).toEqual(["t.t:pr|vý", "t: prvý"]);
+  });
+
+  it.each<[string, () => Promise<unknown>, string]>([
+    ["cleared", () => click(field("id")).then(() => editor.press("Delete")), "F2 hľadá"],
+    ["switched", () => click(field("dispenzarizacia"), 2), "Prepína medzerník"],
+  ])("is where a value that was %s comes back, though it was the first change", async (_, change, reason) => {
+    const fields =
+      value("id", "[I10]", "FieldSearch") + value("dispenzarizacia", "áno", "FieldSwitchLogical");
+    await editor.start(pressure(1) + section("td", 2, fields));
+    await change();
+    await editor.press("Control+z").type("5");
+    expect([await bubble(), ...(await editor.lines())]).toEqual([reason, "zfp: 140, 90", "td: [I10], áno"]);
   });
 
   it("has a number that the focus comes back to: digits replace it, letters mean something else", async () => {

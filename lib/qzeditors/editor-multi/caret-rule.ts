@@ -20,10 +20,13 @@ import {
 } from "./record-dom.ts";
 
 /**
- * Who has chosen the place: the doctor; nobody, as when a visit opens; the doctor some time ago, as before a search; or
- * the program, which leads on when something was chosen. What is typed where nobody has chosen gets a line of its own.
+ * Who has chosen the place: the doctor; nobody, as when a visit opens, or who has clicked below the record; the doctor
+ * some time ago, as before a search; or the program, which leads on when something was chosen. What is typed where
+ * nobody has chosen gets a line of its own.
  */
-export type Choice = "chosen" | "nobody" | "earlier" | "led";
+export type Choice = "chosen" | "nobody" | "below" | "earlier" | "led";
+
+const isUnchosen = (choice: Choice | undefined) => choice === "nobody" || choice === "below";
 
 interface PlaceInSection {
   section: string;
@@ -92,9 +95,7 @@ function setCaretBehind(field: HTMLElement): void {
 export class CaretRule {
   readonly #editor: EditorMultiCtl;
   /** The selection that was made where nobody has chosen the place; any other one is the doctor's. */
-  #offered:
-    | { range: Range; field: HTMLElement; text: string | null; choice: Choice; isMeantElsewhere: boolean }
-    | undefined;
+  #offered: { range: Range; field: HTMLElement; text: string | null; choice: Choice } | undefined;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -108,9 +109,15 @@ export class CaretRule {
     return isField(node) && !isFreeText(node) && node.textContent !== "";
   }
 
+  #isNumber(field: Element): boolean {
+    return this.#editor.kinds.fieldOf(field) instanceof FieldN;
+  }
+
   /** Whether a text that nobody has meant for the field would harm it, or be lost there. */
-  #hasOwnUse(node: Node): boolean {
-    return this.isOneValue(node) || (isField(node) && !this.#editor.input.takesText(node));
+  #hasOwnUse(field: HTMLElement, choice: Choice): boolean {
+    if (this.isOneValue(field) || !this.#editor.input.takesText(field)) return true;
+    // A sentence in the empty pressure of a child would be one of 0.
+    return !isFreeText(field) && (isUnchosen(choice) || this.#isNumber(field));
   }
 
   isEntered(field: HTMLElement): boolean {
@@ -123,13 +130,11 @@ export class CaretRule {
     this.#offer(choice);
   }
 
-  #offer(choice: Choice, isMeantElsewhere = false): void {
+  #offer(choice: Choice): void {
     const range = selectedRange()?.cloneRange();
     const field = range && fieldAt(range.startContainer);
-    const isOffered = choice !== "chosen" && field && (isMeantElsewhere || this.#hasOwnUse(field));
-    this.#offered = isOffered
-      ? { range, field, text: field.textContent, choice, isMeantElsewhere }
-      : undefined;
+    const isOffered = choice !== "chosen" && field && this.#hasOwnUse(field, choice);
+    this.#offered = isOffered ? { range, field, text: field.textContent, choice } : undefined;
   }
 
   /** Whether the selection is still the one that was offered. */
@@ -146,23 +151,38 @@ export class CaretRule {
 
   /** As a double click does whose second press missed the number, since the first one has moved the lines. */
   selectNumber(field: HTMLElement | undefined): void {
-    if (this.isOneValue(field) && this.#editor.kinds.fieldOf(field) instanceof FieldN) this.enter(field);
+    if (this.isOneValue(field) && this.#isNumber(field)) this.enter(field);
   }
 
   /** As after a search: to where the doctor was in a text. A number is selected again, as is what he has only entered. */
   comeBack(field: HTMLElement, place: [Node, number] | undefined, choice: Choice): void {
-    const isNumber = this.#editor.kinds.fieldOf(field) instanceof FieldN;
-    const isWithin = place && !(place[1] === 0 && this.isOneValue(field)) && !isNumber;
+    const isWithin = place && !(place[1] === 0 && this.isOneValue(field)) && !this.#isNumber(field);
     if (isWithin) getSelection()?.setPosition(...place);
     else this.enter(field, choice);
   }
 
-  /** Whether the key has left neither a caret in a field nor anything that is seen selected. */
-  isLostBy({ key }: KeyboardEvent): boolean {
+  /** Whether a key has left neither a caret in a field nor anything that is seen selected. */
+  get isLost(): boolean {
     const range = selectedRange();
     if (!range || fieldAt(getSelection()?.anchorNode)) return false;
-    // Others select whole sections, which may be empty.
-    return range.collapsed || (MOVES_CARET.test(key) && !outerLetters(range, 1));
+    return range.collapsed || (!isOfSections(range) && !outerLetters(range, 1));
+  }
+
+  /**
+   * From the end of a value, the browser lets a selection begin beside the field. Told that it was this one, it begins
+   * there.
+   */
+  beginIn(field: HTMLElement): boolean {
+    const selection = getSelection();
+    const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {};
+    const range = selectedRange();
+    const isBeside = range && !range.collapsed && !fieldAt(anchorNode) && !isOfSections(range);
+    if (!isBeside) return false;
+    const value = document.createRange();
+    value.selectNodeContents(field);
+    const isBehind = value.comparePoint(anchorNode!, anchorOffset!) > 0;
+    selection!.setBaseAndExtent(field, isBehind ? field.childNodes.length : 0, focusNode!, focusOffset!);
+    return true;
   }
 
   /** The selection covers what is seen of it, and stays in the field whose letters alone it holds. */
@@ -197,10 +217,13 @@ export class CaretRule {
     if (field) this.enter(field);
   }
 
-  /** Behind a choice the program may lead into a number that is right as it is: words are the next sentence then. */
+  /**
+   * Behind a choice, or with a new section, the program may lead into a number that is right as it is: words are the
+   * next sentence then.
+   */
   expectWords(): void {
     const field = fieldAt(selectedRange()?.startContainer);
-    if (field && this.#editor.kinds.fieldOf(field) instanceof FieldN) this.#offer("led");
+    if (field && this.#isNumber(field)) this.#offer("led");
   }
 
   // The mouse
@@ -241,7 +264,7 @@ export class CaretRule {
     else if (caption) moves.editable(target);
     else if (at && isFreeText(at) && section.contains(at)) context.update();
     else if (target.textContent) moves.editable(target, "nobody");
-    else moves.editable(target);
+    else moves.editable(target, "earlier", false);
   }
 
   #clickBelow(): void {
@@ -252,10 +275,7 @@ export class CaretRule {
     if (isFreeText(target)) {
       setCaretBehind(target);
       context.update();
-      return;
-    }
-    moves.editable(target, "nobody");
-    this.#offer("nobody", true);
+    } else moves.editable(target, "below");
   }
 
   /** Whether the point lies on selected text: a menu that opens there is meant for all of it. */
@@ -276,16 +296,15 @@ export class CaretRule {
   /** The field that has the caret, if nobody has chosen it: a stray key deletes nothing there. */
   get unchosen(): HTMLElement | undefined {
     const { field, choice } = this.#unmeant() ?? {};
-    return choice === "nobody" ? field : undefined;
+    return isUnchosen(choice) ? field : undefined;
   }
 
   /** Before a text comes, which nobody may have meant for the value that stands there. True for a new line. */
   makeRoom(text = ""): boolean {
     const { field, choice } = this.#unmeant() ?? {};
-    const { kinds, input } = this.#editor;
     if (!field) return false;
-    const isDigitForNumber = /^[\d=]/.test(text) && kinds.fieldOf(field) instanceof FieldN;
-    const isSwitching = text === " " && !input.takesText(field);
+    const isDigitForNumber = /^[\d=]/.test(text) && this.#isNumber(field);
+    const isSwitching = text === " " && !this.#editor.input.takesText(field);
     const isMeant =
       choice === "led"
         ? isDigitForNumber || text === " "
@@ -297,8 +316,7 @@ export class CaretRule {
 
   /** Whoever has clicked below the record looks for something new there, and not for another value of its last field. */
   makeRoomBelow(): void {
-    const isBelow = this.#isOffered() && this.#offered?.isMeantElsewhere;
-    if (isBelow && !this.#editor.options.disableInsertSection) this.#editor.insertEmptySectionAtEnd();
+    if (this.#unmeant()?.choice === "below") this.#editor.insertEmptySectionAtEnd();
   }
 
   // The same place, though sections have moved or their markup was written anew

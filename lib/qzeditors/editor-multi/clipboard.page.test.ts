@@ -177,6 +177,18 @@ it("keeps the lines and exponents of a finding as its page shows them", async ()
   expect(await editor.lines()).toEqual(["t: Na 140|Tr 250.10⁹/l|TSH 4|fT4 12"]);
 });
 
+it.each([
+  ["portal", "\n", (text: string) => ({ "text/html": `<pre>${text}</pre>` })],
+  ["e-mail", "\r\n", () => ({})],
+])("keeps the columns of a culture that a %s sets with blanks", async (_, lineEnd, alsoAs) => {
+  const table = ["               E.coli   E.faecalis", "Vankomycín              cit", "Ampicilín      cit"];
+  await editor.start();
+  await copyToClipboard({ "text/plain": table.join(lineEnd), ...alsoAs(table.join("\n")) });
+  await editor.press("Control+KeyV");
+  const pasted = editor.page.locator('section span[style*="monospace"]');
+  expect(await pasted.innerText()).toBe(table.join("\n"));
+});
+
 it("copies a number that was just typed", async () => {
   await editor.start();
   await copyToClipboard({ "text/plain": "99" });

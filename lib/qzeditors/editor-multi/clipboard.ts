@@ -1,6 +1,7 @@
 /** Copying, cutting and pasting, and the one way by which record HTML enters an edited record. */
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { textToValue } from "../../../shared/html-text.ts";
+import { inColumns, isRow } from "../../../shared/in-columns.ts";
 import { pasteHtmlAtCaret, seenText, selectedHtml, selectedRange, selectedText } from "../caret.ts";
 import { base64Decode, base64Encode, PASTE_PREFIX } from "../clipboard-text.ts";
 import { dekurzToJSON } from "../data/index.ts";
@@ -31,9 +32,14 @@ const RAISED: { [sign: string]: string } = { "+": "⁺", "-": "⁻", "−": "⁻
 const raised = (text: string): string =>
   text.replace(/[\d+−-]/g, (sign) => RAISED[sign] ?? "⁰¹²³⁴⁵⁶⁷⁸⁹"[Number(sign)]!);
 
+/** Of a culture that a portal or an e-mail sets with blanks. They say whose a finding is only in letters of one width. */
+const isTable = (text: string | null): boolean => (text ?? "").split("\n").filter(isRow).length > 1;
+
 /** Parses markup, in which line breaks and exponents become those that a reader sees. */
 function parseSeen(html: string): HTMLElement {
   const { body } = new DOMParser().parseFromString(cleanHtml(html), "text/html");
+  for (const lines of body.querySelectorAll("pre"))
+    if (isTable(lines.textContent)) lines.innerHTML = inColumns(lines.innerHTML);
   for (const exponent of body.querySelectorAll("sup"))
     exponent.replaceWith(raised(exponent.textContent ?? ""));
   const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
@@ -85,6 +91,13 @@ function reduceHtml(html: string, isFieldHtml: boolean): string {
   return lines.map((line) => line.trim()).join(isFieldHtml ? "<br>" : " ");
 }
 
+/** A laboratory's table, of which nobody knows outside of it how it is set. */
+function isTableSelected(): boolean {
+  const place = selectedRange()?.commonAncestorContainer;
+  const element = place instanceof Element ? place : place?.parentElement;
+  return Boolean(element?.closest('.in-columns, span[style*="monospace"]'));
+}
+
 export class SectionClipboard {
   readonly #editor: EditorMultiCtl;
   _copyText = false;
@@ -109,13 +122,14 @@ export class SectionClipboard {
     event.preventDefault();
     if (!asText) {
       if (sections.length) content = sections.map(({ outerHTML }) => outerHTML).join("");
+      else if (content.includes("\n") && isTableSelected()) content = inColumns(content);
       content = PASTE_PREFIX + base64Encode(content);
     }
     event.clipboardData?.setData("text/plain", content);
     // Nothing goes from a record that is only shown.
     if (event.type !== "cut" || !editor.undo) return;
     if (sections.length) editor.removeSections(sections);
-    else this.#cutText();
+    else if (!editor.input.keepsUnchosen()) this.#cutText();
   }
 
   #cutText(): void {
@@ -192,14 +206,18 @@ export class SectionClipboard {
 
   /** Text stays text, whatever signs it has. */
   #pasteLines(text: string): void {
-    this.#pasteIntoField(textToValue(text).replace(/\r?\n/g, "<br>"));
+    const html = textToValue(text).replace(/\r?\n/g, "<br>");
+    this.#pasteIntoField(isTable(text) && this.#isInFieldHtml() ? inColumns(html) : html);
   }
 
   /** Markup, reduced to what the current field takes. */
   pastePlain(html: string, caretStaysBefore = false): void {
+    this.#pasteIntoField(reduceHtml(html, this.#isInFieldHtml()), caretStaysBefore);
+  }
+
+  #isInFieldHtml(): boolean {
     const element = this.#editor.getContext();
-    const isFieldHtml = element !== false && element.classList.contains("FieldHtml");
-    this.#pasteIntoField(reduceHtml(html, isFieldHtml), caretStaysBefore);
+    return element !== false && element.classList.contains("FieldHtml");
   }
 
   /** Only within one field, and only where it could be typed too. */
@@ -230,7 +248,8 @@ export class SectionClipboard {
         const where = current?.textContent?.trim() ? "after" : "replace";
         const sections = this.#place(nodesOf(cleanHtml(rendered)), where, current);
         const last = sections.at(-1) ?? editor.getCurrentSection();
-        if (last) editor.focusSection(last, "last");
+        // Whoever goes on writing means no value of what he has pasted.
+        if (last) editor.moves.section(last, "last", "led");
       });
     });
   }

@@ -64,9 +64,12 @@ export class EditingContext {
   update(event?: Event, fromOutside = false): void {
     const element = this.#isEnabled() ? this.read() : undefined;
     if (!element) return;
-    if (event instanceof KeyboardEvent && this.#editor.caret.isLostBy(event)) {
-      this.#leaveForField(element, event.key);
-      return;
+    if (event instanceof KeyboardEvent) {
+      if (isField(this.element) && this.#editor.caret.beginIn(this.element)) return;
+      if (this.#editor.caret.isLost) {
+        this.#leaveForField(element, event.key);
+        return;
+      }
     }
     if (element === this.element) return;
     this.#enter(element, fromOutside);

@@ -363,12 +363,13 @@ export class EditorMultiCtl implements RecordEditor {
   }
 
   #handleValue(field: Field): void {
-    const section = sectionAt(field.node as unknown as Node);
+    const element = field.node as unknown as Element | undefined;
+    const section = sectionAt(element);
     if (section && this.contains(section)) {
       this.evaluation.markFilled(field);
       this.evaluation.evaluateSection(section, field);
     }
-    this.undo.addSoon(true);
+    this.undo.addValueSoon(element);
   }
 
   /** On a busy page, the caret may still be in the field before. */
@@ -690,6 +691,7 @@ export class EditorMultiCtl implements RecordEditor {
 
   focusSection(section: HTMLElement, which?: "last"): void {
     this.moves.section(section, which);
+    this.caret.expectWords();
   }
 
   focusNextEditable(node?: HTMLElement): void {

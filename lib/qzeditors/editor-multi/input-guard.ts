@@ -15,6 +15,9 @@ const FORMATS = new Set(["formatBold", "formatItalic", "formatUnderline"]);
 /** Their keys offer what can be inserted. In fields with a list of their own, the first one is that list's. */
 const PICKERS = ["sectionDropdown", "templateDropdown", "snippetDropdown"];
 
+/** Nobody reads why a letter was refused, and decides what to do, in less time. */
+const GLANCE = 600;
+
 const MODIFIERS = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta", "CapsLock"]);
 
 /** A letter, or an accent that waits for its letter. */
@@ -50,6 +53,7 @@ export class InputGuard {
   #restore: (() => void) | undefined;
   /** What has the bubble that says why a letter was refused. */
   #explained: HTMLElement | undefined;
+  #refusedAt = Number.NEGATIVE_INFINITY;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -65,6 +69,7 @@ export class InputGuard {
   beforeKey(event: KeyboardEvent): void {
     if (event.isComposing || MODIFIERS.has(event.key)) return;
     this.endExplaining();
+    if (!isSign(event) && event.key !== "Backspace") this.#refusedAt = Number.NEGATIVE_INFINITY;
     if (event.shiftKey && MOVES_CARET.test(event.key)) return;
     const { caret, context } = this.#editor;
     caret.settle();
@@ -84,8 +89,20 @@ export class InputGuard {
     this.#explained = undefined;
   }
 
+  /**
+   * Who writes where no letters are taken notices it late: the space behind a word would switch "áno" to "nie", and a
+   * letter that is corrected would take a diagnosis with it.
+   */
+  isWithinRefused({ timeStamp }: Event): boolean {
+    const range = selectedRange();
+    if (timeStamp - this.#refusedAt > GLANCE || this.#fieldAt(range)) return false;
+    this.#explain(range);
+    return true;
+  }
+
   /** A letter that vanished without a word would be typed again and again. */
   #explain(range: AbstractRange | undefined): void {
+    this.#refusedAt = performance.now();
     const element = fieldAt(range?.startContainer);
     const isOneField = element && element === fieldAt(range?.endContainer);
     this.#explained = element ?? sectionAt(range?.startContainer);
@@ -203,6 +220,7 @@ export class InputGuard {
   /** The record is another one: what stood there must not come back. */
   forget(): void {
     this.#restore = undefined;
+    this.#refusedAt = Number.NEGATIVE_INFINITY;
   }
 
   /** Not before the composition is over: the browser may still write then. */

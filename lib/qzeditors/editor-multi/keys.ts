@@ -210,7 +210,9 @@ export class EditorKeyHandler {
       if (["Tab", "PageUp", "PageDown"].includes(event.key)) event.preventDefault();
       return;
     }
-    if (DELETING.has(action ?? "") && editor.input.keepsUnchosen()) {
+    const isStray = DELETING.has(action ?? "") && editor.input.keepsUnchosen();
+    const isOfWord = action === "_handleBackspace" || key === editor.getKbd()["space"];
+    if (isStray || (isOfWord && editor.input.isWithinRefused(event))) {
       event.preventDefault();
       return;
     }

@@ -33,14 +33,14 @@ export function showContextMenu(editor: EditorMultiCtl, event: Event, field?: Fi
   event.stopPropagation();
 
   const node = field?.node as HTMLElement | undefined;
-  const target = node ? { node, definition: field } : targetAt(editor, event.target as Element);
-  if (!target?.definition) return;
   const { pageX, pageY, clientX, clientY } = event as MouseEvent;
   // The entries act on the section with the caret, or on what is selected if that was clicked.
   if (!node && !editor.caret.isSelectedAt(clientX, clientY)) {
     if (hasSelectedContent()) getSelection()?.collapseToStart();
     editor.context.watchClick(event.target as Element, clientY);
   }
+  const target = node ? { node, definition: field } : targetAt(editor, event.target as Element);
+  if (!target?.definition) return;
   const box = target.node.getBoundingClientRect();
   const [x, y] = node ? [box.left + window.scrollX, box.bottom + window.scrollY] : [pageX, pageY];
 

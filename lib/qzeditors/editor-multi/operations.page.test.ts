@@ -186,7 +186,12 @@ describe("undo", () => {
 
   it("may bring back a text that was never taken over; leaving the field takes it over", async () => {
     await start(section("td", 1, '<div class="FieldDate" data-name="from"></div>') + text(2, "a"));
-    await editor.type("1.2.24").press("Tab").type("text").press("Control+z", "Control+z");
+    await editor
+      .press("Tab", "Shift+Tab")
+      .type("1.2.24")
+      .press("Tab")
+      .type("text")
+      .press("Control+z", "Control+z");
     expect(await editor.lines()).toEqual(["td: 1.2.24", "t: a"]);
     await editor.press("Tab");
     expect(await editor.lines()).toEqual(["td: 01.02.2024", "t: a"]);

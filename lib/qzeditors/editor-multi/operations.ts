@@ -62,6 +62,7 @@ export class SectionOperations {
       }
       if (last !== section) editor.moves.section(section);
     }
+    editor.caret.expectWords();
     editor.pickers.closeSectionDropdown();
   }
 

@@ -26,7 +26,7 @@ export class UndoHistory {
   readonly #editor: EditorMultiCtl;
   readonly manager = new UndoManager<Snapshot>();
   #isOneStep = false;
-  #pending: { force: boolean } | undefined;
+  #pending: { force: boolean; selectionBefore: SelectionPlace | undefined } | undefined;
   /** Whether what is typed next belongs to the newest snapshot. */
   #isStepOpen = false;
   /** What is being typed or deleted, and in which field. */
@@ -78,20 +78,27 @@ export class UndoHistory {
   }
 
   /** Takes it as soon as the browser has finished the current event. */
-  addSoon(force = false): void {
+  addSoon(force = false, selectionBefore?: SelectionPlace): void {
     if (this.#pending) {
       this.#pending.force ||= force;
+      this.#pending.selectionBefore ??= selectionBefore;
       return;
     }
-    this.#pending = { force };
+    this.#pending = { force, selectionBefore };
     setTimeout(() => this.flush());
+  }
+
+  /** A step of its own: whoever takes it back goes on in the field whose value was chosen or cleared. */
+  addValueSoon(field: Element | undefined): void {
+    const isHere = field?.contains(getSelection()?.anchorNode ?? null) && field !== this.#typing?.element;
+    this.addSoon(true, isHere ? this.#editor.caret.remember() : undefined);
   }
 
   /** Takes the snapshot that waits, if any: the next change is about to begin. */
   flush(): void {
     const pending = this.#pending;
     this.#pending = undefined;
-    if (pending) this.add(pending.force);
+    if (pending) this.add(pending.force, pending.selectionBefore);
   }
 
   /** All that happens inside is undone at once, and what was selected before it is selected again. */

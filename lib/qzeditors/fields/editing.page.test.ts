@@ -297,7 +297,8 @@ describe("lists", () => {
     await start("td", "dispenzarizacia");
     await editor.press("Space", "Tab", "ArrowDown", "Enter", "Shift+Tab").type("x");
     expect(await attributes("ok")).toMatchObject({ text: "Mesiac" });
-    await editor.press("Backspace");
+    // A quicker one corrects the letter.
+    await editor.press().pause(700).press("Backspace");
     expect(await attributes("ok")).toEqual({ name: "ok", text: "", class: expect.any(String) });
   });
 
@@ -317,9 +318,14 @@ describe("lists", () => {
       await editor.press("Space");
       shown.push((await attributes("dispenzarizacia")).text);
     }
-    await editor.page.locator("div[data-name=dispenzarizacia]").dblclick();
+    const value = editor.page.locator("div[data-name=dispenzarizacia]");
+    await value.dblclick();
     shown.push((await attributes("dispenzarizacia")).text);
-    expect(shown).toEqual(["áno", "nie", "bez určenia", "áno", "nie"]);
+    // The caret stands behind its first letters.
+    await value.click();
+    await editor.press("Space");
+    shown.push((await attributes("dispenzarizacia")).text);
+    expect(shown).toEqual(["áno", "nie", "bez určenia", "áno", "nie", "bez určenia"]);
   });
 });
 
@@ -436,6 +442,7 @@ describe("a date", () => {
   const date = () => editor.page.evaluate(() => document.querySelector("[data-name=from]")!.textContent);
   const open = async (typed: string) => {
     await editor.start(section("td", 1, "from", "FieldDate hasActions"));
+    await editor.page.locator("[data-name=from]").click();
     await editor.type(typed).press("F2");
   };
 

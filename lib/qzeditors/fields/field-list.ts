@@ -1,6 +1,5 @@
 import { escapeHtml, htmlToText, textToValue } from "../../../shared/html-text.ts";
 import { asText, sameText } from "../../../shared/scalar.ts";
-import { contentBeforeCaret } from "../caret.ts";
 import { deepMerge } from "../deep-merge.ts";
 import type { DomElement } from "../dom.ts";
 import { Dropdown, type DropdownItem, type DropdownOptions } from "../dropdown.ts";
@@ -273,6 +272,8 @@ export class FieldList extends Field {
     const at = items.findIndex((item) => (id === null ? item.label === text : sameText(item.id, id)));
     const next = items[(at + 1) % items.length];
     if (!next) return;
+    // A double click may have begun beside it; undone, the doctor is here again.
+    editor?.setCaretAtStart(node);
     this.setValue(next as unknown as FieldInput);
     this.node = node;
     editor?.setCaretAtStart(node as DomElement);
@@ -285,10 +286,9 @@ export class FieldList extends Field {
   }
 
   override handleHotkey(key: string, action: string | undefined, event: Event): boolean {
-    const { node, editor } = this;
-    const kbd = editor?.getKbd() ?? {};
-    const isAtStart = () => node && !contentBeforeCaret(node as unknown as Node).textContent?.trim();
-    if (this._cycleValues && key === kbd["space"] && !this.isReadonly && isAtStart()) {
+    const kbd = this.editor?.getKbd() ?? {};
+    // Wherever the caret stands: a click puts it behind the letters of an item, which nobody types.
+    if (this._cycleValues && key === kbd["space"] && !this.isReadonly) {
       event.preventDefault();
       this._setNextValue();
       return true;

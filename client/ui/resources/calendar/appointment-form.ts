@@ -98,11 +98,12 @@ type Answer = { booking?: Booking; isDeleted?: boolean; wasNavigatedAway: boolea
  * that was only opened doesn't, unless it has come back itself.
  */
 const keepLeft =
-  (value: DekurzJSON, stored: Appointment | undefined, isBack: boolean) =>
+  (value: DekurzJSON, stored: Appointment | undefined, isBack: boolean, wasForLast = false) =>
   (output: DekurzJSON): void => {
-    const written = readForm(output);
-    if (missingIn(written).length || (!isBack && sameEntries(written, readForm(value)))) return;
-    const data = toAppointment(written, stored);
+    const [before, written] = [readForm(value), readForm(output)];
+    if (missingIn(written).length || (!isBack && sameEntries(written, before))) return;
+    const isForLast = wasForLast && sameEntries(written, before, ["contact"]);
+    const data: Draft = { ...toAppointment(written, stored), ...(isForLast && { isForLast }) };
     Store.instance.dispatch(redKeepUnsavedAppointment({ data, ...(stored && { before: stored }) }));
   };
 
@@ -125,7 +126,7 @@ async function open(
     ...(title && { title }),
     sections: [section],
     value,
-    onLeft: keepLeft(value, stored, Boolean(title)),
+    onLeft: keepLeft(value, stored, Boolean(title), draft.isForLast),
     injected: { appData },
     cssClass: "appointment-edit",
     disableInsertSection: true,

@@ -44,10 +44,11 @@ export function readForm(output: DekurzJSON): FormValues {
 }
 
 /** Whether they show the same to whoever reads the form. */
-export const sameEntries = (one: FormValues, other: FormValues): boolean =>
-  Object.keys({ ...one.fields, ...other.fields }).every(
-    (name) => textOf(one.fields, name) === textOf(other.fields, name),
-  );
+export const sameEntries = (
+  one: FormValues,
+  other: FormValues,
+  names = Object.keys({ ...one.fields, ...other.fields }),
+): boolean => names.every((name) => textOf(one.fields, name) === textOf(other.fields, name));
 
 /** The names of fields without which nobody can be booked. */
 export const missingIn = ({ type, time, minutes }: FormValues): string[] => [

@@ -68,6 +68,21 @@ it("changes sections of closed records, and is then walked through behind a mask
   await expect.poll(lines).toBe(81);
 });
 
+it("shows what can be done with a record on its text, too, where nothing is selected to be copied", async () => {
+  const { page } = window;
+  const text = record(0).getByText("Dýchanie čisté").first();
+  const change = page.getByText("Upravovať výkazníctvo");
+  await text.dblclick();
+  await text.click({ button: "right" });
+  await window.press().pause();
+  expect(await change.count()).toBe(0);
+  await text.click();
+  await text.click({ button: "right" });
+  await change.click();
+  // Where he may only look, he learns where he can write.
+  await page.getByText("Vyšetrenie opravíte v histórii").waitFor();
+});
+
 it("shows one question's mask for its patient alone", async () => {
   const { page } = window;
   const hidden = () => page.locator(".mask-panel [name=hide]").inputValue();

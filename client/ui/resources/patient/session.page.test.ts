@@ -467,9 +467,12 @@ describe("the page answers the editor", () => {
     ] as Pick<SectionEntry, "props" | "value">[];
     await addRecord(patient, known!, old!, order!, batch!, done!, reminder!);
     await window.open(patient);
-    const takeOver = async () => {
+    const find = async () => {
       await window.press("Control+End", "F9", "ArrowDown", "Enter").found().type("pokojovo").found();
       await page.locator(".result").first().waitFor();
+    };
+    const takeOver = async () => {
+      await find();
       await window.press("ArrowUp", "Enter").inEditor();
     };
     const codeLists = "**/terminology/codesystem/entities*";
@@ -484,6 +487,13 @@ describe("the page answers the editor", () => {
     expect(lines[0]).toMatch(/^r: \[0002] AMOXICILÍN .*, 1-0-1, 2, 1,8,/);
     expect(lines[2]).not.toContain("šarža");
     expect(await page.locator(".session [data-type=r-p] [data-name=id][data-error]").count()).toBe(1);
+    // Now it stands in the new visit, too, which must not take over itself.
+    await window.saved();
+    await window.open(practice.patients[1]!.id);
+    await window.open(patient);
+    await find();
+    expect(await page.locator(".result").count()).toBe(1);
+    await window.press("Escape").inEditor();
   });
 
   it("with sections that take their time, while the next keys wait for them", async () => {

@@ -77,6 +77,30 @@ it.each(["first", "last"])("keeps each procedure under its diagnosis, when it is
   await expect.poll(() => shown(window, other)).toEqual([await stored(), await stored()]);
 });
 
+it("keeps the day and the title that one window gave the visit, while the other one goes on writing", async () => {
+  const release = await holdSaves(other.page);
+  await other.type("Kasle");
+  const time = window.page.locator(".session input.time");
+  await time.click();
+  await window.press("Control+a").type("30.12.2026 09:15").press("Tab").type("Kontrola");
+  await window.saved();
+  release();
+  await other.saved();
+  const own = async () =>
+    (await practice.records(patient)).find(({ state, u }) => state === 0 && u === "doktor");
+  expect(await own()).toMatchObject({ time: "2026-12-30T08:15:00.000Z", summary: "Kontrola" });
+  await expect.poll(() => window.lines()).toContain("t: Kasle");
+  const shownIn = (one: PracticeWindow) =>
+    one.page
+      .locator(".session input")
+      .evaluateAll((all) => all.map((input) => (input as HTMLInputElement).value));
+  await expect.poll(() => shownIn(other)).toEqual(["30.12.2026 09:15", "Kontrola"]);
+  // Nobody writes there now.
+  await window.page.getByPlaceholder("Zhrnutie").fill("Kontrola tlaku");
+  await window.saved();
+  await expect.poll(() => shownIn(other)).toEqual(["30.12.2026 09:15", "Kontrola tlaku"]);
+});
+
 it("leads back from the history to the section that was being written", async () => {
   const release = await holdSaves(window.page);
   await window.press().add("vv", "60").press("F1").type("Bez teploty");

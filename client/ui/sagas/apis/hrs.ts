@@ -23,6 +23,7 @@ import { durationFromString } from "../../libs/texts.ts";
 import { selCurrentUser, selCurrentUserSectionShortcutMap } from "../../reducers/current-user.ts";
 import {
   selCurrentPatientId,
+  selCurrentPatientSessionId,
   selCurrentPatientSessionsItems,
   selCurrentPatientValidSessions,
 } from "../../reducers/patient.ts";
@@ -265,8 +266,11 @@ class RecordIndex {
   }
 
   private find(query: SearchEngineQuery): SearchResult {
-    const context = selSearchContext(Store.instance.getState()) ?? "";
-    const records = this.records(forRecord.includes(context) ? selCurrentPatientValidSessions : undefined);
+    const state = Store.instance.getState();
+    const isForRecord = forRecord.includes(selSearchContext(state) ?? "");
+    const records = this.records(isForRecord ? selCurrentPatientValidSessions : undefined);
+    // A visit that took over itself would have its procedures twice.
+    const own = isForRecord ? `d_${selCurrentPatientSessionId(state)}` : undefined;
     const { text, hints } = query;
     const isEnough = text.length >= 3 || Object.keys(hints).length > 0;
     const isWanted = filterOf(query);
@@ -274,7 +278,7 @@ class RecordIndex {
     const found = ids
       .flatMap((id) => {
         const place = this.places.get(id);
-        const record = place && records[place.storeKey];
+        const record = id !== own && place && records[place.storeKey];
         return record && isWanted(place, record) ? { place, record } : [];
       })
       .sort((a, b) => new Date(b.record.time ?? 0).getTime() - new Date(a.record.time ?? 0).getTime());

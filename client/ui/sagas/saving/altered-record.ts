@@ -4,10 +4,16 @@ import type { Hr } from "../../../../shared/types/record.ts";
 import { pushEditorsToModel } from "../../commands/ui-helpers.ts";
 import { normalizeError } from "../../features/errors.ts";
 import { publish, SECTIONS_RENUMBERED } from "../../libs/events.ts";
-import { mergeSections, renumbered, takenIds } from "../../libs/merge-content.ts";
+import {
+  isSameRecord,
+  mergeBesideText,
+  mergeSections,
+  renumbered,
+  takenIds,
+} from "../../libs/merge-content.ts";
 import { buildRefKey, type RefKey } from "../../libs/ref-key.ts";
 import { pushModelsToStore, sessionDataModel } from "../../models/index.ts";
-import { agreedContent, hasArrived, lastSavedContent, noteSaved } from "../../models/last-saved.ts";
+import { agreedContent, hasArrived, lastSaved, noteSaved } from "../../models/last-saved.ts";
 import type { RootState } from "../../reducers/index.ts";
 import { redSessionPartialUpdate, selSession } from "../../reducers/patient.ts";
 import { selReduxStoreChanges } from "../../reducers/redux-store-changes.ts";
@@ -32,7 +38,8 @@ export function* takeOverAltered(patientId: string, hr: Hr & { id: string }, isS
   const isAhead = isOpen && sessionDataModel.content !== null && !sessionDataModel.isContentStored;
   if (isTyped || isAhead) pushModelsToStore();
   const now = yield* state();
-  const stored = selSession(now, patientId, sessionId)?.data ?? {};
+  const own = selSession(now, patientId, sessionId) ?? {};
+  const stored = own.data ?? {};
   const isQueued = selReduxStoreChanges(now).has(buildRefKey("session", patientId, sessionId));
   const server = record.data ?? {};
   const saved = agreedContent(sessionId, server) ?? stored;
@@ -41,18 +48,20 @@ export function* takeOverAltered(patientId: string, hr: Hr & { id: string }, isS
   // The caret stays in its section, whose words are on their way.
   if (isOpen && ids.size > 0) publish(SECTIONS_RENUMBERED, ids);
   let data: Partial<Hr> = record;
-  if (isSaving) data = { data: mergeSections(server, saved, written) };
-  else if (isTyped || isQueued) data = { data: mergeSections(written, saved, server) };
-  noteSaved(sessionId, record.data);
+  if (isSaving || isTyped || isQueued) {
+    const merged = isSaving ? mergeSections(server, saved, written) : mergeSections(written, saved, server);
+    data = { ...mergeBesideText(own, lastSaved(sessionId) ?? own, record), data: merged };
+  }
+  noteSaved(record);
   yield* put(redSessionPartialUpdate({ patientId, sessionId, data, refreshCurrent: false }));
   // While a workflow holds the model, nobody else binds it to the new content.
   const merged = selSession(yield* state(), patientId, sessionId);
   if (isOpen && merged) sessionDataModel.pullFromStore(merged, patientId, sessionId);
 }
 
-const savedContent = (state: RootState, { primId, secId }: RefKey): Hr["data"] => {
+const savedRecord = (state: RootState, { primId, secId }: RefKey): Hr | undefined => {
   const record = secId ? selSession(state, primId, secId) : undefined;
-  return record?.id ? (lastSavedContent(record.id) ?? record.data) : undefined;
+  return record?.id ? (lastSaved(record.id) ?? record) : undefined;
 };
 
 /** Nothing for a record that the server no longer has; whoever gets no answer at all must not write over it. */
@@ -71,14 +80,14 @@ async function fetchStored(path: string[]): Promise<Partial<Hr> | null> {
  * of the record that was read.
  */
 export function* takeOverOthers(ref: RefKey) {
-  const known = savedContent((yield* select()) as RootState, ref);
+  const known = savedRecord((yield* select()) as RootState, ref);
   if (!known) return undefined;
   const stored = yield* call(fetchStored, ["patients", ref.primId, "hrs", ref.secId as string]);
   const revision = stored?.["_rev"] as string | undefined;
   if (!stored?.id || hasArrived(stored.id, stored.data)) return revision;
-  const isNews = JSON.stringify(stored.data) !== JSON.stringify(known);
+  const isStillKnown = savedRecord((yield* select()) as RootState, ref)?.data === known.data;
   // What came by another way meanwhile is newer.
-  if (isNews && savedContent((yield* select()) as RootState, ref) === known) {
+  if (isStillKnown && !isSameRecord(known, stored)) {
     yield* call(takeOverAltered, ref.primId, stored as Hr & { id: string }, true);
   }
   return revision;

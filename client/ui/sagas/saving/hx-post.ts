@@ -95,7 +95,7 @@ function* postOnce(ref: RefKey, model?: PostModel, force = false) {
       api.afterCreated(created);
       savedId = newId;
     }
-    if (isRecord && savedId) notePosted(savedId, (kept ?? data).data);
+    if (isRecord && savedId) notePosted(savedId, kept ?? data);
     if (ref.type === "patient" && savedId) notePatient(savedId, body);
     if (form && "_grantSave" in form) form._grantSave = false;
     saved?.();

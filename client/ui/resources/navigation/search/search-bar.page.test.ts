@@ -534,6 +534,21 @@ describe("a field that searches", () => {
   });
 });
 
+it("a button that is clicked beside the open list gets what is typed next", async () => {
+  await type("klenova");
+  await press("Enter");
+  const button = await page.getByRole("button", { name: "Tlač", exact: true }).boundingBox();
+  await type("smrek jan");
+  await eventually(names).toEqual(["Smrek Ján", "Smrek Ján"]);
+  await page.mouse.click(button!.x + 9, button!.y + 9);
+  await eventually(() => line().textContent()).toContain("@tlac");
+  await hasFocus();
+  await page.keyboard.type("informovany");
+  await eventually(names).toEqual(["Informovaný súhlas - jednoduchý"]);
+  await press("Escape");
+  await isClosed();
+});
+
 describe("templates", () => {
   it("come from the server and go there", async () => {
     const url = `${server.dbUrl}/amb-templates`;

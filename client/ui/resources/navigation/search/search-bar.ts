@@ -261,17 +261,24 @@ export class SearchBar {
     }
   }
 
-  /** The only row, or that with the typed code: "62" is meant, though 620 was found, too. Prints go by their titles. */
+  /**
+   * The only row, or that with the typed code: "62" is meant, though 620 was found, too. Prints go by their titles: the
+   * whole of it, its beginning, or words that stand together in no other one.
+   */
   private rowMeant(): SearchItem | undefined {
     const { items, query } = this.state;
     if (items.length === 1) return items[0];
     const words = plainWords(query.replace(/@\S*/g, ""));
-    const isNamed = ({ classId, disabled, displayCode1, displayName }: SearchItem): boolean =>
-      classId === "print"
-        ? !disabled && plainWords(displayName).startsWith(words)
-        : plainWords(displayCode1) === words;
-    const [named, ...others] = words ? items.filter(isNamed) : [];
-    return others.length === 0 ? named : undefined;
+    if (!words) return undefined;
+    const nearness = items.map(({ classId, disabled, displayCode1, displayName }) => {
+      if (classId !== "print") return Number(plainWords(displayCode1) === words);
+      const title = disabled ? "" : plainWords(displayName);
+      const hasAll = words.split(/\s+/).every((word) => title.includes(word));
+      return Number(hasAll) + Number(title.startsWith(words)) + Number(title === words);
+    });
+    const nearest = Math.max(...nearness);
+    const place = nearness.indexOf(nearest);
+    return nearest > 0 && place === nearness.lastIndexOf(nearest) ? items[place] : undefined;
   }
 
   /** What the field offers by itself, before anything is named, is no answer to the words that follow. */
