@@ -156,8 +156,9 @@ export class CaretRule {
 
   /** As after a search: to where the doctor was in a text. A number is selected again, as is what he has only entered. */
   comeBack(field: HTMLElement, place: [Node, number] | undefined, choice: Choice): void {
-    const isWithin = place && !(place[1] === 0 && this.isOneValue(field)) && !this.#isNumber(field);
-    if (isWithin) getSelection()?.setPosition(...place);
+    const isEntered =
+      isUnchosen(choice) || this.#isNumber(field) || (place?.[1] === 0 && this.isOneValue(field));
+    if (place && !isEntered) getSelection()?.setPosition(...place);
     else this.enter(field, choice);
   }
 
@@ -168,16 +169,13 @@ export class CaretRule {
     return range.collapsed || (!isOfSections(range) && !outerLetters(range, 1));
   }
 
-  /**
-   * From the end of a value, the browser lets a selection begin beside the field. Told that it was this one, it begins
-   * there.
-   */
+  /** A selection by keys that began at the end of this value: the browser lets it begin beside the field. */
   beginIn(field: HTMLElement): boolean {
     const selection = getSelection();
     const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {};
     const range = selectedRange();
     const isBeside = range && !range.collapsed && !fieldAt(anchorNode) && !isOfSections(range);
-    if (!isBeside) return false;
+    if (!isBeside || !this.#editor.contains(field)) return false;
     const value = document.createRange();
     value.selectNodeContents(field);
     const isBehind = value.comparePoint(anchorNode!, anchorOffset!) > 0;
@@ -232,9 +230,11 @@ export class CaretRule {
   click(pressed: Element, top: number, isDrag: boolean): void {
     this.#offered = undefined;
     this.settle();
-    if (isDrag && hasSelectedContent()) return;
-    const field = fieldAt(pressed);
     const selection = getSelection();
+    // A name may still be selected beside the record.
+    const isSelected = hasSelectedContent() && this.#editor.contains(selection?.anchorNode);
+    if (isDrag && isSelected) return;
+    const field = fieldAt(pressed);
     if (field) {
       if (!field.contains(selection?.anchorNode ?? null)) setCaretBehind(field);
       return;

@@ -75,8 +75,11 @@ export class InputGuard {
     caret.settle();
     context.update();
     const kbd = this.#editor.getKbd();
-    if (isSign(event)) caret.makeRoom(event.key);
-    else if (PICKERS.some((name) => kbd[name] && matchesKey(event, kbd[name]))) caret.makeRoomBelow();
+    if (isSign(event)) {
+      caret.makeRoom(event.key);
+      // From an icon on, nothing is editable: the browser doesn't even ask whether the letter fits.
+      if (!fieldAt(selectedRange()?.startContainer)) this.#explain(selectedRange());
+    } else if (PICKERS.some((name) => kbd[name] && matchesKey(event, kbd[name]))) caret.makeRoomBelow();
   }
 
   /** Until the next key or click, wherever the mouse rests. */

@@ -115,8 +115,8 @@ export class SectionOperations {
         const details = appointments.map((section) => editor.host.describe(section));
         editor.host.fire("section-removed-bulk", details);
       }
-      // Who goes on writing means no value of the neighbour.
-      if (neighbour?.isConnected) editor.moves.section(neighbour, next ? undefined : "last", "earlier");
+      // Who goes on writing means no value of the neighbour, and a key that is held deletes no more.
+      if (neighbour?.isConnected) editor.moves.section(neighbour, next ? undefined : "last", "nobody");
       else editor.fixVisual();
     });
   }
@@ -162,12 +162,16 @@ export class SectionOperations {
     if (!section?.classList.contains("can-collapse")) return;
     section.classList.toggle("collapsed", collapsed);
     if (editor.kinds.of(section)?.groupSection) {
-      for (const member of editor.evaluation.membersOf(section)) member.classList.toggle("hidden", collapsed);
+      const members = editor.evaluation.membersOf(section);
+      for (const member of members) member.classList.toggle("hidden", collapsed);
+      // Nobody would see what is typed there.
+      if (collapsed && members.includes(editor.context.section!))
+        editor.moves.section(section, undefined, "nobody");
       return;
     }
     const next = section.nextElementSibling as HTMLElement | null;
     if (!collapsed) editor.moves.section(section);
-    else if (next) editor.moves.section(next);
+    else if (next) editor.moves.section(next, undefined, "nobody");
     else this.insertEmpty("last");
   }
 
