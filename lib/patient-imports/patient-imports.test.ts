@@ -586,10 +586,12 @@ describe("files", () => {
       "12;Nový;Peter;800101/0007;2",
       "13;Bez;Anna;999999/9999;3",
       "14;Čísla;Anna;999999/9999;4",
+      // Who has married, or taken his own name back, has the birth number that he had.
+      "15;Kováč;Ján;760216/1237;5",
     );
     expect(said).toContain("číslo 12 už má Eva Malá: riadok 3</li>");
     expect(said).toContain("číslo 999999/9999 už má Anna Bez: riadok 5</li>");
-    expect(await names()).toEqual(["12 Eva Malá", "13 Anna Bez 3", "7602161237 Ján Novák 1"]);
+    expect(await names()).toEqual(["12 Eva Malá", "13 Anna Bez 3", "7602161237 Ján Kováč 5"]);
   });
 
   it("of spreadsheets can give a patient a new code", async () => {

@@ -174,10 +174,11 @@ async function complete(
 }
 
 /**
- * Some programs give one number to all who have none. Whose row has a code of another program is known by that number only
- * together with his surname.
+ * Some programs give one number to all who have none, and it is no birth number. Whose row has a code of another program
+ * is known by it only together with his surname.
  */
 function sharesOnlyNumber(known: Patient, row: Person, code: string | undefined, rc: string): boolean {
+  if (verifyRC(rc).isValid) return false;
   const numbers = [known.code, rc].map((number) => rcDigits(number).toUpperCase());
   return !numbers.includes(rcDigits(code).toUpperCase()) && !hasSameSurname(known.lastName, row.lastName);
 }
