@@ -471,6 +471,8 @@ describe("a field that searches", () => {
     await page.keyboard.type("zvolen");
     await press("Enter");
     await eventually(async () => (await names())[0]).toBe("Zvolen");
+    // Nobody has read it sooner: a quicker Enter was one that was pressed twice.
+    await page.waitForTimeout(500);
     await press("Enter");
     await isClosed();
     expect(await answers()).toMatchObject([{ token: 2, item: { displayName: "Zvolen", classId: "psc" } }]);
