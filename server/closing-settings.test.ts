@@ -124,8 +124,15 @@ it("a closed month stays closed when the IČO is written with blanks, or correct
 it("prices that were changed since the last closed month are told, and none when they are put back", async () => {
   const doctor = await server.openWindow("doktor");
   const { ci } = doctor.user;
-  const variables = async (params: string) => {
-    await save(doctor, ci, `${ci}ceny_25`, { params });
+  // The page sends all that was changed at once.
+  const variables = async (params: string, ico: string) => {
+    const form = settingsForm([
+      { code: `g-${lipa}` },
+      { code: lipa, fields: [new Field("ico").setDefault(ico)] },
+      { code: `g-${ci}` },
+      { code: `${ci}ceny_25`, fields: [new Field("params").setDefault(params)] },
+    ]);
+    await doctor.call("POST", `/accounts/${doctor.user.id}/settings`, form);
     const { files } = await preview(doctor, monthsAgo(0));
     return foundIn(files).filter((message) => message.includes("nové ceny"));
   };
@@ -139,10 +146,10 @@ it("prices that were changed since the last closed month are told, and none when
   );
   const { variables: _, ...old } = JSON.parse(await readFile(note, "utf8"));
   await writeFile(note, JSON.stringify(old));
-  expect(await variables("kapitaciaDospely=3,10")).toEqual([
+  expect(await variables("kapitaciaDospely=3,10", "90001028")).toEqual([
     `nové ceny: kapitaciaDospely 2,6 → 3,1. Ak platia až neskôr, vráťte staré, uzavrite, zadajte nové. | ZP 25, oproti mesiacu ${dateToMonthId(monthsAgo(1))}`,
   ]);
-  expect(await variables("kapitaciaDospely=2,60")).toEqual([]);
+  expect(await variables("kapitaciaDospely=2,60", "90001029")).toEqual([]);
 });
 
 it("a practice whose IČO was stored with blanks keeps its closed months", async () => {

@@ -10,8 +10,11 @@ export const hasColumns = (html: unknown): boolean => htmlToExactText(html).incl
 /** Sentences have no such gaps. */
 export const isRow = (line: string): boolean => /\S(?:\t|[^\S\n]{3,})\S/.test(line);
 
+const columnsStart = '<span style="font-family: monospace; white-space: pre-wrap">';
 export const columnsEnd = "</span>";
 
 /** For places that know nothing of records, as a text into which it is inserted: it brings its letters along. */
-export const inColumns = (html: string): string =>
-  `<span style="font-family: monospace; white-space: pre-wrap">${html}${columnsEnd}`;
+export const inColumns = (html: string): string => `${columnsStart}${html}${columnsEnd}`;
+
+export const endsInColumns = (html: string): boolean =>
+  html.endsWith(columnsEnd) && html.lastIndexOf(columnsStart) === html.lastIndexOf("<span");

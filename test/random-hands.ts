@@ -3,6 +3,7 @@
  * the server answers when it likes. Each written text is a mark that names the patient for whom it is meant.
  */
 import type { Page } from "playwright-core";
+import type { PrintWindow } from "../shared/types/desktop.ts";
 import type { PrintJob } from "../shared/types/print.ts";
 import { type Desktop, installDesktop } from "./desktop.ts";
 import { strike } from "./keyboard.ts";
@@ -136,6 +137,9 @@ function openReports(): void {
   host.send = (channel, payload) => {
     send(channel, payload);
     if (channel !== "ui-print-open" || !marks()["reports"]) return;
+    // Any other stays open, and its reader sees which window has his keys.
+    const { data, opts } = payload as PrintWindow;
+    if (!opts.autoPrint && !(data as PrintJob["data"])?.export) return;
     setTimeout(() => {
       marks()["report"] = "open";
       setTimeout(
@@ -193,6 +197,10 @@ export async function openHands(): Promise<Hands> {
     await page.addInitScript(openReports);
   });
   const { page } = doctor;
+  await doctor.open(practice.patients[0]!.id);
+  // The last option of this print is to do it by itself.
+  await doctor.press("Control+p").type("lekarska").found().press("Control+Shift+p").inForm();
+  await doctor.press("Tab", "Tab", "Tab", "Space", "Control+Enter").inEditor();
   const patients = names.map((name) => practice.patients.find((one) => plainName(one) === name)!);
   let requests = 0;
   page.on("request", (request) => {

@@ -53,9 +53,13 @@ export interface Finding {
 
 const payerName = (payer: string): string => (payer === "soc" ? "Sociálna poisťovňa" : `ZP ${payer}`);
 
-/** What the formulas of a list speak of. */
+/** What the formulas of a list speak of. A line's end is no letter of the next word. */
 const wordsOf = ({ pacient, vykon, kontrola }: PriceRules): Set<string> =>
-  new Set(JSON.stringify([pacient, vykon, kontrola]).match(/[\p{L}\p{N}_$]+/gu));
+  new Set(
+    JSON.stringify([pacient, vykon, kontrola])
+      .replace(/\\[a-z]/g, " ")
+      .match(/[\p{L}\p{N}_$]+/gu),
+  );
 
 /** Whether the price list gets what was meant. Settings that were saved long ago are as they were typed then. */
 function isUsed(part: string, list: PriceRules): boolean {

@@ -119,10 +119,13 @@ export function firstDayOf(text: string): Date | undefined {
 const plainDuration = (text: string): string =>
   /\d\s*h(?:od)?\.?$/i.test(text) ? text : text.replace(/^o\s+|(?<=\p{L})\.(?=\s|$)/giu, "");
 
-/** Who has smoked "10 rokov" began ten years ago. Digits alone, "3102", are a day that is none. */
+/**
+ * Who has smoked "10 rokov", or "rok", began that long ago; "o rok" is still to come. Digits alone, "3102", are a day
+ * that is none.
+ */
 const readDuration = (typed: string, lies: Lies | undefined): string =>
-  lies === "behind" && /^\d[^+-]*\p{L}[^+-]*$/u.test(typed)
-    ? plainDuration(typed).replace(/\d+/g, "-$&")
+  lies === "behind" && /^(?!o\s)[^+-]*\p{L}[^+-]*$/iu.test(typed)
+    ? plainDuration(typed).replace(/\d+|^(?=\p{L})/gu, (count) => `-${count || "1 "}`)
     : plainDuration(typed);
 
 export interface TypedDate {
@@ -143,8 +146,8 @@ export function stringToDate(
   lies?: Lies,
 ): TypedDate {
   const typed = text.trim();
-  // "5.-6.12." are two days in December, and none in 2012.
-  const isNoDate = /^(?:[+\-=]|\d+\. ?[-–])|[a-z]/i.test(typed);
+  // "5.-6.12." are two days in December, and none in 2012; "15.3.-18.3." is none in 2018.
+  const isNoDate = /^(?:[+\-=]|\d+\. ?(?:\d+\.? ?[-–] ?\d+\.|[-–]))|[a-z]/i.test(typed);
   const date =
     (isNoDate ? null : readDate(typed, preferTime, lies, new Date())) ??
     dateTime.addDuration(reference(), dateTime.durationFromString(readDuration(typed, lies)));

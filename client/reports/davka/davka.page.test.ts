@@ -131,6 +131,8 @@ async function go(page: Page, menu: string): Promise<void> {
 const press = async (page: Page, ...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
+/** What a page asks of the main window may come later than the answer to its key. */
+const asks = (calls: unknown[][]) => expect.poll(() => asked).toEqual(calls);
 const rows = (page: Page) => page.locator(".grid-row").allInnerTexts();
 
 it("the overview opens level by level, by keys", async () => {
@@ -202,17 +204,19 @@ it("a batch leads to its errors and to the visits behind them", async () => {
   ]);
   expect((await rows(page))[0]).toContain("<i>Novák 1");
   await press(page, "Enter", "ArrowDown", "Enter");
-  expect(asked).toEqual([
+  const visits = [
     ["qzOpenDocById", "s1", "history"],
     ["qzOpenDocById", "s2", "rProper"],
-  ]);
+  ];
+  await asks(visits);
   await page.locator("[data-do=switch]").focus();
   await press(page, "Enter");
   await page.locator(".grid:focus").waitFor();
   expect((await rows(page))[0]).toMatch(/chýba dg\s+Novák <b>/);
   expect(await page.locator("[data-do=switch]").innerText()).toBe("Zobraz súbor");
   await press(page, "Enter");
-  expect(asked.at(-1)).toEqual(["qzOpenDocById", "s2", "rProper"]);
+  visits.push(["qzOpenDocById", "s2", "rProper"]);
+  await asks(visits);
 
   await go(page, "Globálne chyby");
   // One that was found twice, and those of two patients in a kind without files.
@@ -220,7 +224,7 @@ it("a batch leads to its errors and to the visits behind them", async () => {
   const text = page.getByText(longest).first();
   expect(await text.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
   await press(page, "Enter");
-  expect(asked.at(-1)).toEqual(["qzOpenDocById", "snull", "history"]);
+  await asks([...visits, ["qzOpenDocById", "snull", "history"]]);
   await page.close();
 });
 

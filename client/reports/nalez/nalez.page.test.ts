@@ -68,6 +68,23 @@ it("parts no diagnosis at the end of a line", async () => {
   for (const { text } of lines) expect(text).toMatch(/^(K\d\d\.3,?)+$/);
 });
 
+it("lets the lists of a word processor hang into their own margin, and nothing out of the paper", async () => {
+  const item = (style: string) => `<p style="text-indent: -18pt; ${style}">1. ${"slovo ".repeat(40)}</p>`;
+  const startOf = async (style: string) => {
+    const { words } = await print("nalez", [note("t", item(style))]);
+    const [first, second] = [
+      words.find(({ text }) => text === "1."),
+      words.findLast(({ text }) => text === "slovo"),
+    ];
+    const line = words.filter(({ top }) => Math.abs(top - second!.top) < 1);
+    return { number: first!.left, text: line[0]!.left };
+  };
+  const hanging = await startOf("margin-left: 36pt");
+  expect(hanging.text - hanging.number).toBeCloseTo(6.35, 0);
+  const outside = await startOf("");
+  expect(outside.number).toBeCloseTo(outside.text, 1);
+});
+
 it("leaves no line for a text that was only entered", async () => {
   const places = async (...between: SectionDraft[]) => {
     const { words } = await print("opis", [vd("I10"), ...between, note("s", "Bolesť"), ...between]);

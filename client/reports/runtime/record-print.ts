@@ -47,7 +47,10 @@ export function recordBody(content: DekurzHTML = "", hiddenSections: readonly st
   for (const element of body.querySelectorAll<HTMLElement>("[style]")) {
     const { style } = element;
     for (const name of [...style].filter((name) => style.getPropertyValue(name).startsWith("-")))
-      style.setProperty(name, "0");
+      if (name.startsWith("margin")) style.setProperty(name, "0");
+    // Lists of a word processor hang into a margin of their own.
+    const room = !style.width && Number.parseFloat(style.marginLeft) ? style.marginLeft : "0px";
+    if (style.textIndent.startsWith("-")) style.textIndent = `max(${style.textIndent}, -1 * ${room})`;
     // Tables grow by themselves.
     if (!style.height || element.matches("img, table, table *")) continue;
     style.minHeight = style.height;

@@ -57,8 +57,8 @@ export function detectHint(element: Element): [string, string | false] | false {
 
 export type Legend = readonly [key: string, caption: string];
 
-/** The calendar's are clicks. */
-export const isKey = (name: string): boolean => !name.endsWith("Klik");
+/** The calendar has clicks among them, and no page can press the key of the browser's own search. */
+export const isClickable = (name: string): boolean => !/Klik$|^Ctrl\+F$/.test(name);
 
 const editorKeys: readonly Legend[] = [
   ["F1", "Nový<br>riadok"],

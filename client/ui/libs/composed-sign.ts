@@ -73,6 +73,8 @@ export function compose(onSign: (sign: string) => void): void {
       // The caret takes the focus with it.
       if (holder === document.body) (document.activeElement as HTMLElement).blur();
     });
+  // Something else may have taken the focus from an accent, which would stand beside this sign.
+  own.value = "";
   moveFocus(() => own.focus({ preventScroll: true }));
 }
 

@@ -154,6 +154,13 @@ it("behind a closed message, Backspace and Delete work in the text, and the next
   expect(await left.count()).toBe(1);
 });
 
+it("F1 begins a line behind a clicked message, too", async () => {
+  await begin();
+  await page.getByRole("option").first().click();
+  await doctor.press("F1").type("12");
+  await expect.poll(() => doctor.lines()).toEqual(["t: Bolesti hlavy", "t: 12"]);
+});
+
 it("a clicked box is cleared by a space, and letters go on in the text beside it", async () => {
   await begin();
   await doctor.press("Control+l");
@@ -166,6 +173,17 @@ it("a clicked box is cleared by a space, and letters go on in the text beside it
   await doctor.press("Space").type("3");
   expect([await box.isChecked(), await code.inputValue()]).toEqual([false, "123"]);
   await doctor.press("Escape");
+});
+
+it("a visit that was ticked in the history stays so, and the space behind it stands in the text", async () => {
+  await begin();
+  await doctor.open(called("Breza").id, "split");
+  await doctor.press("End");
+  const box = page.getByLabel("Vybrať dekurz").first();
+  await box.click();
+  await doctor.type(" a 12");
+  await expect.poll(() => doctor.lines()).toEqual(["t: Bolesti hlavy a 12"]);
+  expect(await box.isChecked()).toBe(true);
 });
 
 it("who goes on by keys from what he has clicked writes nowhere else", async () => {

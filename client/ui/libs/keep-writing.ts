@@ -126,22 +126,24 @@ function onFocusin({ target }: FocusEvent): void {
 
 // The keyboard
 
-/** A box that was clicked is ticked and cleared by a space as well. Letters say nothing to it. */
-const isTicking = (element: Element | null, { key }: KeyboardEvent): boolean =>
-  key === " " && element?.matches("[type=checkbox], [type=radio]") === true;
+/** A box in the form of the text is ticked and cleared by a space as well. Letters say nothing to it. */
+const isTicking = (element: Element | null, { key }: KeyboardEvent, { text }: Place): boolean =>
+  key === " " &&
+  element?.matches("[type=checkbox], [type=radio]") === true &&
+  element.closest("form, .dialog-frame")?.contains(text) === true;
 
-/** Neither a button nor a row has a use for it. */
+/** Neither a button nor a row has a use for it. The function keys are those that begin or fill a section. */
 const isForText = (event: KeyboardEvent): boolean =>
-  isWriting(event) || (event.key === "Backspace" && !event.ctrlKey && !event.altKey);
+  isWriting(event) || (/^(Backspace|F[1-49])$/.test(event.key) && !event.ctrlKey && !event.altKey);
 
 function onKeydown(event: KeyboardEvent): void {
   // Whoever has dragged something has never let it go here.
   isPressed = false;
   const { activeElement } = document;
   const meant = place ?? interrupted();
-  const takesKey =
-    activeElement?.matches("select") || isWritten(activeElement) || isTicking(activeElement, event);
-  if (!meant || takesKey || event.defaultPrevented || isModifierKey(event)) return;
+  if (!meant || event.defaultPrevented || isModifierKey(event)) return;
+  if (activeElement?.matches("select") || isWritten(activeElement) || isTicking(activeElement, event, meant))
+    return;
   if (!(isForText(event) || isSilent(event) || isPasting(event)) || !isShown(meant)) return;
   const going = goOn(meant);
   // The browser joins an accent and its letter by itself, and pastes: a name that was copied goes where he writes.

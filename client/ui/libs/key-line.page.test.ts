@@ -216,6 +216,8 @@ describe("work that hangs", () => {
     "%s is given up by Escape, once the wheel is shown, and its late answer opens nothing",
     async (_name, address) => {
       await begin("Breza");
+      // What was found before would be there at once.
+      await doctor.dispatch("redSearchSaveUi", { clear: true, query: "" });
       const answer = await stall(address);
       await strike(page, ["Alt+h", ...code(), ..."Kasel", "Escape"], () => 25);
       await page.locator(".busy-spinner").waitFor();
@@ -231,15 +233,19 @@ describe("work that hangs", () => {
   );
 });
 
-it("an accent finds its letter, though the program takes the focus away between the two", async () => {
+it.each([
+  ["takes the focus away", "focus.blurActiveElement() && focus.returnFocus()"],
+  [
+    "gives the focus to the record",
+    `document.querySelector(".session .dekurz").focus();
+    getSelection().modify("move", "forward", "documentboundary")`,
+  ],
+])("an accent finds its letter, though the program %s between the two", async (_name, move) => {
   await begin("Breza");
   await page.evaluate(`import("/commands/busy.ts").then(({ Busy }) => Busy.instance.on(false))`);
   let isLetterDue = true;
   await strike(page, ["ó"], () => {
-    if (isLetterDue)
-      void page.evaluate(
-        `import("/libs/focus.ts").then((focus) => focus.blurActiveElement() && focus.returnFocus())`,
-      );
+    if (isLetterDue) void page.evaluate(`import("/libs/focus.ts").then((focus) => { ${move} })`);
     isLetterDue = false;
     return 300;
   });
@@ -319,6 +325,21 @@ it("the patient of the next ticket opens when the hand rests, though he was foun
   expect(await doctor.lines()).toEqual(["t: Zdravy a bez teploty, plucka ciste"]);
 });
 
+it("the next ticket's patient waits for the drug that is being chosen", async () => {
+  await begin("Breza");
+  await doctor.press("F1").type("r.amlo").found();
+  await page.evaluate(
+    (payload) => window.ui["Store"].instance.dispatch({ type: "REMOTE_OPEN_NEW_PATIENT", payload }),
+    { code: called("Orech").code },
+  );
+  await wait(1500);
+  await strike(page, ["Enter", ..."1-0-0"], () => 80);
+  await expect.poll(name).toContain("Orech");
+  expect(await doctor.lines()).toEqual(["t:"]);
+  await doctor.open(called("Breza").id);
+  expect(await doctor.lines()).toEqual(["t: Zdravy", expect.stringMatching(/^r: \[19063\].*1-0-0/)]);
+});
+
 it.each([350, 1000])(
   "a question that nobody asked for takes no word, with pauses of %i ms between them",
   async (pause) => {
@@ -349,7 +370,8 @@ it("Enter takes no drug that was only offered before anything was named", async 
   await begin("Breza");
   await doctor.press("F1").add("r", "paramal capiky");
   await begin("Breza");
-  await strike(page, ["F1", ..."r.paramal", "Enter", ..."2-0-2"], () => 80);
+  // An impatient hand presses it twice: the rows may stand there by then, but nobody has read them.
+  await strike(page, ["F1", ..."r.paramal", "Enter", "Enter", ..."2-0-2"], () => 120);
   await expect.poll(() => page.locator(".qz-focused .result-name b").textContent()).toMatch(/ČAPÍKY/);
   expect((await doctor.lines()).join()).not.toContain("PARAMAL");
   await doctor.press("Escape");
@@ -397,4 +419,15 @@ it("deletes one letter for a key that is held down while the program works, and 
   await page.evaluate(`import("/commands/busy.ts").then(({ Busy }) => Busy.instance.off())`);
   await doctor.type("e");
   await expect.poll(() => doctor.lines()).toEqual(["t: Zdrave"]);
+});
+
+it("who has written on over the check before closing takes it back by Escape, and loses no further word", async () => {
+  await begin("Breza");
+  await doctor.press("F6");
+  await question().waitFor();
+  await strike(page, [..."ano", "Escape"], () => 80);
+  await question().waitFor({ state: "detached" });
+  await doctor.settled();
+  await strike(page, [..." a unaveny"], () => 80);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy a unaveny"]);
 });

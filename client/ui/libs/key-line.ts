@@ -57,13 +57,15 @@ let goal: Goal | undefined;
 /** The work has ended, and its place is still to come. */
 let isArriving = false;
 let isGiving = false;
-/** The line was dropped while somebody typed: the rest of his sentence goes with it. */
-let isDropping = false;
+/**
+ * Somebody types on for what has gone, or has not come: his keys are dropped until his hand rests, or until one that this
+ * knows to be meant for what is there.
+ */
+let lostUntil: ((event: KeyboardEvent) => boolean) | undefined;
+/** The line was dropped then, with all keys that were pressed before. */
 let droppedAt = Number.NEGATIVE_INFINITY;
-/** What he would write now was meant for something that has not come. Only his other keys are for what is there. */
-let isTextUnmeant = false;
-/** He types on into a page that he has not seen yet: only his next command is meant for it. */
-let isBlind = false;
+/** When he last closed a question by Escape: a sentence that he has written over it ended there. */
+let noticedAt = Number.NEGATIVE_INFINITY;
 /** When the last key was pressed, and when the page heard of it. */
 let lastPressed = Number.NEGATIVE_INFINITY;
 let isLastEnter = false;
@@ -94,18 +96,28 @@ function watchTime(): void {
   }
 }
 
+const never = (): boolean => false;
+
 /** With the rest of the sentence, if the hand is still in the middle of one. */
 function drop(): void {
-  isDropping = keys.length > 0 || isSignDue || isComposing();
+  const isWaiting = keys.length > 0 && lastPressed !== noticedAt;
+  if (isWaiting || isSignDue || isComposing()) lostUntil = never;
   droppedAt = now();
   keys = [];
   goal = undefined;
   isArriving = false;
 }
 
-/** He has to choose or to answer first. Until then, the sentence that he is about to write has no place. */
+/**
+ * He has to choose or to answer first: if he writes at once, that whole sentence has no place. Nor does an Enter answer
+ * what he can't have read yet.
+ */
 export function dropSentence(): void {
-  isTextUnmeant = true;
+  const readAt = now() + shortestGlance;
+  lostUntil = (event) => {
+    if (writes(event)) lostUntil = never;
+    return !writes(event) && !(isEnter(event) && event.timeStamp < readAt);
+  };
 }
 
 /** What the present deed has started, for `goalOf`. */
@@ -204,15 +216,16 @@ const isWritten = ({ sign, pasted }: HeldKey): boolean => sign !== undefined || 
 /** Only a text takes signs, and a row or a button Enter: what is still being drawn may have one. */
 const canTake = (key: HeldKey | undefined): boolean => !key || !isWritten(key) || !isFocusFree();
 
-const isOfText = (key: string, writes: boolean): boolean =>
-  writes || /^(Tab|Backspace|Delete|Home|End|Arrow\w+|Page\w+)$/.test(key);
+const moves = (key: string): boolean => /^(Tab|Backspace|Delete|Home|End|Arrow\w+|Page\w+)$/.test(key);
+
+const isCommand = (event: KeyboardEvent): boolean => !(writes(event) || isEnter(event) || moves(event.key));
 
 function skipText(): void {
-  while (keys[0] && isOfText(keys[0].key.key, isWritten(keys[0]))) {
+  while (keys[0] && (isWritten(keys[0]) || moves(keys[0].key.key))) {
     keys.shift();
-    isBlind = true;
+    lostUntil = isCommand;
   }
-  if (keys.length > 0) isBlind = false;
+  if (keys.length > 0) lostUntil = undefined;
 }
 
 /** Whether the place for the next key has the focus; it may still be drawn. */
@@ -352,7 +365,10 @@ function answers(event: KeyboardEvent, isRested: boolean): boolean {
   if (!question) return dialogsBefore.includes(openDialogs.at(-1) ?? dialogsBefore);
   if (isRested) question.isDeaf = false;
   // No part of a sentence: he has just noticed it.
-  if (question.isUnasked && event.key === "Escape" && event.timeStamp >= question.shownAt) return true;
+  if (event.key === "Escape" && event.timeStamp >= question.shownAt) {
+    noticedAt = event.timeStamp;
+    return true;
+  }
   if (event.timeStamp < question.shownAt || !isAnswer(event, isRested)) question.isDeaf = true;
   question.isHeard ||= !question.isDeaf;
   return !question.isDeaf;
@@ -360,36 +376,38 @@ function answers(event: KeyboardEvent, isRested: boolean): boolean {
 
 // Other windows
 
-/** Of this page: `count` more of them are to give the keys back. */
-let lent: { count: number; isBack: boolean; isCall(event: KeyboardEvent): boolean } | undefined;
+/** So many of them are still to give the keys back. */
+let lent = 0;
+let isCall: NonNullable<typeof lostUntil> = never;
 
 /**
  * A window opens that takes the keys, and gives them back when it closes by itself. That may be in the middle of a
  * sentence, and the call of the patient for whom it is meant has gone with the window. The rest is dropped until the
- * hand rests, or calls somebody again: `isCall` knows the keys for it.
+ * hand rests, or calls somebody again: `calls` knows the keys for it.
  */
-export function lendKeys(isCall: (event: KeyboardEvent) => boolean): void {
-  lent = { count: (lent?.count ?? 0) + 1, isBack: false, isCall };
+export function lendKeys(calls: (event: KeyboardEvent) => boolean): void {
+  lent++;
+  isCall = calls;
 }
 
 /** The user has closed such a window himself: he sees this one again. */
 export function takeKeysBack(): void {
   // In the desktop, that may be told a moment after the window has gone.
-  if (lent?.isBack) isBlind = false;
-  lent = undefined;
+  lostUntil = undefined;
+  lent = 0;
 }
 
 function onReturn(): void {
-  if (!lent?.count) return;
-  lent.count--;
-  lent.isBack = true;
-  isBlind = true;
+  if (lent === 0) return;
+  lent--;
+  lostUntil = isCall;
   lastPressed = now() + shortestGlance - restAfterTyping;
 }
 
-/** What he does now, he does here. */
-function endReturn(): void {
-  if (lent?.isBack) lent = undefined;
+/** What he does now is meant for what is there. */
+function goOn(): void {
+  if (lostUntil === isCall) lent = 0;
+  lostUntil = undefined;
 }
 
 // The keyboard
@@ -400,6 +418,8 @@ const consume = (event: Event): void => {
 };
 
 const isEnter = ({ key, ctrlKey, altKey }: KeyboardEvent): boolean => key === "Enter" && !ctrlKey && !altKey;
+
+const writes = (event: KeyboardEvent): boolean => isSilent(event) || isWriting(event) || isPasting(event);
 
 function onKeydown(event: KeyboardEvent): void {
   if (!event.isTrusted || (event.isComposing && (isComposed(event) || !isComposing()))) return;
@@ -425,27 +445,18 @@ function onKeydown(event: KeyboardEvent): void {
     consume(event);
     return;
   }
-  if (isRested) {
-    isDropping = false;
-    isBlind = false;
-    isTextUnmeant = false;
-  }
+  if (isRested) goOn();
   if (isModifierKey(event)) return;
-  isDropping ||= isTextUnmeant && (isSilent(event) || isWriting(event) || isPasting(event));
-  isTextUnmeant = false;
   // Pressed before the end, and heard only now.
-  if (event.timeStamp < droppedAt) isDropping = true;
-  isBlind &&= lent?.isBack
-    ? !lent.isCall(event)
-    : isOfText(event.key, isSilent(event) || isWriting(event) || isEnter(event) || isPasting(event));
-  if (!isBlind) endReturn();
+  if (event.timeStamp < droppedAt) lostUntil = never;
+  if (lostUntil?.(event)) goOn();
   if (isSilent(event)) {
-    if (!isDropping && !isBlind && (isLineFree() || answers(event, isRested))) return;
+    if (!lostUntil && (isLineFree() || answers(event, isRested))) return;
     accent = accentOf(event);
     if (isComposed(event)) compose(take);
     return;
   }
-  if (isDropping || isBlind) {
+  if (lostUntil) {
     consume(event);
     return;
   }
@@ -491,7 +502,7 @@ function hold(key: HeldKey): void {
 function take(sign: string, { code = "", shiftKey = false }: KeyboardEventInit = {}): void {
   isSignDue = false;
   accent = "";
-  if (!isDropping && !isBlind) hold({ key: { key: sign, code, shiftKey }, sign });
+  if (!lostUntil) hold({ key: { key: sign, code, shiftKey }, sign });
 }
 
 function onKeypress(event: KeyboardEvent): void {
@@ -529,10 +540,7 @@ function giveUp(): void {
 /** Who clicks means what he sees there, and no more what he has typed before. */
 function onPointerdown({ isTrusted, target }: Event): void {
   if (!isTrusted || (target as Element).closest?.(".dialog-frame")) return;
-  isDropping = false;
-  isBlind = false;
-  isTextUnmeant = false;
-  endReturn();
+  goOn();
   if (isLineFree()) return;
   keys = [];
   outermost = undefined;

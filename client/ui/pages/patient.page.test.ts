@@ -354,8 +354,8 @@ it("deletes a patient only when his name is typed, accents aside", async () => {
     await page.keyboard.type(name);
     await press("Enter");
   };
-  // The mouse has opened a menu on its way to the question.
-  await page.getByLabel("Zobrazenie pacienta").hover();
+  // A menu that is still open takes no letter of the answer.
+  await page.getByLabel("Zobrazenie pacienta").click();
   await page.locator(".actions-dropdown").waitFor();
   await answer("zlty");
   await page.getByText("Zadali ste nesprávne kontrolné heslo").waitFor();

@@ -1,5 +1,5 @@
 /** The root of the work on a patient: which action starts which worker, and the small workers of its own. */
-import { call, delay, fork, put, select } from "typed-redux-saga";
+import { call, delay, fork, put, race, select, take } from "typed-redux-saga";
 import {
   getTempPatientId,
   getTempSessionId,
@@ -32,9 +32,14 @@ import {
   uiToggleSpeeddial,
 } from "../commands/ui-helpers.ts";
 import { createError } from "../features/errors.ts";
-import { typingPause } from "../libs/key-line.ts";
 import { type PromptModel, prompt } from "../libs/prompt.ts";
-import { buildRefKey, currentKey, type RefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import {
+  buildRefKey,
+  currentKey,
+  currentPatientKey,
+  type RefKey,
+  reduxChangeKeyToRef,
+} from "../libs/ref-key.ts";
 import { getVmRef, vmRegister } from "../libs/ui-state.ts";
 import {
   destroyModel,
@@ -529,15 +534,18 @@ const hasNumber = (item: SearchItem, wanted: string): boolean => {
 
 /**
  * A patient whom another program of the practice works with. He is opened when his whole number agrees, or when he is the
- * only one with the beginning that is known, and has the same name. Whoever is typing is not interrupted: the rest of his
- * sentence would stand in the record of somebody else.
+ * only one with the beginning that is known, and has the same name. Whoever is typing or choosing is not interrupted: the
+ * rest of it would stand in the record of somebody else. Nor is whoever has called another patient meanwhile.
  */
 export function* workOpenNewPatient({ code, phone, lastName, firstName, zp }: OpenNewPatient) {
+  const before = selCurrentPatientId(yield* state());
   const wanted = String(code ?? "").replace(/"/g, "");
   const { items = [] } = wanted
     ? yield* call(searchOnHxMulti, [`@pacient  kod="${wanted}*" rc="${wanted}"`])
     : {};
-  yield* call(typingPause);
+  yield* call(handsRest);
+  const open = selCurrentPatientId(yield* state());
+  if (open && open !== currentPatientKey(before)) return;
   const exact = items.filter((item) => hasNumber(item, wanted));
   const [first, another] = exact.length > 0 ? exact : items;
   const isHe =
@@ -655,8 +663,9 @@ export default function* patientSagas() {
     if (!payload?.firstConnect) yield* call(inTurn(workTakeOverMissed));
   });
   yield* takeEvery(sagaCreatePatientDone, function* showAddress() {
-    yield* delay(200);
-    focusDemogrAdresa();
+    // In the card of whoever is called by then, it would take the focus from the birth number.
+    const { called } = yield* race({ called: take(sagaSwitchCurrentPatient), shown: delay(200) });
+    if (!called) focusDemogrAdresa();
   });
 
   // A burst of changes is answered once, after the last of them.

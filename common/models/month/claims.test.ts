@@ -241,6 +241,10 @@ it("stored variables that the price lists can't use are told", async () => {
   const lists = configOf(lipova).config?.cenniky;
   Object.assign(lists?.["25"] ?? {}, { params: "cenaBodu = 0,05;spad=0,04 ; kapitaciaDieta=4" });
   Object.assign(lists?.["27"] ?? {}, { params: "cenaBodu=0,05 €;cenabodu=0,05" });
+  for (const doctor of [lipova, javor]) {
+    const builders = await rest.app.get("configHelper").getPriceBuilders(doctor);
+    Object.assign(builders?.["25"]?.data.pacient?.[0] ?? {}, { calc: "1 *\nspad" });
+  }
   const { body } = await rest.post("/months/makeContext", { ...asked, reset: true });
   const batch: DavkaData = body.files.find(({ title }: Partial<DavkaData>) => title === "Výkony");
   const told = batch.globalErrors.map(({ message, comment }) => `${comment}: ${message}`);
@@ -257,6 +261,17 @@ it("stored variables that the price lists can't use are told", async () => {
 it("a month's visits become the batches and invoices of each company, to the byte", async () => {
   await expect(shown(await close(lipova))).toMatchFileSnapshot("golden/lipa.txt");
   await expect(shown(await close(gastanova))).toMatchFileSnapshot("golden/gastan.txt");
+});
+
+it("the IČO of somebody who has left the server is no former one of the company", async () => {
+  await close(lipova);
+  const { doklad } = rest.models;
+  const [invoice] = await doklad.find();
+  const { _rev, _id, ...others } = invoice!;
+  await doklad.create({ ...others, id: "0", header: { ...others.header, from: { ico: "90009999" } } });
+  const { body } = await rest.post("/months/makeContext", { ...asked, refDate: "2026/04", reset: true });
+  const batch: DavkaData = body.files.find(({ title }: Partial<DavkaData>) => title === "Výkony");
+  expect(batch.globalErrors.map(({ message }) => message)).toEqual([]);
 });
 
 it("a practice that joins another company after its own closing is paid once for whom it holds", async () => {

@@ -70,9 +70,13 @@ export class DavkaVV extends DavkaReportHrs {
     const month = await this.masterState.closed.monthBefore(this.monthId);
     if (!month) return [];
     const invoices = await this.models.doklad.find({ where: { ref: { month } } });
-    const issuer = invoices.find((invoice) => this.company.ownsInvoice(invoice))?.header.from["ico"];
-    const former = String(issuer ?? "").replace(/\s/g, "");
-    if (!former || former === this.company.ico) return [];
+    // Those of somebody who has left the server count as the first company's, too.
+    const known = Object.values(this.company.pzsConfig).flatMap(({ formerIcos = [] }) => formerIcos);
+    const former = invoices
+      .filter((invoice) => this.company.ownsInvoice(invoice))
+      .map(({ header }) => String(header.from["ico"] ?? ""))
+      .find((ico) => known.includes(ico) && ico.replace(/\s/g, "") !== this.company.ico);
+    if (!former) return [];
     const message = `nové IČO: ${former} → ${this.company.ico}. Ak platí až neskôr, vráťte staré, uzavrite, zadajte nové.`;
     return [{ message, comment: `oproti mesiacu ${month}` }];
   }

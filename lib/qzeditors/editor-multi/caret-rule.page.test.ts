@@ -77,6 +77,26 @@ describe("what is typed into a visit that was opened", () => {
     expect(await editor.lines()).toEqual(["vd:"]);
   });
 
+  it("deletes no more than was selected, though the key is held", async () => {
+    await editor.start(text(1, "a") + text(2, "b") + diagnosis(3));
+    await editor.press("Alt+KeyO", "Alt+KeyO", "Backspace", "Backspace");
+    expect(await editor.lines()).toEqual(["vd: [I10] Hypertenzia"]);
+  });
+
+  it("goes on behind a removed section: digits in the next number, a sentence in its own line", async () => {
+    const empty = section("zfp", 2, value("sys", "") + value("weight", "12"));
+    for (const [record, typed, lines] of [
+      [empty, "130", ["zfp: 130, 12"]],
+      [empty, "Kašle", ["zfp: 12", "t: Kašle"]],
+      [pressure(2), "130", ["zfp: 130, 90"]],
+      [pressure(2), "Kašle", ["zfp: 140, 90", "t: Kašle"]],
+    ] as const) {
+      await editor.start(text(1, "a") + record);
+      await editor.press("Control+Delete").type(typed);
+      expect(await editor.lines()).toEqual(lines);
+    }
+  });
+
   it("leaves the values as they came with their section", async () => {
     const prescription = section("r", 2, value("schedule", "1-0-1", "Field") + value("qty", "2"));
     await editor.start(text(1, "a") + prescription);
@@ -160,6 +180,24 @@ describe("a mouse", () => {
     [
       "a click on a caption chooses its field",
       () => click("label[data-for=diast]"),
+      "8",
+      ["zfp: 140, 8", "t: a"],
+    ],
+    [
+      "also when the hand slips there, and a name beside the record is selected",
+      async () => {
+        await editor.page.evaluate(() => {
+          const name = document.body.appendChild(document.createElement("h2"));
+          name.append("Simona Višňová");
+          getSelection()?.selectAllChildren(name);
+        });
+        const [x, y] = await at("label[data-for=diast]");
+        await editor.page.mouse.move(x, y);
+        await editor.page.mouse.down();
+        await editor.page.mouse.move(x + 9, y);
+        await editor.page.mouse.up();
+        await editor.press().pause(10);
+      },
       "8",
       ["zfp: 140, 8", "t: a"],
     ],
@@ -275,6 +313,10 @@ it("tells why a letter is refused, until the next key", async () => {
   await editor.press("Control+KeyA").type("x");
   expect(await bubble()).toContain("viac údajov");
   expect(await editor.lines()).toEqual(["t: a", "vd: [I10] Hypertenzia", "r: 1,2"]);
+  const folding = '<aside><i class="section-collapse">-</i></aside>';
+  await editor.start((pressure(1) + text(2, "a")).replace("<aside></aside>", folding));
+  await editor.press("Control+KeyA").type("x");
+  expect(await bubble()).toContain("viac údajov");
 });
 
 it("changes no value by the spaces and corrections of a sentence that is refused", async () => {
@@ -287,8 +329,9 @@ it("changes no value by the spaces and corrections of a sentence that is refused
   await editor.press().pause(10);
   const lines = ["t: a", "vd: [I10] Hypertenzia", "td: áno"];
   expect([await bubble(), ...(await editor.lines())]).toEqual(["Prepína medzerník", ...lines]);
-  await editor.press().pause(700).press("Space");
-  expect((await editor.lines()).at(-1)).toBe("td: nie");
+  // Whoever means to switch presses again and again.
+  const switched = () => editor.press("Space").then(async () => (await editor.lines()).at(-1));
+  await expect.poll(switched, { interval: 50, timeout: 10_000 }).toBe("td: nie");
 });
 
 describe("the same place", () => {

@@ -21,10 +21,10 @@ import {
 
 /**
  * Who has chosen the place: the doctor; nobody, as when a visit opens, or who has clicked below the record; the doctor
- * some time ago, as before a search; or the program, which leads on when something was chosen. What is typed where
- * nobody has chosen gets a line of its own.
+ * some time ago, as before a search; or the program, which leads on when something was chosen, and to the neighbour of
+ * what was removed. What is typed where nobody has chosen gets a line of its own.
  */
-export type Choice = "chosen" | "nobody" | "below" | "earlier" | "led";
+export type Choice = "chosen" | "nobody" | "below" | "earlier" | "led" | "removed";
 
 const isUnchosen = (choice: Choice | undefined) => choice === "nobody" || choice === "below";
 
@@ -156,8 +156,9 @@ export class CaretRule {
 
   /** As after a search: to where the doctor was in a text. A number is selected again, as is what he has only entered. */
   comeBack(field: HTMLElement, place: [Node, number] | undefined, choice: Choice): void {
-    const isWithin = place && !(place[1] === 0 && this.isOneValue(field)) && !this.#isNumber(field);
-    if (isWithin) getSelection()?.setPosition(...place);
+    const isEntered =
+      isUnchosen(choice) || this.#isNumber(field) || (place?.[1] === 0 && this.isOneValue(field));
+    if (place && !isEntered) getSelection()?.setPosition(...place);
     else this.enter(field, choice);
   }
 
@@ -168,16 +169,13 @@ export class CaretRule {
     return range.collapsed || (!isOfSections(range) && !outerLetters(range, 1));
   }
 
-  /**
-   * From the end of a value, the browser lets a selection begin beside the field. Told that it was this one, it begins
-   * there.
-   */
+  /** A selection by keys that began at the end of this value: the browser lets it begin beside the field. */
   beginIn(field: HTMLElement): boolean {
     const selection = getSelection();
     const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {};
     const range = selectedRange();
     const isBeside = range && !range.collapsed && !fieldAt(anchorNode) && !isOfSections(range);
-    if (!isBeside) return false;
+    if (!isBeside || !this.#editor.contains(field)) return false;
     const value = document.createRange();
     value.selectNodeContents(field);
     const isBehind = value.comparePoint(anchorNode!, anchorOffset!) > 0;
@@ -232,9 +230,11 @@ export class CaretRule {
   click(pressed: Element, top: number, isDrag: boolean): void {
     this.#offered = undefined;
     this.settle();
-    if (isDrag && hasSelectedContent()) return;
-    const field = fieldAt(pressed);
     const selection = getSelection();
+    // A name may still be selected beside the record.
+    const isSelected = hasSelectedContent() && this.#editor.contains(selection?.anchorNode);
+    if (isDrag && isSelected) return;
+    const field = fieldAt(pressed);
     if (field) {
       if (!field.contains(selection?.anchorNode ?? null)) setCaretBehind(field);
       return;
@@ -293,10 +293,15 @@ export class CaretRule {
     return this.#editor.options.disableInsertSection || !this.#isOffered() ? undefined : this.#offered;
   }
 
-  /** The field that has the caret, if nobody has chosen it: a stray key deletes nothing there. */
+  /** The field that has the caret, if nobody has chosen it. */
   get unchosen(): HTMLElement | undefined {
     const { field, choice } = this.#unmeant() ?? {};
     return isUnchosen(choice) ? field : undefined;
+  }
+
+  /** The field in which a stray key deletes nothing, nor does the held one that has removed its neighbour. */
+  get kept(): HTMLElement | undefined {
+    return this.#unmeant()?.choice === "removed" ? this.#offered?.field : this.unchosen;
   }
 
   /** Before a text comes, which nobody may have meant for the value that stands there. True for a new line. */
@@ -308,7 +313,7 @@ export class CaretRule {
     const isMeant =
       choice === "led"
         ? isDigitForNumber || text === " "
-        : choice === "earlier" && (isDigitForNumber || isSwitching);
+        : !isUnchosen(choice) && (isDigitForNumber || isSwitching);
     if (isMeant) this.#offered = undefined;
     else this.#editor.insertEmptySectionAtEnd();
     return !isMeant;

@@ -184,9 +184,40 @@ it.each([
   const table = ["               E.coli   E.faecalis", "Vankomycín              cit", "Ampicilín      cit"];
   await editor.start();
   await copyToClipboard({ "text/plain": table.join(lineEnd), ...alsoAs(table.join("\n")) });
-  await editor.press("Control+KeyV");
+  await editor.press("Control+KeyV").type("Ďalej");
   const pasted = editor.page.locator('section span[style*="monospace"]');
   expect(await pasted.innerText()).toBe(table.join("\n"));
+  expect(await editor.lines()).toEqual([`t: ${[...table, "Ďalej"].join("|").trim()}`]);
+
+  // Copied from its first letter on
+  await pasted.evaluate((span) =>
+    getSelection()?.setBaseAndExtent(
+      span.firstChild!,
+      15,
+      span.lastChild!,
+      span.lastChild!.textContent!.length,
+    ),
+  );
+  await editor.press("Control+KeyC");
+  await editor.start();
+  await editor.press("Control+KeyV");
+  expect(await pasted.innerText()).toBe(table.join("\n"));
+});
+
+it.each([
+  ["a list", "TK:        130/80\nP:     72/min\nHmotnosť:   80 kg"],
+  ["a letter", "          Prepúšťacia správa\nMeno:     Novák    Vek:   35\nAdresa:     Zvolen"],
+  ["cells of a spreadsheet", "Meno\tVek\tMesto\nNovák\t\tZvolen"],
+  [
+    "a culture whose heading has lost the blanks before it",
+    "E.coli   E.faecalis\nVankomycín              cit\nAmpicilín      cit",
+  ],
+])("sets nothing else in columns: %s", async (_, text) => {
+  await editor.start();
+  await copyToClipboard({ "text/plain": text });
+  await editor.press("Control+KeyV");
+  expect(await editor.page.locator("section [data-name=t]").innerText()).toContain(text.trim());
+  expect(await editor.page.locator("section span").count()).toBe(0);
 });
 
 it("copies a number that was just typed", async () => {

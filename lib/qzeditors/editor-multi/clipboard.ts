@@ -1,7 +1,7 @@
 /** Copying, cutting and pasting, and the one way by which record HTML enters an edited record. */
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { textToValue } from "../../../shared/html-text.ts";
-import { inColumns, isRow } from "../../../shared/in-columns.ts";
+import { endsInColumns, inColumns, isRow } from "../../../shared/in-columns.ts";
 import { pasteHtmlAtCaret, seenText, selectedHtml, selectedRange, selectedText } from "../caret.ts";
 import { base64Decode, base64Encode, PASTE_PREFIX } from "../clipboard-text.ts";
 import { dekurzToJSON } from "../data/index.ts";
@@ -32,14 +32,47 @@ const RAISED: { [sign: string]: string } = { "+": "⁺", "-": "⁻", "−": "⁻
 const raised = (text: string): string =>
   text.replace(/[\d+−-]/g, (sign) => RAISED[sign] ?? "⁰¹²³⁴⁵⁶⁷⁸⁹"[Number(sign)]!);
 
-/** Of a culture that a portal or an e-mail sets with blanks. They say whose a finding is only in letters of one width. */
-const isTable = (text: string | null): boolean => (text ?? "").split("\n").filter(isRow).length > 1;
+const cellsOf = (row: string): { start: number; end: number }[] =>
+  [...row.matchAll(/\S+(?:[^\S\n]{1,2}\S+)*/g)].map(({ index, 0: cell }) => ({
+    start: index,
+    end: index + cell.length,
+  }));
+const HAS_THREE_COLUMNS = /(?:^|\S)[^\S\n]{3,}\S.*\S[^\S\n]{3,}\S/;
+
+/** Whether one of the rows goes on behind a place that it leaves empty, and where the other one has a cell. */
+const differ = (row: string, other: string): boolean =>
+  [
+    [row, other],
+    [other, row],
+  ].some(([full = "", gaps = ""]) =>
+    cellsOf(full).some(({ start, end }) => gaps.length > end && !gaps.slice(start, end).trim()),
+  );
+
+/**
+ * Of a culture that a portal or an e-mail sets with blanks: whose a finding is says its place alone, and only in letters
+ * of one width. Lists, letters and the cells of a spreadsheet are read in any.
+ */
+function isTable(text: string | null): boolean {
+  const lines = (text ?? "").split(/\r?\n/);
+  const rows = lines.filter((line) => isRow(line) && !line.includes("\t"));
+  const [first = "", ...others] = rows;
+  // Selected from its first letter on, the heading has lost the blanks before it: each germ would get another's findings.
+  const isCut =
+    first === lines[0] &&
+    /^\S/.test(first) &&
+    others.some((row) => cellsOf(row).some(({ start }) => start >= first.length));
+  return (
+    !isCut &&
+    rows.some((row) => HAS_THREE_COLUMNS.test(row)) &&
+    others.some((row, at) => differ(row, rows[at]!))
+  );
+}
 
 /** Parses markup, in which line breaks and exponents become those that a reader sees. */
 function parseSeen(html: string): HTMLElement {
   const { body } = new DOMParser().parseFromString(cleanHtml(html), "text/html");
   for (const lines of body.querySelectorAll("pre"))
-    if (isTable(lines.textContent)) lines.innerHTML = inColumns(lines.innerHTML);
+    if (isTable(lines.textContent)) lines.innerHTML = inColumns(lines.innerHTML.trimEnd());
   for (const exponent of body.querySelectorAll("sup"))
     exponent.replaceWith(raised(exponent.textContent ?? ""));
   const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
@@ -91,11 +124,14 @@ function reduceHtml(html: string, isFieldHtml: boolean): string {
   return lines.map((line) => line.trim()).join(isFieldHtml ? "<br>" : " ");
 }
 
-/** A laboratory's table, of which nobody knows outside of it how it is set. */
-function isTableSelected(): boolean {
-  const place = selectedRange()?.commonAncestorContainer;
+/** Lines of a laboratory's table, of which nobody knows outside of it how they are set. */
+function inColumnsAsSelected(content: string): string {
+  const { commonAncestorContainer: place, startContainer, startOffset } = selectedRange() ?? {};
   const element = place instanceof Element ? place : place?.parentElement;
-  return Boolean(element?.closest('.in-columns, span[style*="monospace"]'));
+  if (!/\n|<br/.test(content) || !element?.closest('.in-columns, span[style*="monospace"]')) return content;
+  // A hand begins at the first letter, and the blanks before it say where the first germ stands.
+  const before = startContainer instanceof Text ? startContainer.data.slice(0, startOffset) : "";
+  return inColumns(`${/(?:^|\n)([^\S\n]+)$/.exec(before)?.[1] ?? ""}${content}`);
 }
 
 export class SectionClipboard {
@@ -122,7 +158,7 @@ export class SectionClipboard {
     event.preventDefault();
     if (!asText) {
       if (sections.length) content = sections.map(({ outerHTML }) => outerHTML).join("");
-      else if (content.includes("\n") && isTableSelected()) content = inColumns(content);
+      else content = inColumnsAsSelected(content);
       content = PASTE_PREFIX + base64Encode(content);
     }
     event.clipboardData?.setData("text/plain", content);
@@ -227,8 +263,10 @@ export class SectionClipboard {
     const range = selectedRange();
     if (!isField(element) || !range || !html || !editor.input.takesText(element)) return;
     if (!element.contains(range.startContainer) || !element.contains(range.endContainer)) return;
+    // What is written on behind a table is no part of it.
+    const end = !caretStaysBefore && endsInColumns(html) ? "<br>" : "";
     editor.asOneStep(() => {
-      pasteHtmlAtCaret(html, caretStaysBefore);
+      pasteHtmlAtCaret(html + end, caretStaysBefore);
       editor.triggerInput(element);
     });
   }

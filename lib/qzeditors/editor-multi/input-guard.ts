@@ -75,8 +75,11 @@ export class InputGuard {
     caret.settle();
     context.update();
     const kbd = this.#editor.getKbd();
-    if (isSign(event)) caret.makeRoom(event.key);
-    else if (PICKERS.some((name) => kbd[name] && matchesKey(event, kbd[name]))) caret.makeRoomBelow();
+    if (isSign(event)) {
+      caret.makeRoom(event.key);
+      // From an icon on, nothing is editable: the browser doesn't even ask whether the letter fits.
+      if (!fieldAt(selectedRange()?.startContainer)) this.#explain(selectedRange());
+    } else if (PICKERS.some((name) => kbd[name] && matchesKey(event, kbd[name]))) caret.makeRoomBelow();
   }
 
   /** Until the next key or click, wherever the mouse rests. */
@@ -93,10 +96,13 @@ export class InputGuard {
    * Who writes where no letters are taken notices it late: the space behind a word would switch "áno" to "nie", and a
    * letter that is corrected would take a diagnosis with it.
    */
-  isWithinRefused({ timeStamp }: Event): boolean {
+  isWithinRefused({ key, timeStamp }: KeyboardEvent): boolean {
+    const refusedAt = this.#refusedAt;
     const range = selectedRange();
-    if (timeStamp - this.#refusedAt > GLANCE || this.#fieldAt(range)) return false;
+    if (timeStamp - refusedAt > GLANCE || this.#fieldAt(range)) return false;
     this.#explain(range);
+    // Only letters make a sentence: whoever presses the space key again and again means to switch.
+    if (key === " ") this.#refusedAt = refusedAt;
     return true;
   }
 
@@ -114,7 +120,7 @@ export class InputGuard {
 
   /** A key that deletes leaves what nobody has chosen, as one that writes does. */
   keepsUnchosen(): boolean {
-    const field = this.#editor.caret.unchosen;
+    const field = this.#editor.caret.kept;
     this.#explained = field;
     if (field?.textContent) showMessage(field, "info", "Najprv kliknite na údaj");
     return field !== undefined;

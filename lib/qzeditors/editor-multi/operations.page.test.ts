@@ -123,6 +123,17 @@ describe("removing", () => {
   });
 });
 
+it("writes nothing into a result that is folded away", async () => {
+  const icon = '<aside><i class="section-collapse">-</i></aside>';
+  await start(group(1).replace("<aside></aside>", icon) + lv(2) + text(3, "a"));
+  await editor.page.locator("[data-name=value]").click();
+  await editor.press().pause();
+  await editor.page.locator(".section-collapse").click();
+  await editor.press().pause().type("9");
+  expect((await editor.content())["lv"]![0]!.value["value"]!.value).toBe("2");
+  expect(await editor.lines()).toContain("t: 9");
+});
+
 it("keeps what was written behind a folded group when the group is removed", async () => {
   await start(group(1) + lv(2));
   await run("focusSection", 1);

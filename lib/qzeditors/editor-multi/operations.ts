@@ -5,7 +5,7 @@ import { ADD_SECTION_CHAR } from "../fields/index.ts";
 import { SECTION_PRIORITIES, type Section, SectionText } from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { elementOf } from "./elements.ts";
-import { codeOf, neighbourSection, sectionsOf } from "./record-dom.ts";
+import { codeOf, lastFocusTarget, neighbourSection, sectionsOf } from "./record-dom.ts";
 
 export class SectionOperations {
   readonly #editor: EditorMultiCtl;
@@ -115,10 +115,18 @@ export class SectionOperations {
         const details = appointments.map((section) => editor.host.describe(section));
         editor.host.fire("section-removed-bulk", details);
       }
-      // Who goes on writing means no value of the neighbour.
-      if (neighbour?.isConnected) editor.moves.section(neighbour, next ? undefined : "last", "earlier");
+      if (neighbour?.isConnected) this.#goOnIn(neighbour, next ? undefined : "last");
       else editor.fixVisual();
     });
+  }
+
+  /**
+   * A sentence means no value that stands beside what was removed, and a key that is held deletes no more. Digits go on
+   * in the next section's number: those of an earlier visit are written over so.
+   */
+  #goOnIn(neighbour: HTMLElement, which: "last" | undefined): void {
+    const isWritten = which && lastFocusTarget(neighbour)?.textContent;
+    this.#editor.moves.section(neighbour, which, isWritten ? "nobody" : "removed");
   }
 
   // Moving
@@ -162,12 +170,16 @@ export class SectionOperations {
     if (!section?.classList.contains("can-collapse")) return;
     section.classList.toggle("collapsed", collapsed);
     if (editor.kinds.of(section)?.groupSection) {
-      for (const member of editor.evaluation.membersOf(section)) member.classList.toggle("hidden", collapsed);
+      const members = editor.evaluation.membersOf(section);
+      for (const member of members) member.classList.toggle("hidden", collapsed);
+      // Nobody would see what is typed there.
+      if (collapsed && members.includes(editor.context.section!))
+        editor.moves.section(section, undefined, "nobody");
       return;
     }
     const next = section.nextElementSibling as HTMLElement | null;
     if (!collapsed) editor.moves.section(section);
-    else if (next) editor.moves.section(next);
+    else if (next) editor.moves.section(next, undefined, "nobody");
     else this.insertEmpty("last");
   }
 

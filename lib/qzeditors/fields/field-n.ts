@@ -8,6 +8,7 @@ import { inUnit, type Units } from "./units.ts";
 export class FieldN extends Field {
   static override _our = "FieldN";
   override _noun = "Číslo";
+  override _whenUnread = 0;
   _decimals = 0;
   _appendZeros = false;
   #units: Units | ((data: SectionData) => Units) | undefined;

@@ -125,6 +125,8 @@ export class Field {
   _showIfFn: ShowFieldRule | undefined;
   /** What the doctor is told that he typed wrong. */
   _noun = "Údaj";
+  /** Stands behind a text that can't be read where nothing stood before. */
+  _whenUnread: FieldInput = "";
   _autoOpen: OpenMode = OPEN_IF_EMPTY;
   _ignoreCustomEditWhenVisited = false;
   _calcFn: CalcFn | undefined;
@@ -629,7 +631,7 @@ export class Field {
   #refuse(node: DomElement, html: string): void {
     const before = valueBefore(node);
     if (before && typedText(before.html)) bringBack(node, before);
-    else this.setValue(html);
+    else this.setValue(this._whenUnread);
     const stays = escapeHtml(node.textContent || "prázdny");
     const section = this.editor?.getParentSection(node);
     const text = `${this._noun} "${escapeHtml(typedText(html))}" sa nedá prečítať, ostáva ${stays}.`;

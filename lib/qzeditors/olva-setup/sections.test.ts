@@ -88,6 +88,7 @@ it.each<[string, string, string, string, { [name: string]: FieldInput }?]>([
   ["r.repeatAfter", "2 mesiace", "60", "1 rok"],
   ["r.qty", "3 bal.", "3", "30 tbl"],
   ["r.qty", "2 gély", "2", "50 g"],
+  ["r.qty", "4 mlieka", "4", "400 ml"],
   ["ab.cigariet", "20 denne", "20", "1 krabička", { fajciar: 1 }],
   ["doklad.dni", "2 týždne", "14", "14 eur"],
   ["td.dlzka", "1,5 roka", "18", "3 týždne"],

@@ -43,7 +43,7 @@ const names = async (): Promise<string> => {
   const shown = await gallery();
   return shown ? (shown.files ?? []).map(({ path }) => path.split("/").at(-1)).join(" ") : "closed";
 };
-const actions = () => doctor.page.locator(".files-panel footer button").allInnerTexts();
+const actions = () => doctor.page.locator(".files-panel footer .button").allInnerTexts();
 
 /** The files fall onto the place with that number. */
 const drop = (place: number, ...dropped: [name: string, type: string][]): Promise<void> =>
@@ -115,7 +115,7 @@ it("says so when it was closed before a file had arrived", async () => {
   await expect.poll(said).toContain("neskoro.png sa nepriložil");
 });
 
-it("only shows what may not be changed", async () => {
+it("only shows what may not be changed, and is closed by a click on its key", async () => {
   await open({ readonly: true }, "hx://a.pdf");
   expect(await actions()).toEqual([expect.stringContaining("Zobraziť / Stiahnuť")]);
   await doctor.press("Delete", "ArrowRight");
@@ -123,5 +123,6 @@ it("only shows what may not be changed", async () => {
   await drop(1, ["x.png", "image/png"]);
   await doctor.press().pause(200);
   expect(await names()).toBe("a.pdf");
-  await doctor.press("Escape");
+  await doctor.page.getByRole("button", { name: "Esc Zavrieť" }).click();
+  expect(await names()).toBe("closed");
 });

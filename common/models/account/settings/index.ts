@@ -40,13 +40,14 @@ export async function saveAllSettings(
     if (Object.keys(changes).length > 0) await account.updateAttributes(id, changes, options);
     return stored;
   });
+  // Before the company gets another IČO: its closed months stand below the old one until all is saved.
+  for (const key of groups.keys())
+    if (key.includes("@") && Object.hasOwn(pzsConfig, key)) await noteVariables(companyOf(app, key));
   for (const [key, sections] of groups) {
     const mayChange = key.includes("@")
       ? hasAnyRole(app, username, key, ["admin"])
       : Object.hasOwn(pzsConfig, key) && isAdminOf(pzsConfig[key], username);
-    if (!mayChange) continue;
-    if (key.includes("@")) await noteVariables(companyOf(app, key));
-    await saveSettings(app, key, sections);
+    if (mayChange) await saveSettings(app, key, sections);
   }
   if (groups.size > 0) await keepClosedMonths(app);
 }

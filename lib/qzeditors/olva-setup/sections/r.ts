@@ -31,7 +31,7 @@ const isGeneric = (data: SectionData) => isOn(data["id"]?.props?.["gp"]);
 const isRepeated = (data: SectionData) => repeatCountIn(data) > 1;
 
 /** Who writes "30 tbl" doesn't mean thirty packages. */
-const CONTENTS = /^(?:tbl|tab|cps|kaps|tob|amp|ml|mg|g(?!\p{L}))/iu;
+const CONTENTS = /^(?:tbl|tab|cps|kaps|tob|amp|(?:ml|mg|g)(?!\p{L}))/iu;
 
 /** The wizard's answer carries the number of packages through the dosage to its own field. */
 function takePackages(data: SectionData): FieldInput {

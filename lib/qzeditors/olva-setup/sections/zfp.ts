@@ -36,7 +36,7 @@ function bodyMassIndex(data: SectionData): number | "" | undefined {
 class FieldPressure extends FieldN {
   /** Nobody divides or subtracts pressures: "130/85/72", "130-85", "130/85" typed into the one that stands there. */
   _isMeant(expression: string): boolean {
-    return !/^\d+(?:\s*[-*/]\s*\d+)+$/.test(expression);
+    return !/^[\d\s.,]+(?:[-*/][\d\s.,]+)+$/.test(expression);
   }
 
   override _canRead(typed: string): boolean {
@@ -44,7 +44,7 @@ class FieldPressure extends FieldN {
   }
 }
 
-const PRESSURES = /^(\d{2,3})\s*\/\s*(\d{2,3})$/;
+const PRESSURES = /^(\d{2,3})\s*\/\s*(\d{2,3})[.,]?$/;
 
 /** "130/85" is how a pressure is written; the lower value goes to its own field. */
 class FieldUpperPressure extends FieldPressure {

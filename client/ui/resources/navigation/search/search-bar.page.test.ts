@@ -471,15 +471,20 @@ describe("a field that searches", () => {
     await page.keyboard.type("zvolen");
     await press("Enter");
     await eventually(async () => (await names())[0]).toBe("Zvolen");
+    // Nobody has read it sooner: a quicker Enter was one that was pressed twice.
+    await page.waitForTimeout(500);
     await press("Enter");
     await isClosed();
     expect(await answers()).toMatchObject([{ token: 2, item: { displayName: "Zvolen", classId: "psc" } }]);
   });
 
-  it("gets what is double clicked", async () => {
+  it.each<[string, () => Promise<void>]>([
+    ["is double clicked", () => page.locator(".result").first().dblclick()],
+    ["shows the clicked key", () => page.locator(".result-key").click()],
+  ])("gets the row that %s", async (_way, choose) => {
     await open(6);
     await eventually(focused).toBe("Skôr zvolené");
-    await page.locator(".result").first().dblclick();
+    await choose();
     await isClosed();
     expect(await answers()).toMatchObject([{ token: 6, item: { displayName: "Skôr zvolené" } }]);
   });
