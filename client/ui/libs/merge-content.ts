@@ -80,8 +80,8 @@ function mergeMembers<T extends object>(written: T, saved: T, server: T): T {
   return Object.fromEntries(members.filter(([, value]) => value !== undefined)) as T;
 }
 
-/** What is chosen beside the text: when the visit was, whose it is, and who pays for it. */
-const beside = ["time", "type", "summary", "billTo", "hasOwnPayer", "owner", "ownerId"];
+/** What is chosen beside the text: when the visit was, whose it is, and who pays for it under which number. */
+const beside = ["time", "type", "summary", "code", "billTo", "hasOwnPayer", "owner", "ownerId"];
 const besideText = (record: Hr): Hr =>
   Object.fromEntries(Object.entries(record).filter(([name]) => beside.includes(name)));
 

@@ -123,7 +123,7 @@ export abstract class FormModel<F extends Fields, S extends object> {
     if (this.differsFromStore()) this.signalPushModelToHX();
   }
 
-  private differsFromStore(): boolean {
+  differsFromStore(): boolean {
     const { slice } = this;
     if (!slice || !this.refKey) return false;
     const merged = this.mergeWithStore(slice) as Fields;

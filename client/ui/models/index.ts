@@ -32,10 +32,13 @@ patientDataModel.session = sessionDataModel;
 /** A slice of the store that is posted as it stands, without a form. */
 export class StoreModel<S extends object = StorePatient | Hr | HrReporting> {
   readonly slice: S;
+  /** On the server, when the slice was made of it. Should another window have written since, the post is refused. */
+  readonly revision: string | undefined;
   /** Set when its post created the document. */
   id: string | null;
-  constructor(slice: S) {
+  constructor(slice: S, revision?: string) {
     this.slice = slice;
+    this.revision = revision;
     this.id = (slice as { id?: string }).id ?? null;
   }
 }

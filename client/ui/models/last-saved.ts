@@ -3,11 +3,11 @@
  * tells what it changed from what was written here.
  */
 import type { DekurzJSON, Hr } from "../../../shared/types/record.ts";
-import { isSame, withArrived } from "../libs/merge-content.ts";
+import { isSame, isSameRecord, withArrived } from "../libs/merge-content.ts";
 
 const records = new Map<string, Hr>();
-/** Content that was sent, and whose answer has not come. */
-const unanswered = new Map<string, DekurzJSON>();
+/** Records that were sent, and whose answer has not come. */
+const unanswered = new Map<string, Hr>();
 
 /** A record of the store is about to be changed, and not saved yet. */
 export function noteFirstChange(record: Hr): void {
@@ -33,21 +33,28 @@ export function notePosted(id: string, record: Hr): void {
   if (!announced.delete(id)) records.set(id, record);
   unanswered.delete(id);
 }
-export function noteSent(id: string, data: Hr["data"]): void {
+export function noteSent(id: string, record: Hr): void {
   announced.delete(id);
-  unanswered.set(id, data ?? {});
+  unanswered.set(id, record);
 }
 
 export const lastSaved = (id: string): Hr | undefined => records.get(id);
 
 /** The server has just what was sent last: only the answer was lost. */
-export const hasArrived = (id: string, data: Hr["data"]): boolean =>
-  unanswered.has(id) && isSame(unanswered.get(id), data ?? {});
+export function hasArrived(record: Hr & { id: string }): boolean {
+  const sent = unanswered.get(record.id);
+  return sent !== undefined && isSameRecord(sent, record);
+}
+
+/** Whether the server sent what this window knows; `shown` is the record here, should nobody have changed it. */
+export const isKnown = (record: Hr & { id: string }, shown: Hr | undefined): boolean => {
+  const saved = lastSaved(record.id) ?? shown;
+  return hasArrived(record) || (saved !== undefined && isSameRecord(saved, record));
+};
 
 /** The content that this window and the server last agreed on. */
 export function agreedContent(id: string, server: DekurzJSON): DekurzJSON | undefined {
-  const record = records.get(id);
-  const [saved, sent] = [record && (record.data ?? {}), unanswered.get(id)];
+  const [saved, sent] = [records, unanswered].map((all) => all.get(id) && (all.get(id)?.data ?? {}));
   return saved && sent ? withArrived(saved, sent, server) : saved;
 }
 

@@ -2,10 +2,9 @@
 import { call, put, select } from "typed-redux-saga";
 import { isTempPatientId } from "../../../shared/clever-data.ts";
 import type { Hr } from "../../../shared/types/record.ts";
-import { isSameRecord } from "../libs/merge-content.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
 import { patientDataModel, sessionDataModel } from "../models/index.ts";
-import { hasArrived, lastSaved, noteBehind } from "../models/last-saved.ts";
+import { isKnown, noteBehind } from "../models/last-saved.ts";
 import type { RootState } from "../reducers/index.ts";
 import { redUpsertPatient, selCurrentPatientId, selPatient, selSession } from "../reducers/patient.ts";
 import type { StorePatient } from "../reducers/patient-actions.ts";
@@ -23,19 +22,18 @@ function* takeOverRecord(patientId: string, record: Hr & { id: string }) {
   const key = buildRefKey("session", patientId, record.id);
   const now = yield* state();
   const known = selSession(now, patientId, record.id);
-  const saved = lastSaved(record.id) ?? known;
-  const isKnown = hasArrived(record.id, record.data) || (saved && isSameRecord(saved, record));
+  const hasNews = !isKnown(record, known);
   const isTyped = sessionDataModel.refKey === key && sessionDataModel.hasUnsavedEdits;
   // Its save brings the two together, or tells that it came too late.
   if (isTyped || selReduxStoreChanges(now).has(key)) {
-    if (!isKnown) noteBehind(record.id);
+    if (hasNews) noteBehind(record.id);
     return;
   }
   if (known?.state !== undefined && (record.state ?? 0) > known.state) {
     yield* put({ type: "REMOTE_SAGA_SESSION_CLOSED", payload: { dataForAfterSave: { session: record } } });
     return;
   }
-  if (isKnown && known?.state === record.state) return;
+  if (!hasNews && known?.state === record.state) return;
   yield* call(takeOverAltered, patientId, record);
 }
 

@@ -6,6 +6,7 @@ import { environment } from "../libs/environment.ts";
 import { isRecordLocked } from "../libs/record-locks.ts";
 import { patientDataModel, sessionDataModel } from "../models/index.ts";
 import { primusClose, primusOpen } from "../reducers/app.ts";
+import { selMessagesItems } from "../reducers/messages.ts";
 import * as patient from "../reducers/patient.ts";
 import { redStoreChangeSave, selReduxStoreChanges } from "../reducers/redux-store-changes.ts";
 import { selPastPatientsCount } from "../reducers/stack.ts";
@@ -114,17 +115,28 @@ describe("closing", () => {
     expect(posts(1).map(({ body }) => (body as Hr)["force"])).toEqual([true, false]);
   });
 
-  it("keeps what another window wrote into the record while this one asked", async () => {
+  it.each(["asked", "closed it"])("keeps what another window wrote while this one %s", async (moment) => {
     await openRecord();
-    answers.whenAsked = () => {
+    const write = () => {
       const { data, ...others } = stored();
       ui.server.collections.set("patients/p1/hrs", [
-        { ...others, data: { ...data, s: [textSection(2, "120/80")] } },
+        { ...others, billTo: "27", data: { ...data, s: [textSection(2, "120/80")] } },
       ] as never);
+    };
+    let release = () => {};
+    answers.whenAsked = () => {
+      if (moment === "asked") write();
+      ui.server.hold = new Promise((resolve) => {
+        release = resolve;
+      });
     };
     close();
     await isWaiting();
-    expect(posts(1)[0]?.body).toMatchObject({
+    if (moment === "closed it") write();
+    release();
+    await ui.until(() => stored().state === 1);
+    expect(stored()).toMatchObject({
+      billTo: "27",
       data: { t: [{ id: 1 }], s: [{ value: { t: { value: "120/80" } } }] },
     });
     announce(stored());
@@ -256,6 +268,26 @@ describe("in another window", () => {
     expect(patient.selSession(ui.state, "p1", id)).toMatchObject({ state: 1, summary: "" });
     expect(patient.selCurrentPatientId(ui.state)).toBe("p2");
     expect(selReduxStoreChanges(ui.state).size).toBe(0);
+  });
+
+  it("words whose save came too late stay in the message when the save is answered behind the announcement", async () => {
+    await openRecord();
+    sessionDataModel.summary = "neskoro";
+    const closed = record({ state: 1, summary: "" });
+    ui.server.answers.set(`PUT patients/p1/hrs/${id}`, closed);
+    let release = () => {};
+    ui.server.hold = new Promise((resolve) => {
+      release = resolve;
+    });
+    sessionDataModel.signalPushModelToHX(true);
+    await ui.until(() => posts(0).length === 1);
+    announce(closed, { spark: "w7" });
+    const lost = () => [...selMessagesItems(ui.state).values()].some(({ html }) => html?.includes("neskoro"));
+    await ui.until(lost);
+    release();
+    await ui.until(() => ui.actions.filter(({ type }) => type === "REMOTE_SAGA_SESSION_CLOSED").length === 2);
+    await ui.ready();
+    expect(lost()).toBe(true);
   });
 
   it("a refusal leaves it open, with what is being typed", async () => {

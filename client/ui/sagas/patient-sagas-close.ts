@@ -56,7 +56,7 @@ import {
   workPushEditorsToModel,
 } from "./saga-helpers.ts";
 import { takeOverOthers } from "./saving/altered-record.ts";
-import { postToHx } from "./saving/hx-post.ts";
+import { isOvertaken, postToHx, tries } from "./saving/hx-post.ts";
 import {
   messageIdOf,
   postState,
@@ -155,15 +155,20 @@ function* saveOpenRecord() {
   return false;
 }
 
-/** What another window wrote into the record while this one asked must not be lost with the close. */
-function* takeOverLatest() {
+/**
+ * What another window wrote into the record while this one asked must not be lost with the close. Gives the revision
+ * that was read.
+ */
+function* takeOverLatest(): SagaGenerator<string | undefined> {
   const { refKey } = sessionDataModel;
-  if (!refKey) return;
+  if (!refKey) return undefined;
   const ref = reduxChangeKeyToRef(refKey);
   try {
-    yield* race({ read: call(takeOverOthers, ref), late: delay(readTimeout) });
+    const { read } = yield* race({ read: call(takeOverOthers, ref), late: delay(readTimeout) });
+    return read;
   } catch {
     // Without an answer, the close itself tells what is wrong.
+    return undefined;
   }
 }
 
@@ -228,9 +233,9 @@ export function* workSagaSessionClose({
     }
     if (!silent && !(yield* call(confirmClose))) return undefined;
 
-    yield* call(whileBusy<void>, function* close() {
+    yield* call(whileBusy<void>, function* close(turn = 1): SagaGenerator<void> {
       patientDataModel.freeze();
-      if (!silent) yield* call(takeOverLatest);
+      const revision = silent ? undefined : yield* call(takeOverLatest);
       // Another window may have closed it while this one asked.
       const now = yield* state();
       const sessionId = sessionDataModel._storeSessionId;
@@ -241,9 +246,11 @@ export function* workSagaSessionClose({
       const ids = { modelHrId: sessionDataModel.id, storeHrId: sessionId, payloadHrId: record.id };
       qzSafeNet("ws-close", ids, record.id, true);
       const closed = closedRecord(record, selCurrentUserName(now), force === true, silent);
-      const outcome = yield* call(postState, closed, record.state, inTurn(endLateClose));
+      const outcome = yield* call(postState, closed, record.state, inTurn(endLateClose), revision);
       if (!outcome) return;
-      if (hasErr(outcome)) yield* call(handlePostToHxErrorResponse, sessionDataModel.refKey, outcome.err);
+      if (isOvertaken(outcome) && turn < tries) yield* call(close, turn + 1);
+      else if (hasErr(outcome))
+        yield* call(handlePostToHxErrorResponse, sessionDataModel.refKey, outcome.err);
       else yield* call(workSagaRemoteSessionClosedWe, outcome);
     });
     // What could not be closed has to be seen first.
@@ -416,10 +423,11 @@ export function* workSagaRemoteSessionClosedForeign(answer: StateAnswer) {
     (holdsRecord(session) && sessionDataModel.hasUnsavedEdits) ||
     selReduxStoreChanges(now).has(sessionKey(patientId, id));
   const isKnown = selSession(now, patientId, id)?.state === session.state;
-  if (isWritten || (selCurrentPatientId(now) === patientId && !isKnown)) {
+  const html = isWritten && lostText(now, session, Boolean(answer.hasRefusedSave));
+  // A late save may be answered behind the announcement: the words in that message must stay.
+  if (html || (!isKnown && (isWritten || selCurrentPatientId(now) === patientId))) {
     qzSafeNet("ws-closed-we", { modelHrId: sessionDataModel._storeSessionId, payloadHrId: id }, id, true);
     const text = foreignMessages[isWritten ? "written" : "shown"];
-    const html = isWritten && lostText(now, session, Boolean(answer.hasRefusedSave));
     yield* put(
       redAddUiMessage({
         id: messageIdOf(id),

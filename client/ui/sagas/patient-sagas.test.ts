@@ -122,6 +122,11 @@ describe("switching patients", () => {
     stored().data = data;
     await open("p1", { changeMode: "session" });
     server.writes = "normal";
+    // The page may be left before the words are saved: then nothing is written over the others.
+    const posts = server.writesTo("patients/p1/hrs/h1").length;
+    postWhenLeaving(ui.state);
+    await ui.until(() => server.writesTo("patients/p1/hrs/h1").length > posts);
+    expect(stored().data).toEqual(data);
     ui.dispatch(sagaStoreForceProcessing());
     await ui.until(() => ui.queue().length === 0);
     expect(stored()).toMatchObject({ summary: "Kontrola", data });

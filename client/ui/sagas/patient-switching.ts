@@ -27,7 +27,7 @@ import {
   sessionDataModel,
   sessionReportingDataModel,
 } from "../models/index.ts";
-import { notePatient, noteSaved } from "../models/last-saved.ts";
+import { isKnown, noteBehind, notePatient, noteSaved } from "../models/last-saved.ts";
 import {
   type NavigateToPayload,
   redSetPageHistoryFocusSessionId,
@@ -129,7 +129,11 @@ function* warnOfOldRecord(record: Hr) {
 export function* noteFetched(id: string, patient: StorePatient, records: readonly Hr[] = []) {
   const now = yield* state();
   if (selPatient(now, id) === patient) notePatient(id, valuesToApi(patient));
-  for (const record of records) if (selSession(now, id, record.id ?? null) === record) noteSaved(record);
+  for (const record of records as (Hr & { id: string })[]) {
+    const shown = selSession(now, id, record.id);
+    if (shown === record) noteSaved(record);
+    else if (!isKnown(record, shown)) noteBehind(record.id);
+  }
 }
 
 /** Puts what the server sent into the store; his information comes with him. */

@@ -275,9 +275,19 @@ describe("while the insurer is being asked", () => {
     expect((await stored(hr)).state).toBe(0);
     expect(closes()).toHaveLength(1);
 
+    // Also one that may only follow what its window has read.
+    const next = await openRecord();
+    const read = { headers: { "if-match": String((await stored(next))["_rev"]) } };
+    const [, { status, body }] = await Promise.all([
+      put(own, next, { state: 1 }),
+      meanwhile(() => rest.put(`/patients/p1/hrs/${next.id}`, { ...next, state: 1 }, read)),
+    ]);
+    expect([status, body.state]).toEqual([200, 0]);
+    expect(closes()).toHaveLength(2);
+
     await Promise.all([put(own, hr, { state: 1 }), meanwhile(() => put(own, hr, { state: 1, force: true }))]);
     expect((await stored(hr)).state).toBe(1);
-    expect(closes()).toHaveLength(3);
+    expect(closes()).toHaveLength(4);
   });
 
   it("a save of a window that has not heard of a close or cancel undoes neither, during it or after", async () => {

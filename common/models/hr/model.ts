@@ -137,7 +137,10 @@ function writesOfRecords(model: Model<Hr>, turns: OneAfterAnother) {
         const mayUndo = data.state !== undefined && !options?.skipChanged;
         const stored = mayUndo ? await model.findById(id) : undefined;
         if (stored && isOutdated(data, stored)) return stored;
-        return await insist(id, () => write(change ? shareRefusal(data, change) : data));
+        const shared = change ? shareRefusal(data, change) : data;
+        // What the insurers answered is news to the window that has sent it.
+        if (stored && shared !== data && options?.ifMatch) return stored;
+        return await insist(id, () => write(shared));
       } catch (error) {
         failChange(id);
         throw error;

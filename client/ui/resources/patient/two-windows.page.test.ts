@@ -77,18 +77,22 @@ it.each(["first", "last"])("keeps each procedure under its diagnosis, when it is
   await expect.poll(() => shown(window, other)).toEqual([await stored(), await stored()]);
 });
 
-it("keeps the day and the title that one window gave the visit, while the other one goes on writing", async () => {
+it("keeps the day, the title and the number that one window gave the visit, while the other one writes on", async () => {
   const release = await holdSaves(other.page);
   await other.type("Kasle");
   const time = window.page.locator(".session input.time");
   await time.click();
   await window.press("Control+a").type("30.12.2026 09:15").press("Tab").type("Kontrola");
+  await window.page.locator(".session-bar .payer").click();
+  await window.page.locator('.patient-code [name="code"]').fill("7602161234");
+  await window.page.getByText("Potvrdiť").click();
   await window.saved();
   release();
   await other.saved();
   const own = async () =>
     (await practice.records(patient)).find(({ state, u }) => state === 0 && u === "doktor");
-  expect(await own()).toMatchObject({ time: "2026-12-30T08:15:00.000Z", summary: "Kontrola" });
+  const chosen = { time: "2026-12-30T08:15:00.000Z", summary: "Kontrola", code: "7602161234" };
+  expect(await own()).toMatchObject(chosen);
   await expect.poll(() => window.lines()).toContain("t: Kasle");
   const shownIn = (one: PracticeWindow) =>
     one.page

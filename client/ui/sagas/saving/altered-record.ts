@@ -34,8 +34,8 @@ export function* takeOverAltered(patientId: string, hr: Hr & { id: string }, isS
   const isOpen = sessionDataModel.refKey === buildRefKey("session", patientId, sessionId);
   if (isOpen) pushEditorsToModel();
   const isTyped = isOpen && sessionDataModel.hasUnsavedEdits;
-  // What was saved from the form is not in the store yet: it would count as deleted here.
-  const isAhead = isOpen && sessionDataModel.content !== null && !sessionDataModel.isContentStored;
+  // What was saved from the form is not in the store yet: it would count as deleted or changed back here.
+  const isAhead = isOpen && sessionDataModel.differsFromStore();
   if (isTyped || isAhead) pushModelsToStore();
   const now = yield* state();
   const own = selSession(now, patientId, sessionId) ?? {};
@@ -82,13 +82,14 @@ async function fetchStored(path: string[]): Promise<Partial<Hr> | null> {
 export function* takeOverOthers(ref: RefKey) {
   const known = savedRecord((yield* select()) as RootState, ref);
   if (!known) return undefined;
-  const stored = yield* call(fetchStored, ["patients", ref.primId, "hrs", ref.secId as string]);
+  const path = ["patients", ref.primId, "hrs", ref.secId as string];
+  const stored = (yield* call(fetchStored, path)) as (Hr & { id: string }) | null;
   const revision = stored?.["_rev"] as string | undefined;
-  if (!stored?.id || hasArrived(stored.id, stored.data)) return revision;
+  if (!stored?.id || hasArrived(stored)) return revision;
   const isStillKnown = savedRecord((yield* select()) as RootState, ref)?.data === known.data;
   // What came by another way meanwhile is newer.
   if (isStillKnown && !isSameRecord(known, stored)) {
-    yield* call(takeOverAltered, ref.primId, stored as Hr & { id: string }, true);
+    yield* call(takeOverAltered, ref.primId, stored, true);
   }
   return revision;
 }

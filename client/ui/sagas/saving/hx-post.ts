@@ -41,12 +41,14 @@ const isRefused = (stored: Hr | null, sent: Hr): stored is Hr =>
   stored?.state !== undefined && stored.state > (sent.state ?? stored.state);
 
 /** Two windows that save at the same moment, as after an outage, take turns: neither writes over the other. */
-const tries = 5;
-const isOvertaken = (result: unknown): boolean =>
+export const tries = 5;
+export const isOvertaken = (result: unknown): boolean =>
   hasErr(result) && (result.err as Partial<UiError>).details?.statusCode === 409;
 
 export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
   let result = yield* call(postOnce, ref, model, force);
+  // Whoever made the slice has to make it anew.
+  if (model instanceof StoreModel) return result;
   for (let turn = 1; turn < tries && isOvertaken(result); turn++) {
     result = yield* call(postOnce, ref, model, force);
   }
@@ -55,8 +57,9 @@ export function* postStoreModel(ref: RefKey, model?: PostModel, force = false) {
 
 function* postOnce(ref: RefKey, model?: PostModel, force = false) {
   try {
-    const isShared = ref.type === "session" && !(model instanceof StoreModel);
-    const revision = isShared ? yield* call(takeOverOthers, ref) : undefined;
+    const given = model instanceof StoreModel ? model : undefined;
+    const isShared = ref.type === "session" && !given;
+    const revision = isShared ? yield* call(takeOverOthers, ref) : given?.revision;
     const state = (yield* select()) as RootState;
     const handler = getHxModelHandler(state, ref, model);
     if (handler && ref.type === "session") journalRecord(handler);
@@ -83,7 +86,7 @@ function* postOnce(ref: RefKey, model?: PostModel, force = false) {
           restartStory();
         }
       }
-      if (isRecord) noteSent(id, data.data);
+      if (isRecord) noteSent(id, data);
       const stored = (yield* call(update, ref.type, below(api.url, id), id, body, revision)) as Hr | null;
       if (isRecord && isRefused(stored, data)) kept = stored;
     } else {

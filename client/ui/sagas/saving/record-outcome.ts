@@ -147,6 +147,7 @@ export function* postState(
   record: Hr,
   oldState: number | undefined,
   onKnown: Worker,
+  revision?: string,
 ): SagaGenerator<Outcome | undefined> {
   const { patientId, id: sessionId } = record as { patientId: string; id: string };
   let answer: Question["answer"] = () => {};
@@ -166,7 +167,8 @@ export function* postState(
   };
   questions.set(sessionId, question);
   // The request goes on when nobody waits for it any more.
-  const post = yield* spawn(postToHx, buildRefKey("session", patientId, sessionId), new StoreModel(record));
+  const key = buildRefKey("session", patientId, sessionId);
+  const post = yield* spawn(postToHx, key, new StoreModel(record, revision));
   const outcome = (yield* call(untilAnswered, question, post)) ?? (yield* call(readOutcome, question));
   if (outcome) questions.delete(sessionId);
   else yield* spawn(untilKnown, question, onKnown);

@@ -328,7 +328,7 @@ it("keeps what another window writes into the same record, also in the next save
   useContentConverter((content) => ({ _: {}, z: content.split(",").map((value, i) => text(i + 1, value)) }));
   const stored = () => server.collections.get("patients/p1/hrs")?.[0] as Hr;
   const values = () => stored().data?.["z"]?.map(({ value }) => value["z"]?.value);
-  const first = record("h5", { data: { _: {}, z: [text(1, "a")] } as never });
+  const first = record("h5", { billTo: "25", data: { _: {}, z: [text(1, "a")] } as never });
   server.collections.set("patients/p1/hrs", [{ ...first, id: "h5" }]);
   open([first]);
   bindSession("h5");
@@ -372,18 +372,39 @@ it("keeps what another window writes into the same record, also in the next save
   expect(values()).toEqual(["a4", "b", "c", "d", "e1", "inde", "nové", "tam"]);
 
   // Another window saves between the question and the answer.
-  let release = () => {};
-  server.hold = new Promise((resolve) => {
-    release = resolve;
-  });
-  const { length } = server.writesTo("patients");
+  const saveTogether = async (write: () => void) => {
+    let release = () => {};
+    server.hold = new Promise((resolve) => {
+      release = resolve;
+    });
+    const { length } = server.writesTo("patients");
+    sessionDataModel.signalPushModelToHX(true);
+    await until(() => server.writesTo("patients").length > length);
+    write();
+    release();
+    await until(() => !isPosting("session_p1|h5"));
+  };
   sessionDataModel.content = "a5,b,c,d,e1,inde,nové,tam";
-  sessionDataModel.signalPushModelToHX(true);
-  await until(() => server.writesTo("patients").length > length);
-  stored().data = { _: {}, z: [...stored().data!["z"]!, text(9, "zároveň")] } as never;
-  release();
-  await expect.poll(() => values()?.[0]).toBe("a5");
-  expect(values()?.at(-1)).toBe("zároveň");
+  await saveTogether(() => {
+    stored().data = { _: {}, z: [...stored().data!["z"]!, text(9, "zároveň")] } as never;
+  });
+  expect([values()?.[0], values()?.at(-1)]).toEqual(["a5", "zároveň"]);
+  sessionDataModel.summary = "Kontrola";
+  await saveTogether(() => {
+    stored().billTo = "27";
+  });
+  expect(stored()).toMatchObject({ summary: "Kontrola", billTo: "27" });
+
+  // The other window goes on with a title that was saved from the form, and is not yet in the store.
+  const saveTitle = async () => {
+    sessionDataModel.signalPushModelToHX(true);
+    await until(() => !isPosting("session_p1|h5"));
+  };
+  sessionDataModel.summary = "Tlak";
+  await saveTitle();
+  stored().summary = "Tlak 120/80";
+  await saveTitle();
+  expect([stored().summary, sessionDataModel.summary]).toEqual(["Tlak 120/80", "Tlak 120/80"]);
 });
 
 describe("two saves of one record", () => {
