@@ -365,14 +365,15 @@ describe("a stored appointment", () => {
   });
 
   it("stays in the calendar of a colleague, unless another one is chosen", async () => {
-    await make(8 * 60, { cal: "ultrazvuk" });
+    // Another time than before: the page may still show what that test has left.
+    await make(10 * 60, { cal: "ultrazvuk" });
     await comeBack(doctor);
     for (const [note, cal] of [
       ["nalačno", "ultrazvuk"],
       ["odber", "ordinacia"],
     ] as const) {
-      await doctor.page.locator(".cal-event", { hasText: "Slivka" }).waitFor();
-      await choose(doctor, "08:00", "Upraviť");
+      await shows(doctor, ["10:00 Slivka Tobias - Kontrola"]);
+      await choose(doctor, "10:00", "Upraviť");
       await form(doctor);
       await field(doctor, "text");
       await doctor.type(note);
