@@ -492,15 +492,18 @@ describe("files", () => {
     const birthDate = "1976-02-16";
     await send({ ...person, birthDate });
     await send({ ...person, code: "EVA1", rc: "765216/1234", firstName: "Eva" });
+    await send({ ...person, code: "1005061002", rc: "100506/1002", birthDate: "2010-05-06" });
     const said = await takeIn(
       "rodina.csv",
       "Kód;Meno;RČ;Dát.nar.;Telefón",
       ";Ján;760216/1237;6.5.2010;666",
       "7602161237;Ján;765216/1234;;666",
+      "7602161237;Ján;100506/1002;;666",
       "7602161237;Ján;760216/1237;16.2.1976;1",
     );
     expect(said).toContain("číslo 760216/1237 už má Ján Novák, nar. 16.02.1976: riadok 2</li>");
     expect(said).toContain("číslo 765216/1234 už má Eva Novák: riadok 3</li>");
+    expect(said).toContain("číslo 100506/1002 už má Ján Novák: riadok 4</li>");
     const father = { ...person, birthDate, telephone: "1" };
     expect(await rest.models.patient.find({ where: { code: person.code } })).toMatchObject([father]);
   });
@@ -581,9 +584,14 @@ describe("files", () => {
       "Kód;Priezvisko;Meno;RČ;Telefón",
       "12;Novák;Ján;760216/1237;1",
       "12;Nový;Peter;800101/0007;2",
+      "13;Bez;Anna;999999/9999;3",
+      "14;Čísla;Anna;999999/9999;4",
+      // Who has married, or taken his own name back, has the birth number that he had.
+      "15;Kováč;Ján;760216/1237;5",
     );
     expect(said).toContain("číslo 12 už má Eva Malá: riadok 3</li>");
-    expect(await names()).toEqual(["12 Eva Malá", "7602161237 Ján Novák 1"]);
+    expect(said).toContain("číslo 999999/9999 už má Anna Bez: riadok 5</li>");
+    expect(await names()).toEqual(["12 Eva Malá", "13 Anna Bez 3", "7602161237 Ján Kováč 5"]);
   });
 
   it("of spreadsheets can give a patient a new code", async () => {
@@ -650,6 +658,23 @@ describe("files", () => {
     // "Ľalík" as a Slovak Windows writes it.
     file("cp.csv", "priezvisko\r\n\xbcal\xedk", "latin1");
     expect(await readSheet(join(tmp, "cp.csv"), "cp.csv")).toEqual([["priezvisko"], ["Ľalík"]]);
+  });
+
+  it("of spreadsheets lose one letter where one is broken, and none on the card", async () => {
+    await send(person);
+    const rows = [
+      "Priezvisko;Meno;RČ;Mesto",
+      "Nová!k;Ján;760216/1237;Žilina",
+      "Hruška;Ľubomír;650301/3000;Ná!mestovo",
+    ];
+    // Only the first byte of "á" is left.
+    const broken = Buffer.from(rows.join("\n")).toString("latin1").replaceAll("\xa1!", "");
+    file("pol.csv", broken, "latin1");
+    await rest.get("/patients/reimport?fn=pol.csv");
+    const stored = await rest.models.patient.find();
+    expect(
+      stored.map(({ firstName, lastName, city }) => [firstName, lastName, city].join(" ")).sort(),
+    ).toEqual(["Ján Novák Žilina", "Ľubomír Hruška N\ufffdmestovo"]);
   });
 });
 

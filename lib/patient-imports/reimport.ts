@@ -3,7 +3,8 @@ import { basename } from "node:path";
 import { analyzePatientCode, fixCode, fixRc, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
 import { formatDay } from "../../shared/date-math.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
-import { newNames, type Person } from "../../shared/same-person.ts";
+import { hasSameSurname, newNames, type Person } from "../../shared/same-person.ts";
+import { asText } from "../../shared/scalar.ts";
 import type { Patient } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import { Notifier, Reporter } from "../notifier.ts";
@@ -141,18 +142,23 @@ async function complete(
   const { _id, rc, code: newCode, lastName } = document as Partial<PatientJson>;
   const code = knownCode ?? newCode ?? fixCode(rc);
   const { known, other } = await findPerson(app, { ...person, _id, code, rc: rc ?? code });
+  const isNamed = known !== undefined && known.id === _id;
+  if (known && !other && !isNamed && rc && sharesOnlyNumber(known, person, code, rc))
+    throw isTaken(rc, known, person);
   if (known && !other && rc && rcDigits(rc) !== rcDigits(known.rc)) {
-    const { other: holder } = await findPerson(app, { ...person, rc });
+    const found = await findPerson(app, { ...person, rc });
+    // A son of the same name has his own number.
+    const holder = found.other ?? found.known;
     if (holder && holder.id !== known.id) throw isTaken(rc, holder, person);
   }
-  if (known && known.id === _id) return withPostcode(document, newCode ?? known.code);
+  if (isNamed) return withPostcode(legible(document), newCode ?? known.code);
   if (!code) throw makeHxError('chýba "Kód" aj "Rodné číslo". nie je možné vytvoriť pacienta');
   if (other && !known) {
     const isByCode = other.code?.toUpperCase() === code.toUpperCase();
     throw isTaken((isByCode && (knownCode ?? newCode)) || (rc ?? code), other, person);
   }
   if (!known && !lastName) throw makeHxError('chýba "Priezvisko". nie je možné vytvoriť pacienta');
-  if (known) return changesOf(known, code, document, other !== undefined);
+  if (known) return changesOf(known, code, legible(document), other !== undefined);
   const number = rc ?? newCode ?? code;
   const { isValid, birthDate, gender } = verifyRC(number);
   return withPostcode(
@@ -166,6 +172,20 @@ async function complete(
     code,
   );
 }
+
+/**
+ * Some programs give one number to all who have none, and it is no birth number. Whose row has a code of another program
+ * is known by it only together with his surname.
+ */
+function sharesOnlyNumber(known: Patient, row: Person, code: string | undefined, rc: string): boolean {
+  if (verifyRC(rc).isValid) return false;
+  const numbers = [known.code, rc].map((number) => rcDigits(number).toUpperCase());
+  return !numbers.includes(rcDigits(code).toUpperCase()) && !hasSameSurname(known.lastName, row.lastName);
+}
+
+/** A letter that was broken in the file takes the place of none on the card. */
+const legible = (document: SheetPatient["document"]): SheetPatient["document"] =>
+  Object.fromEntries(Object.entries(document).filter(([, value]) => !asText(value).includes("\ufffd")));
 
 /** A son may have his father's name: where the row has a day of birth, that of the other one stands beside it. */
 function isTaken(number: string, { firstName, lastName, birthDate }: Person, row: Person): Error {

@@ -161,7 +161,7 @@ function toAppointment(event: ICAL.Event, extId: string, patient: Booked | undef
   };
 }
 
-/** The patient stands as "<code>@code" in the address of the only attendee, and "x" for nobody. */
+/** The patient stands as "<code>@code" in the address of the only attendee, and "x" for whoever has no card. */
 async function findOrCreatePatient(
   app: ServerApp,
   { attendees }: ICAL.Event,
@@ -169,9 +169,10 @@ async function findOrCreatePatient(
 ): Promise<Booked | undefined> {
   const [attendee] = attendees;
   const [, number] = /^mailto:(.+)@code$/i.exec(String(attendee?.getFirstValue() ?? "")) ?? [];
-  if (!attendee || attendees.length > 1 || !number || fixCode(number) === "X") return undefined;
-  const { code, rc, gender, birthDate } = rcToFields(number);
+  if (!attendee || attendees.length > 1 || !number) return undefined;
   const commonName = [attendee.getParameter("cn")].flat()[0];
+  if (fixCode(number) === "X") return { lastName: commonName };
+  const { code, rc, gender, birthDate } = rcToFields(number);
   try {
     // Whatever order was chosen for the names: the surname may stand on either side.
     const { known, other } = await findPerson(app, { code, rc: number, lastName: commonName });

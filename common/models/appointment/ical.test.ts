@@ -89,7 +89,7 @@ describe("import", () => {
       ";CN=Peter Novák:mailto:7652161234@code",
       ";CN=kováč:mailto:BE123@code",
       ":mailto:BE124@code",
-      ";CN=Nikto:mailto:x@code",
+      ";CN=Bez Karty:mailto:x@code",
       ";CN=Bez Čísla:mailto:0@code",
       ";CN=Niekto:mailto:niekto@example.com",
     ];
@@ -107,7 +107,7 @@ describe("import", () => {
       ["Peter Novák", "Peter Novák", "O"],
       ["Kováč NEZNÁME", "Kováč NEZNÁME", "O"],
       ["NEZNÁME NEZNÁME", "NEZNÁME NEZNÁME", "O"],
-      ["", "O", "O"],
+      ["Bez Karty", "Bez Karty", "O"],
       ["Bez Čísla", "Bez Čísla", "O"],
       ["", "O", "O"],
       ["", "O", "O"],
@@ -240,7 +240,7 @@ describe("export", () => {
     expect(await stored()).toEqual([
       expect.objectContaining({
         ...texts,
-        patient: "",
+        patient: name,
         start: "2026-03-29T23:55:00+02:00",
         end: "2026-03-30T00:05:00+02:00",
       }),

@@ -83,6 +83,20 @@ describe("what is typed into a visit that was opened", () => {
     expect(await editor.lines()).toEqual(["vd: [I10] Hypertenzia"]);
   });
 
+  it("goes on behind a removed section: digits in the next number, a sentence in its own line", async () => {
+    const empty = section("zfp", 2, value("sys", "") + value("weight", "12"));
+    for (const [record, typed, lines] of [
+      [empty, "130", ["zfp: 130, 12"]],
+      [empty, "Kašle", ["zfp: 12", "t: Kašle"]],
+      [pressure(2), "130", ["zfp: 130, 90"]],
+      [pressure(2), "Kašle", ["zfp: 140, 90", "t: Kašle"]],
+    ] as const) {
+      await editor.start(text(1, "a") + record);
+      await editor.press("Control+Delete").type(typed);
+      expect(await editor.lines()).toEqual(lines);
+    }
+  });
+
   it("leaves the values as they came with their section", async () => {
     const prescription = section("r", 2, value("schedule", "1-0-1", "Field") + value("qty", "2"));
     await editor.start(text(1, "a") + prescription);
@@ -315,8 +329,9 @@ it("changes no value by the spaces and corrections of a sentence that is refused
   await editor.press().pause(10);
   const lines = ["t: a", "vd: [I10] Hypertenzia", "td: áno"];
   expect([await bubble(), ...(await editor.lines())]).toEqual(["Prepína medzerník", ...lines]);
-  await editor.press().pause(700).press("Space");
-  expect((await editor.lines()).at(-1)).toBe("td: nie");
+  // Whoever means to switch presses again and again.
+  const switched = () => editor.press("Space").then(async () => (await editor.lines()).at(-1));
+  await expect.poll(switched, { interval: 50, timeout: 10_000 }).toBe("td: nie");
 });
 
 describe("the same place", () => {

@@ -21,10 +21,10 @@ import {
 
 /**
  * Who has chosen the place: the doctor; nobody, as when a visit opens, or who has clicked below the record; the doctor
- * some time ago, as before a search; or the program, which leads on when something was chosen. What is typed where
- * nobody has chosen gets a line of its own.
+ * some time ago, as before a search; or the program, which leads on when something was chosen, and to the neighbour of
+ * what was removed. What is typed where nobody has chosen gets a line of its own.
  */
-export type Choice = "chosen" | "nobody" | "below" | "earlier" | "led";
+export type Choice = "chosen" | "nobody" | "below" | "earlier" | "led" | "removed";
 
 const isUnchosen = (choice: Choice | undefined) => choice === "nobody" || choice === "below";
 
@@ -293,10 +293,15 @@ export class CaretRule {
     return this.#editor.options.disableInsertSection || !this.#isOffered() ? undefined : this.#offered;
   }
 
-  /** The field that has the caret, if nobody has chosen it: a stray key deletes nothing there. */
+  /** The field that has the caret, if nobody has chosen it. */
   get unchosen(): HTMLElement | undefined {
     const { field, choice } = this.#unmeant() ?? {};
     return isUnchosen(choice) ? field : undefined;
+  }
+
+  /** The field in which a stray key deletes nothing, nor does the held one that has removed its neighbour. */
+  get kept(): HTMLElement | undefined {
+    return this.#unmeant()?.choice === "removed" ? this.#offered?.field : this.unchosen;
   }
 
   /** Before a text comes, which nobody may have meant for the value that stands there. True for a new line. */
@@ -308,7 +313,7 @@ export class CaretRule {
     const isMeant =
       choice === "led"
         ? isDigitForNumber || text === " "
-        : choice === "earlier" && (isDigitForNumber || isSwitching);
+        : !isUnchosen(choice) && (isDigitForNumber || isSwitching);
     if (isMeant) this.#offered = undefined;
     else this.#editor.insertEmptySectionAtEnd();
     return !isMeant;

@@ -96,10 +96,13 @@ export class InputGuard {
    * Who writes where no letters are taken notices it late: the space behind a word would switch "áno" to "nie", and a
    * letter that is corrected would take a diagnosis with it.
    */
-  isWithinRefused({ timeStamp }: Event): boolean {
+  isWithinRefused({ key, timeStamp }: KeyboardEvent): boolean {
+    const refusedAt = this.#refusedAt;
     const range = selectedRange();
-    if (timeStamp - this.#refusedAt > GLANCE || this.#fieldAt(range)) return false;
+    if (timeStamp - refusedAt > GLANCE || this.#fieldAt(range)) return false;
     this.#explain(range);
+    // Only letters make a sentence: whoever presses the space key again and again means to switch.
+    if (key === " ") this.#refusedAt = refusedAt;
     return true;
   }
 
@@ -117,7 +120,7 @@ export class InputGuard {
 
   /** A key that deletes leaves what nobody has chosen, as one that writes does. */
   keepsUnchosen(): boolean {
-    const field = this.#editor.caret.unchosen;
+    const field = this.#editor.caret.kept;
     this.#explained = field;
     if (field?.textContent) showMessage(field, "info", "Najprv kliknite na údaj");
     return field !== undefined;

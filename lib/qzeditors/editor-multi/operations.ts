@@ -5,7 +5,7 @@ import { ADD_SECTION_CHAR } from "../fields/index.ts";
 import { SECTION_PRIORITIES, type Section, SectionText } from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { elementOf } from "./elements.ts";
-import { codeOf, neighbourSection, sectionsOf } from "./record-dom.ts";
+import { codeOf, lastFocusTarget, neighbourSection, sectionsOf } from "./record-dom.ts";
 
 export class SectionOperations {
   readonly #editor: EditorMultiCtl;
@@ -115,10 +115,18 @@ export class SectionOperations {
         const details = appointments.map((section) => editor.host.describe(section));
         editor.host.fire("section-removed-bulk", details);
       }
-      // Who goes on writing means no value of the neighbour, and a key that is held deletes no more.
-      if (neighbour?.isConnected) editor.moves.section(neighbour, next ? undefined : "last", "nobody");
+      if (neighbour?.isConnected) this.#goOnIn(neighbour, next ? undefined : "last");
       else editor.fixVisual();
     });
+  }
+
+  /**
+   * A sentence means no value that stands beside what was removed, and a key that is held deletes no more. Digits go on
+   * in the next section's number: those of an earlier visit are written over so.
+   */
+  #goOnIn(neighbour: HTMLElement, which: "last" | undefined): void {
+    const isWritten = which && lastFocusTarget(neighbour)?.textContent;
+    this.#editor.moves.section(neighbour, which, isWritten ? "nobody" : "removed");
   }
 
   // Moving
