@@ -201,7 +201,9 @@ describe("an appointment is booked", () => {
     await field(doctor, "style");
     await doctor.press("Tab").type(`${other.lastName} ${other.firstName}`).found();
     // He is highlighted, but not taken yet: the last patient would be booked.
-    const { x, y } = (await doctor.page.getByRole("button", { name: "Shift + Enter Objednať" }).boundingBox())!;
+    const { x, y } = (await doctor.page
+      .getByRole("button", { name: "Shift + Enter Objednať" })
+      .boundingBox())!;
     await doctor.page.mouse.click(x + 5, y + 5);
     await doctor.press().inForm();
     await field(doctor, "contact");
