@@ -325,14 +325,16 @@ it("the patient of the next ticket opens when the hand rests, though he was foun
   expect(await doctor.lines()).toEqual(["t: Zdravy a bez teploty, plucka ciste"]);
 });
 
-it("the next ticket's patient waits for the drug that is being chosen", async () => {
+it("the last ticket's patient waits for the drug that is being chosen", async () => {
   await begin("Breza");
   await doctor.press("F1").type("r.amlo").found();
-  await page.evaluate(
-    (payload) => window.ui["Store"].instance.dispatch({ type: "REMOTE_OPEN_NEW_PATIENT", payload }),
-    { code: called("Orech").code },
-  );
-  await wait(1500);
+  for (const ticket of ["Malinová", "Orech"]) {
+    await page.evaluate(
+      (payload) => window.ui["Store"].instance.dispatch({ type: "REMOTE_OPEN_NEW_PATIENT", payload }),
+      { code: called(ticket).code },
+    );
+    await wait(1500);
+  }
   await strike(page, ["Enter", ..."1-0-0"], () => 80);
   await expect.poll(name).toContain("Orech");
   expect(await doctor.lines()).toEqual(["t:"]);

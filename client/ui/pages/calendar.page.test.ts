@@ -199,7 +199,16 @@ describe("an appointment is booked", () => {
     await doctor.press("F8");
     await form(doctor);
     await field(doctor, "style");
-    await doctor.press("Tab").type(`${other.lastName} ${other.firstName}`).found().press("Enter").inForm();
+    await doctor.press("Tab").type(`${other.lastName} ${other.firstName}`).found();
+    // He is highlighted, but not taken yet: the last patient would be booked.
+    const { x, y } = (await doctor.page
+      .getByRole("button", { name: "Shift + Enter Objednať" })
+      .boundingBox())!;
+    await doctor.page.mouse.click(x + 5, y + 5);
+    await doctor.press().inForm();
+    await field(doctor, "contact");
+    await doctor.press("Delete", "F2").type(`${other.lastName} ${other.firstName}`).found();
+    await doctor.press("Enter").inForm();
     await doctor.press("Shift+Enter");
     await isCalendar(doctor);
     await shows(doctor, [`8:00 - Ordinácia ${other.lastName} ${other.firstName} - Objednanie`]);

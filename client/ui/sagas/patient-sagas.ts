@@ -649,7 +649,6 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
   ["REMOTE_PATIENT_HR_ALTERED", ofPayload(workPatientHrAltered)],
   ["REMOTE_PATIENT_INFO_CHANGED", ofPayload(workPatientInfoChanged)],
   ["REMOTE_OPEN_CANCELLATIONS", ofPayload(takeOpenCancellations)],
-  ["REMOTE_OPEN_NEW_PATIENT", ofPayload(workOpenNewPatient)],
   ["REMOTE_SAGA_SESSION_R_WARNING", warnOfPrescription],
   ["REMOTE_SAGA_SESSION_UNCLAIMED", ofPayload(warnOfClosedMonth)],
 ];
@@ -667,6 +666,9 @@ export default function* patientSagas() {
     const { called } = yield* race({ called: take(sagaSwitchCurrentPatient), shown: delay(200) });
     if (!called) focusDemogrAdresa();
   });
+
+  // Of those that were called while somebody wrote, the last one is at the door.
+  yield* debounceWorkerLeading("REMOTE_OPEN_NEW_PATIENT", ofPayload(workOpenNewPatient), null, 0);
 
   // A burst of changes is answered once, after the last of them.
   const changes = [redPushModelsToStore, redSessionPartialUpdate];
