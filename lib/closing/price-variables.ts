@@ -62,13 +62,13 @@ const wordsOf = ({ pacient, vykon, kontrola }: PriceRules): Set<string> =>
   );
 
 /** Whether the price list gets what was meant. Settings that were saved long ago are as they were typed then. */
-function isUsed(part: string, list: PriceRules): boolean {
+function isUsed(part: string, words: Set<string>): boolean {
   const { text, unreadable } = tidyPriceParams(part);
   const params = parsePriceParams(text);
   return (
     unreadable.length === 0 &&
     isDeepStrictEqual(parsePriceParams(part), params) &&
-    Object.keys(params).every((name) => wordsOf(list).has(name))
+    Object.keys(params).every((name) => words.has(name))
   );
 }
 
@@ -82,9 +82,10 @@ export async function unusedVariables({ pzsConfig, configHelper }: Company): Pro
     for (const [payer, { params }] of Object.entries(config?.cenniky ?? {})) {
       const list = builders?.[payer]?.data;
       if (!list || typeof params !== "string") continue;
+      const words = wordsOf(list);
       for (const part of params.split(";")) {
         const key = `${payer} ${part}`;
-        if (isUsed(part, list)) used.add(key);
+        if (isUsed(part, words)) used.add(key);
         const message = `premenná cenníka "${part.trim()}" sa nepoužila. Opravte ju v Nastaveniach, napr. cenaBodu=0,05.`;
         unused.set(key, { message, comment: payerName(payer) });
       }

@@ -267,17 +267,18 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
           : `neznámy charakter dávky: kód pacienta(=${patient.code}) sa nezhoduje s kodom na dekurze`,
       );
     }
+    const hasPerformances = Boolean(hr.data?.["vv"]?.length);
     // It may have been corrected on the card, or have changed since the visit.
     const isOther = jeCudzinec(hr.code) && stripBIC(patient.code) !== stripBIC(hr.code);
-    if (isOther && hr.data?.["vv"]?.length) {
+    if (hasPerformances && isOther) {
       const tip = `číslo poistenca na karte je iné (${patient.code}), vykáže sa z dekurzu (${hr.code}). Ak je nesprávne, opravte ho aj tam.`;
       this.addError(tip, hr._id, autoComment(hr, patient), 0);
     }
-    if (hr.data?.["vv"]?.length && hadChangedInsurer(hr, patient)) {
+    if (hasPerformances && hadChangedInsurer(hr, patient)) {
       const tip = `poisťovňa na karte je iná (ZP ${billto2ZP(patient.billTo)}), vykáže sa z dekurzu (ZP ${poistovna}). Ak je nesprávna, opravte ju aj tam.`;
       this.addError(tip, hr._id, autoComment(hr, patient), 0);
     }
-    if (hr.data?.["vv"]?.length && !hr.data["vd"]?.length) findings.push("dekurz s výkonmi bez diagnózy");
+    if (hasPerformances && !hr.data?.["vd"]?.length) findings.push("dekurz s výkonmi bez diagnózy");
     findings.push(...this.#unpaidIn(hr));
     const { monthId } = this.run.masterState;
     const month = dateToMonthId(hr.time);
