@@ -47,7 +47,11 @@ const activeWindow = () => screen.run("xdotool", "getactivewindow", "getwindowna
 it("keeps a question in front of its window until it is answered", async () => {
   const answer = messageBox("Otázka", "Otočte <papier>.", ["Pokračovať", "Zrušiť"]);
   await expect.poll(activeWindow).toBe("Otázka");
-  await windows.find("main")?.focus();
+  const main = windows.find("main")!;
+  await main.run(`addEventListener("focus", () => { document.title = "Bolo vpredu"; })`);
+  await main.focus();
+  // Not before: the question is still in front when its window only begins to come.
+  await expect.poll(() => main.run("document.title")).toBe("Bolo vpredu");
   await expect.poll(activeWindow).toBe("Otázka");
   screen.run("xdotool", "key", "Tab", "Return");
   expect(await answer).toBe(1);
