@@ -311,7 +311,8 @@ export class SectionClipboard {
       const [first, ...others] = this.#place([...content.childNodes], position, anchor);
       const focused =
         (position === "last" ? others.at(-1) : undefined) ?? first ?? editor.getCurrentSection();
-      if (focused) editor.focusSection(focused);
+      // What he types next is no answer to a value that came along.
+      if (focused) editor.moves.section(focused, undefined, "led");
     });
   }
 
