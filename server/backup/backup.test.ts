@@ -201,8 +201,8 @@ it("a run that was cut off in any stage leaves nothing that the next one can't p
   const root = join(folder, "killed");
   mkdirSync(root);
   const backUp = async (event?: Event) => {
-    // Each has the name of its second.
-    await expect.poll(() => backupsIn(root).includes(nameAt(new Date()))).toBe(false);
+    // Each has the name of its second, also while it is unfinished.
+    await expect.poll(() => backupsIn(root).some((name) => name.endsWith(nameAt(new Date())))).toBe(false);
     return (await run(["backup", data, root, "-c", "1"], {}, event)).at(-1);
   };
   // In the copy, in the export, and in the archive, which 7-Zip goes on to write.

@@ -287,7 +287,7 @@ export class SectionClipboard {
         const sections = this.#place(nodesOf(cleanHtml(rendered)), where, current);
         const last = sections.at(-1) ?? editor.getCurrentSection();
         // Whoever goes on writing means no value of what he has pasted.
-        if (last) editor.moves.section(last, "last", "led");
+        if (last) editor.moves.section(last, "last", "nobody");
       });
     });
   }

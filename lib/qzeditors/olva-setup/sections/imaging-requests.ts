@@ -1,5 +1,6 @@
 import { Field, FieldBool, FieldDateTime, FieldHtml, FieldSearch } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
+import { hasText } from "../rules.ts";
 
 const question = (examination: string) => `Ktorú otázku má ${examination} vyšetrenie zodpovedať`;
 
@@ -49,7 +50,12 @@ export class SectionMrRequest extends Section {
         "Implentovaný kardiostimuláror",
         "je absolútnou kontraindikáciou k vyšetreniu MR",
       ),
-      risks(),
+      new FieldHtml(
+        "implantaty",
+        "Prítomnosť kovových implantátov a úlomkov, ciev. scoriek, umelej chlopne, gravidita pacientky:",
+      ),
+      // Nobody asks for it any more. Older visits and templates have answers to it.
+      risks().showIf(hasText("rizika")),
     ]);
     this.collapsible();
   }
