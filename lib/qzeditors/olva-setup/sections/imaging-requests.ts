@@ -5,7 +5,7 @@ import { hasText } from "../rules.ts";
 const question = (examination: string) => `Ktorú otázku má ${examination} vyšetrenie zodpovedať`;
 
 const beginning = (examination: string) => [
-  new FieldDateTime("termin", "Termín objednania").ahead(),
+  new FieldDateTime("termin", "Termín objednania").ahead().ofOneCase(),
   new FieldSearch("dg", "Klinická diagnóza", "", ["diagnoza"], "@diagnoza ").expandHistory("vd"),
   new FieldHtml("oblast", "Ktorá oblasť má byť vyšetrená:"),
   new FieldHtml("epikriza", "Epikríza:"),
