@@ -4,7 +4,6 @@ import paper from "./paper.ts";
 import css from "./prijmovy-doklad.css?inline";
 
 defineForm({
-  complete: true,
   margin: 0,
   css,
   needs: ["b-pd", "dekurz neobsahuje sekciu Príjmový doklad"],

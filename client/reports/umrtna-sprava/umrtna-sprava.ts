@@ -12,7 +12,6 @@ defineForm({
   margin: 0,
   css: deathStyles,
   needs: ["u-umrtie", "dekurz neobsahuje sekciu umrtie"],
-  complete: true,
   sheets: ({ data: { p, u } }, rec) =>
     orWhatIsMissing(rec, () => {
       const death = rec.first("u-umrtie", "");
