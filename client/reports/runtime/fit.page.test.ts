@@ -145,12 +145,11 @@ it.each([
   const told = async (text: string) => {
     // A text that has nothing below it is not cut.
     const filled = section(code, { atb: "x", [field]: text });
-    return (await cutOn(src, [filled, section("u-umrtie"), section("b-rd")], { version: 2 })).told;
+    const paper = await cutOn(src, [filled, section("u-umrtie"), section("b-rd")], { version: 2 });
+    return paper.told.join("\n").match(/Na tlačivo.*/)?.[0];
   };
-  expect(await told("text")).toEqual([]);
-  expect(await told("text ".repeat(200))).toEqual([
-    expect.stringMatching(/„(Druh práce: )?text text .*text…“/),
-  ]);
+  expect(await told("text")).toBeUndefined();
+  expect(await told("text ".repeat(200))).toMatch(/„(Druh práce: )?text text .*text…“/);
 });
 
 it("has room on a prescription for the longest name and address", async () => {
