@@ -175,9 +175,9 @@ async function findOrCreatePatient(
   const { code, rc, gender, birthDate } = rcToFields(number);
   try {
     // Whatever order was chosen for the names: the surname may stand on either side.
-    const { known, other } = await findPerson(app, { code, rc: number, lastName: commonName });
+    const { how, known } = await findPerson(app, { code, rc: number, lastName: commonName });
     if (known) return known;
-    if (other || isNobodys(number)) return { lastName: commonName };
+    if (how === "taken" || isNobodys(number)) return { lastName: commonName };
   } catch (error) {
     log.error({ err: error }, "Could not search for patient by RC");
   }
