@@ -49,6 +49,15 @@ it("prints what another program has stored as a number", async () => {
   expect((await sheetsOf("z-mr-vysetrenie", [asked]))[0]).toContain("MR vyšetrený:2027");
 });
 
+it("keeps an older answer about the kidneys beside its own question", async () => {
+  const sheetOf = async (fields: { [name: string]: string }) =>
+    (await sheetsOf("z-mr-vysetrenie", [section("z-mr-vysetrenie", fields)]))[0];
+  expect(await sheetOf({ rizika: "žiadne" })).toMatch(
+    /gravidita pacientky: Rizikové .* nefropatie:žiadne Epi/,
+  );
+  expect(await sheetOf({ implantaty: "žiadne" })).toMatch(/gravidita pacientky:žiadne Epikríza/);
+});
+
 it("ticks what is asked for, and prefers what the ultrasound is to show", async () => {
   const xRay = (code: string) =>
     section("z-rtg", { dg_text: [`[${code}]`, { id: code }], predmet: "hrudník" });
