@@ -22,7 +22,8 @@ afterAll(async () => {
 
 async function newest(patientId: string): Promise<Hr & { id: string }> {
   await doctor.saved();
-  const records = await practice.records(patientId);
+  // The demo practice may expect him today.
+  const records = (await practice.records(patientId)).filter(({ u }) => u === "internista");
   return records.sort((a, b) => String(b.time).localeCompare(String(a.time)))[0]!;
 }
 const stored = async (patientId: string) => (await newest(patientId)).data!;
