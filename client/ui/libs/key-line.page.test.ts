@@ -527,3 +527,24 @@ it("a blank answers a question that was read, and none that has only just come",
   await strike(page, [..."no"], () => 80);
   await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy ano"]);
 });
+
+it("a sentence behind a colon stands in its section, unless the section's history knows it", async () => {
+  await begin("Breza");
+  await strike(page, ["F1", ..."S: boli ho hrdlo", "Enter", ..." a usi"], () => 80);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", "s: boli ho hrdlo a usi"]);
+  await strike(page, ["F1", ..."EKG: sinusovy rytmus, bez zmien."], () => 80);
+  await doctor.press().found().press("Enter").inEditor();
+  await strike(page, [..." Ani"], () => 80);
+  const written = ["t: Zdravy", "s: boli ho hrdlo a usi", "ekg: sinusovy rytmus, bez zmien. Ani"];
+  await expect.poll(() => doctor.lines()).toEqual(written);
+  await strike(page, ["F1", ..."o:hybnost"], () => 80);
+  await doctor.press().found().press().read().press("Enter").inEditor();
+  await expect.poll(() => doctor.lines()).toEqual([...written, "o: Zlepšený, hybnosť voľná."]);
+});
+
+it("Control+A in the line of a field leaves its scopes", async () => {
+  await begin("Breza");
+  await strike(page, ["F1", ..."r.paralen", "Control+a", ..."paramal 500"], () => 80);
+  await doctor.press().found().press().read().press("Enter").inEditor();
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", expect.stringMatching(/^r: \[65545\]/)]);
+});
