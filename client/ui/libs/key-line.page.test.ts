@@ -548,3 +548,28 @@ it("Control+A in the line of a field leaves its scopes", async () => {
   await doctor.press().found().press().read().press("Enter").inEditor();
   await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", expect.stringMatching(/^r: \[65545\]/)]);
 });
+
+it("who has called the next patient by then is told whose prescription has to be printed", async () => {
+  await begin("Breza");
+  await page.evaluate(`import("/reducers/current-user.ts").then(({ cuUpdated, selCurrentUser }) => {
+    const { instance: store } = window.ui.Store;
+    const user = selCurrentUser(store.getState());
+    store.dispatch(cuUpdated({ user: { ...user, prefs: { ...user.prefs, hr_show_recept_warning: 1 } } }));
+  })`);
+  const warning = question().getByText("Je nutné vytlačiť recept!");
+  const close = async () => {
+    await doctor.press("F1").add("r", "paramal 500").type("1-0-1").press("F6");
+    await question().getByRole("button", { name: "Pokračovať" }).waitFor();
+  };
+  await close();
+  await strike(page, ["Enter", "Alt+h", ...code()], () => 80);
+  const { birthDate } = called("Breza");
+  const born = new Date(birthDate!).getFullYear();
+  await expect.poll(() => warning.textContent()).toBe(`Breza Milan ${born}: Je nutné vytlačiť recept!`);
+  expect(await name()).toContain("Orech");
+  await doctor.press().read().press("Enter").inEditor();
+  await close();
+  await doctor.press("Enter");
+  await expect.poll(() => warning.textContent()).toBe("Je nutné vytlačiť recept!");
+  await doctor.press().read().press("Enter");
+});
