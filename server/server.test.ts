@@ -214,7 +214,7 @@ it(
       // It is the last thing that is looked for.
       await expect.poll(server.output, { timeout: startLimit }).toMatch(/s: Cenníky .*\[UI\]/);
       await server.remove();
-      return server.output().match(/(Recepty|Prázdne|Cenníky) .*(?= \[UI\])/g);
+      return server.output().match(/(Recepty|Opisy|Prázdne|Cenníky) .*(?= \[UI\])/g);
     };
     const own = await said({}, (root) =>
       cpSync(join(import.meta.dirname, "../demo/config-pzs"), join(root, "config-pzs"), { recursive: true }),
@@ -222,6 +222,7 @@ it(
     const unreachable = "chýbajúci cenník, nastavenie gitHosts nemá adresu služby github";
     expect(own).toEqual([
       expect.stringContaining("hxIsProduction"),
+      expect.stringMatching(/^Opisy .*: blo$/),
       expect.stringMatching(/^Prázdne číselníky: .*diagnoza, vykon/),
       `Cenníky 24, 25, 27, soc: ${unreachable}`,
     ]);
