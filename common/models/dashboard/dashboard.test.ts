@@ -1,5 +1,6 @@
-import { utimes, writeFile } from "node:fs/promises";
+import { stat, utimes, writeFile } from "node:fs/promises";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { dateTimeSlovak } from "../../../shared/time-helper.ts";
 import { startRestApp, type TestRestApp } from "../../../test/rest-app.ts";
 import { attachment } from "../attachment/model.ts";
 import { dashboard } from "./model.ts";
@@ -68,7 +69,10 @@ describe("overviews", () => {
     const { fn, fnUrl } = (await first).body;
     expect(fn).toBe(rest.app.olvaPath("tmp", "vystupy", "olva.xlsx"));
     expect(await (await fetch(fnUrl)).text()).toBe("x");
-    expect(messages()).toEqual(["0 začina sa vytváranie prehľadov...", "1 Zostavy boli vytvorené"]);
+    expect(messages()).toEqual([
+      "0 začina sa vytváranie prehľadov...",
+      expect.stringMatching(/^1 Zostavy boli vytvorené/),
+    ]);
     expect(hxToUI.mock.lastCall?.[1]).toMatchObject({ id: "xlsx-report", grid: true, dialog: true });
   });
 
@@ -91,12 +95,20 @@ describe("overviews", () => {
       await utimes(rest.app.olvaPath("tmp", name), yesterday, yesterday);
     }
     expect(await ask(0, 2)).toEqual([3, 4]);
+
+    // Built anew of older data, they are as old as these.
+    const morning = new Date(new Date().setHours(0, 0, 1, 0));
+    await utimes(rest.app.olvaPath("tmp", "ambdata.sqlite"), morning, morning);
+    expect(await ask(1, 1)).toEqual([3, 5]);
+    const { mtime } = await stat(rest.app.olvaPath("tmp", "vystupy", "olva.xlsx"));
+    expect(mtime).toEqual(morning);
+    expect(messages().at(-1)).toContain(`z údajov z ${dateTimeSlovak(morning)}`);
   });
 
   it("tell why they failed, and can be asked for again", async () => {
     hxToUI.mockClear();
     const failing = rest.get("/dashboard/xlsx-report?force=1");
-    await expect.poll(() => reportRun.mock.calls.length).toBe(5);
+    await expect.poll(() => reportRun.mock.calls.length).toBe(6);
     finish(new Error("disk je plný"));
     expect((await failing).status).toBe(204);
     expect(messages().at(-1)).toBe("5 disk je plný");
