@@ -16,8 +16,6 @@ export interface UiMessage extends Omit<UiMessagePayload, "id" | "patient" | "dr
   id?: string | number;
   /** Patient key; true when the message concerns whoever is open. */
   patient?: string | true;
-  /** His name, once he is no longer loaded. */
-  patientName?: string;
   dropdown?: readonly { label: string; action?: () => void; callback?: () => void }[];
   /** Runs when the user acts on a message of this window's own making. */
   action?: () => void;
@@ -46,9 +44,12 @@ export const redAddUiMessage: ActionCreator<UiMessage> = Object.assign(
     addMessage(message.id || message.text === true ? message : { ...message, id: timeId() }),
   addMessage,
 );
-export const redCleanMessages = createAction<{ processId?: string; keepPatientId?: string | null }>(
-  "RED_CLEAN_MESSAGES",
-);
+export const redCleanMessages = createAction<{
+  processId?: string;
+  /** A visit that is open no longer. */
+  closedId?: string;
+  keepPatientId?: string | null;
+}>("RED_CLEAN_MESSAGES");
 
 const remove = (state: MessagesState, matches: (message: UiMessage) => boolean): MessagesState => {
   const items = state.get("items").filterNot(matches);
@@ -120,8 +121,10 @@ export const messages = createReducer<MessagesState>(initial, (on) => {
       .map((message) => (message.patient === patientId ? { ...message, patientName } : message));
     return state.set("items", items);
   });
-  on(redCleanMessages, (state, { processId, keepPatientId }) => {
+  on(redCleanMessages, (state, { processId, closedId, keepPatientId }) => {
     if (processId) return remove(state, (message) => message.processId === processId);
+    if (closedId)
+      return remove(state, ({ untilClosed, session }) => untilClosed === true && session === closedId);
     if (keepPatientId) return remove(state, ({ stays, patient }) => !stays && patient !== keepPatientId);
     return state;
   });

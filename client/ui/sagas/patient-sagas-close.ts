@@ -23,7 +23,7 @@ import { lastSaved, noteOutcome } from "../models/last-saved.ts";
 import { sagaNavigateTo, selRouteName } from "../reducers/app.ts";
 import { selCurrentUser, selCurrentUserName } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
-import { redAddUiMessage } from "../reducers/messages.ts";
+import { redAddUiMessage, redCleanMessages } from "../reducers/messages.ts";
 import {
   AFTER_CLOSE_HR,
   patientModes,
@@ -97,6 +97,7 @@ function* whileBusy<T>(work: () => Generator<unknown, T>): Generator<unknown, T>
 function* takeOverRecord(session: Hr) {
   const { patientId = "", id = "" } = session;
   yield* put(redStoreDismissChange({ id: sessionKey(patientId, id) }));
+  if (session.state !== hrStates.open) yield* put(redCleanMessages({ closedId: id }));
   if (!selPatient(yield* state(), patientId)) return;
   noteOutcome(id, session);
   yield* put(redSessionPartialUpdate({ patientId, sessionId: id, data: apiToValues({ ...session }) }));
