@@ -1,6 +1,8 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
 import type { UiMessagePayload } from "../../../shared/types/ui-message.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import { connectionIsLost } from "../libs/ui-error.ts";
+import { primusOpen } from "./app.ts";
 import { type ActionCreator, createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
@@ -107,8 +109,13 @@ export const messages = createReducer<MessagesState>(initial, (on) => {
   on(redRefreshStoreKey, (state, { type, patientId, key, id: newId }) => {
     const old = buildRefKey(type, patientId, type === "patient" ? null : key);
     const others = remove(state, ({ id }) => id === old);
-    return type === "patient" ? followPatient(others, patientId, newId) : others;
+    if (type === "patient") return followPatient(others, patientId, newId);
+    const follow = (message: UiMessage) =>
+      message.session === key ? { ...message, session: newId } : message;
+    return others.set("items", others.get("items").map(follow));
   });
+  // The single requests that failed meanwhile say nothing more.
+  on(primusOpen, (state) => remove(state, ({ text }) => text === connectionIsLost));
   on(redSwitchCurrentPatient, (state, { patientId }, root) =>
     (patientId || null) === root.get("patient").get("currentPatient")
       ? state
