@@ -87,7 +87,7 @@ it("keeps an unregistered prescription in sight while the next patient is there,
   await prescribe("Dubový");
   // He does not wait for the answer.
   await doctor.open(idOf("Topoľ"));
-  await notice.getByText("Dubový Jozef 1955, PERINDOPRIL").waitFor();
+  await notice.getByText(/Dubový Jozef \d{4}, PERINDOPRIL/).waitFor();
   await notice.press("Control+Delete");
   await notice.waitFor({ state: "detached" });
 

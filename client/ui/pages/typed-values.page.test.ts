@@ -22,7 +22,8 @@ afterAll(async () => {
 
 async function newest(patientId: string): Promise<Hr & { id: string }> {
   await doctor.saved();
-  const records = await practice.records(patientId);
+  // The demo practice may expect him today.
+  const records = (await practice.records(patientId)).filter(({ u }) => u === "internista");
   return records.sort((a, b) => String(b.time).localeCompare(String(a.time)))[0]!;
 }
 const stored = async (patientId: string) => (await newest(patientId)).data!;
@@ -116,4 +117,23 @@ it("reads units where they were typed, and claims them", async () => {
     frekvencia: { value: "12" },
     dlzka: { value: "24" },
   });
+}, 120_000);
+
+it("stores what was written over behind a search, and leaves pasted values to themselves", async () => {
+  const patient = nextPatient();
+  await doctor.open(patient);
+  await doctor.press().add("r", "perind").type("1-0-1").press("Tab", "Shift+Tab");
+  await doctor.press("Alt+KeyH").pause(50).press("Escape").inEditor().type("2-0-2").press("Tab");
+  const { value } = (await stored(patient))["r"]![0]!;
+  expect(value["schedule"]).toMatchObject({ value: "2-0-2, tableta(y) denne perorálne" });
+
+  await doctor.press("Control+Home", "Alt+KeyO", "Control+KeyC");
+  const next = nextPatient();
+  await doctor.open(next);
+  await doctor.press("Control+KeyV");
+  await expect.poll(() => doctor.lines()).toEqual([expect.stringContaining("2-0-2")]);
+  await doctor.type(" 3 dni bez zmien").press("Tab");
+  const pasted = await stored(next);
+  expect(pasted["r"]![0]!.value).toEqual(value);
+  expect(pasted["t"]![0]!.value["t"]).toMatchObject({ value: expect.stringContaining("3 dni bez zmien") });
 }, 120_000);

@@ -287,7 +287,7 @@ export class SectionClipboard {
         const sections = this.#place(nodesOf(cleanHtml(rendered)), where, current);
         const last = sections.at(-1) ?? editor.getCurrentSection();
         // Whoever goes on writing means no value of what he has pasted.
-        if (last) editor.moves.section(last, "last", "led");
+        if (last) editor.moves.section(last, "last", "nobody");
       });
     });
   }
@@ -311,7 +311,8 @@ export class SectionClipboard {
       const [first, ...others] = this.#place([...content.childNodes], position, anchor);
       const focused =
         (position === "last" ? others.at(-1) : undefined) ?? first ?? editor.getCurrentSection();
-      if (focused) editor.focusSection(focused);
+      // What he types next is no answer to a value that came along.
+      if (focused) editor.moves.section(focused, undefined, "led");
     });
   }
 

@@ -446,6 +446,23 @@ describe("the page answers the editor", () => {
     expect(await window.lines()).toEqual(["z: Stary zaver, kasel"]);
   });
 
+  it("with ticked sections once, and not again with the next search", async () => {
+    const patient = practice.patients[2]!.id;
+    for (const code of ["J06", "J03"]) {
+      const value = { id: { value: `[${code}] angína`, props: { id: code, idClassid: "diagnoza" } } };
+      await addRecord(patient, { props: { type: "vd" }, value });
+    }
+    await window.open(patient);
+    await window.press("Control+End", "F1").type("vd.").found().press("F3").found();
+    await page.locator(".result", { hasText: "J03" }).first().waitFor();
+    await window.press("Alt+Space", "Enter").inEditor();
+    const diagnoses = async () => (await window.lines()).filter((line) => /^vd: \[/.test(line));
+    await expect.poll(diagnoses).toHaveLength(1);
+    await window.press("F1").type("vd.").found().press("Enter").pause(500);
+    await window.press("Escape").inEditor();
+    expect(await diagnoses()).toHaveLength(1);
+  });
+
   it("with a whole earlier visit, written anew: at today's prices, without its appointments", async () => {
     const patient = practice.patients[0]!.id;
     const drug = (id: string, propDpl: number) => ({

@@ -207,7 +207,7 @@ export class SearchBar {
     if (wasOpen && !state.isOpen) {
       // A field that waits no longer would get whatever is found next.
       this.token = null;
-      Object.assign(writeBack, { token: null, context: null, contextParams: null });
+      Object.assign(writeBack, { token: null, context: null, contextParams: null, selectedIds: [] });
       later.push(() => this.onClosed());
     }
     if (!wasOpen && state.isOpen) later.push(() => this.onOpened());
