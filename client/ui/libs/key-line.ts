@@ -134,6 +134,11 @@ export function dropSentence(): void {
   };
 }
 
+/** Words that stand before all keys that wait: the goal of the present work gets them first. */
+export function pasteFirst(text: string): void {
+  keys.unshift({ key: { key: "v", ctrlKey: true }, pasted: { "text/plain": text } });
+}
+
 /** What the present deed has started, for `goalOf`. */
 let started: Promise<Goal | undefined>[] | undefined;
 

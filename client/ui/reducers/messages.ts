@@ -1,4 +1,5 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
+import { type Person, patientText } from "../../../shared/same-person.ts";
 import type { UiMessagePayload } from "../../../shared/types/ui-message.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { type ActionCreator, createAction } from "./create-action.ts";
@@ -85,8 +86,7 @@ function followPatient(state: MessagesState, oldId: string, newId: string): Mess
   return state.set("items", ImmutableMap(items)).set("list", state.get("list").map(rename));
 }
 
-export const nameOf = (patient: { lastName?: string; firstName?: string } | undefined): string =>
-  [patient?.lastName, patient?.firstName].filter(Boolean).join(" ");
+export const nameOf = (patient: Person | undefined): string => (patient ? patientText(patient) : "");
 
 /** What the summary of the open patient has to say. */
 export const summaryProcess = "patient-summary";

@@ -221,6 +221,8 @@ export function* workSagaSessionClose({
       yield* call(workPushEditorsToModel);
       // Its deleted prescriptions would go to the insurers.
       if (getSessionView()?.restoreEmptied()) return false;
+      // Of a house call yesterday, all would be claimed and prescribed today.
+      if (!silent && getSessionView()?.tellOfUnreadTime()) return false;
       sessionDataModel.freeze();
       return yield* call(saveOpenRecord);
     });
@@ -321,7 +323,7 @@ export function* workSagaSessionCloseAlreadyClosed() {
   qzSafeNet("ws-close-closed", "", sessionDataModel._storeSessionId, true);
   yield* call(workPushSessionModelToHx);
   // A cancellation that he took for removed would still go to the insurer.
-  if (getSessionView()?.restoreEmptied()) return undefined;
+  if (getSessionView()?.restoreEmptied() || getSessionView()?.tellOfUnreadTime()) return undefined;
   yield* call(workPushModelsToStore);
   yield* put(redSwitchCurrentSession({ sessionId: null }));
   yield* call(showHistory);
