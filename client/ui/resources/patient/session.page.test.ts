@@ -456,7 +456,8 @@ describe("the page answers the editor", () => {
     await window.press("Control+End", "F1").type("vd.").found().press("F3").found();
     await page.locator(".result", { hasText: "J03" }).first().waitFor();
     await window.press("Alt+Space", "Enter").inEditor();
-    const diagnoses = async () => (await window.lines()).filter((line) => /^vd: \[/.test(line));
+    // Enter in the next search may take one that an earlier test has chosen.
+    const diagnoses = async () => (await window.lines()).filter((line) => /^vd: \[J/.test(line));
     await expect.poll(diagnoses).toHaveLength(1);
     await window.press("F1").type("vd.").found().press("Enter").pause(500);
     await window.press("Escape").inEditor();
