@@ -39,6 +39,14 @@ describe("a server over an empty data folder", () => {
     expect([await statusOf("/db/amb-templates", id), await statusOf("/db/amb-users", id)]).toEqual([
       200, 403,
     ]);
+    const post = async (path: string, body: object) => {
+      const headers = { authorization: id, "content-type": "application/json" };
+      return (await fetch(server.url + path, { method: "POST", headers, body: JSON.stringify(body) })).json();
+    };
+    const former = { username: "byvala", password: "heslo" };
+    await post("/api/accounts", { ...former, email: "byvala@example.com" });
+    const { id: withoutRole } = (await post("/api/accounts/login", former)) as { id: string };
+    expect(await statusOf("/db/amb-templates", withoutRole)).toBe(401);
     const listed = await fetch(`${server.url}/api/accounts?access_token=${id}`);
     expect(listed.status).toBe(200);
     const accounts = (await listed.json()) as { username: string }[];

@@ -527,3 +527,49 @@ it("a blank answers a question that was read, and none that has only just come",
   await strike(page, [..."no"], () => 80);
   await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy ano"]);
 });
+
+it("a sentence behind a colon stands in its section, unless the section's history knows it", async () => {
+  await begin("Breza");
+  await strike(page, ["F1", ..."S: boli ho hrdlo", "Enter", ..." a usi"], () => 80);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", "s: boli ho hrdlo a usi"]);
+  await strike(page, ["F1", ..."EKG: sinusovy rytmus, bez zmien."], () => 80);
+  await doctor.press().found().press("Enter").inEditor();
+  await strike(page, [..." Ani"], () => 80);
+  const written = ["t: Zdravy", "s: boli ho hrdlo a usi", "ekg: sinusovy rytmus, bez zmien. Ani"];
+  await expect.poll(() => doctor.lines()).toEqual(written);
+  await strike(page, ["F1", ..."o:hybnost"], () => 80);
+  await doctor.press().found().press().read().press("Enter").inEditor();
+  await expect.poll(() => doctor.lines()).toEqual([...written, "o: Zlepšený, hybnosť voľná."]);
+});
+
+it("Control+A in the line of a field leaves its scopes", async () => {
+  await begin("Breza");
+  await strike(page, ["F1", ..."r.paralen", "Control+a", ..."paramal 500"], () => 80);
+  await doctor.press().found().press().read().press("Enter").inEditor();
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", expect.stringMatching(/^r: \[65545\]/)]);
+});
+
+it("who has called the next patient by then is told whose prescription has to be printed", async () => {
+  await begin("Breza");
+  await page.evaluate(`import("/reducers/current-user.ts").then(({ cuUpdated, selCurrentUser }) => {
+    const { instance: store } = window.ui.Store;
+    const user = selCurrentUser(store.getState());
+    store.dispatch(cuUpdated({ user: { ...user, prefs: { ...user.prefs, hr_show_recept_warning: 1 } } }));
+  })`);
+  const warning = question().getByText("Je nutné vytlačiť recept!");
+  const close = async () => {
+    await doctor.press("F1").add("r", "paramal 500").type("1-0-1").press("F6");
+    await question().getByRole("button", { name: "Pokračovať" }).waitFor();
+  };
+  await close();
+  await strike(page, ["Enter", "Alt+h", ...code()], () => 80);
+  const { birthDate } = called("Breza");
+  const born = new Date(birthDate!).getFullYear();
+  await expect.poll(() => warning.textContent()).toBe(`Breza Milan ${born}: Je nutné vytlačiť recept!`);
+  expect(await name()).toContain("Orech");
+  await doctor.press().read().press("Enter").inEditor();
+  await close();
+  await doctor.press("Enter");
+  await expect.poll(() => warning.textContent()).toBe("Je nutné vytlačiť recept!");
+  await doctor.press().read().press("Enter");
+});

@@ -134,6 +134,11 @@ export function dropSentence(): void {
   };
 }
 
+/** Words that stand before all keys that wait: the goal of the present work gets them first. */
+export function pasteFirst(text: string): void {
+  keys.unshift({ key: { key: "v", ctrlKey: true }, pasted: { "text/plain": text } });
+}
+
 /** What the present deed has started, for `goalOf`. */
 let started: Promise<Goal | undefined>[] | undefined;
 
@@ -558,7 +563,7 @@ function giveUp(): void {
 }
 
 /** Who clicks means what he sees there, and no more what he has typed before. */
-function onPointerdown({ isTrusted, target }: Event): void {
+function onMousedown({ isTrusted, target }: Event): void {
   if (!isTrusted || (target as Element).closest?.(".dialog-frame")) return;
   goOn();
   if (isLineFree()) return;
@@ -574,7 +579,7 @@ if (hasPage) {
   window.addEventListener("keypress", onKeypress, true);
   window.addEventListener("keyup", onKeyup, true);
   window.addEventListener("paste", onPaste, true);
-  window.addEventListener("pointerdown", onPointerdown, true);
+  window.addEventListener("mousedown", onMousedown, true);
   window.addEventListener("focus", onReturn);
   watch(() => openDialogs.at(-1), followDialogs, { flush: "sync" });
 }

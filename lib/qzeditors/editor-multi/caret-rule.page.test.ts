@@ -307,6 +307,30 @@ describe("a mouse", () => {
     expect((await editor.lines()).at(-1)).toBe("zfp: 140, 8");
   });
 
+  it("has with a double click the number, or the part of a dosage, on whichever half of a sign", async () => {
+    const record =
+      section("vv", 1, value("count", "1")) + section("r", 2, value("schedule", "1-0-0, ráno", "Field"));
+    for (const [name, sign, typed, lines] of [
+      ["count", 0.8, "3", ["vv: 3", "r: 1-0-0, ráno"]],
+      ["schedule", 0.8, "2", ["vv: 1", "r: 2-0-0, ráno"]],
+      ["schedule", 2.2, "2", ["vv: 1", "r: 1-2-0, ráno"]],
+      ["schedule", 1.2, "2-0-2", ["vv: 1", "r: 2-0-2"]],
+      ["schedule", 1.8, "2-0-2", ["vv: 1", "r: 2-0-2"]],
+    ] as const) {
+      await editor.start(record);
+      const place = await editor.page.locator(field(name)).evaluate((element, at) => {
+        const range = document.createRange();
+        range.setStart(element.firstChild!, Math.floor(at));
+        range.setEnd(element.firstChild!, Math.floor(at) + 1);
+        const { left, top, width, height } = range.getBoundingClientRect();
+        return [left + width * (at % 1), top + height / 2] as const;
+      }, sign);
+      await editor.page.mouse.click(...place, { clickCount: 2 });
+      await editor.press().pause(10).type(typed);
+      expect([sign, ...(await editor.lines())]).toEqual([sign, ...lines]);
+    }
+  });
+
   it("that pressed twice on something else means nothing with the second press", async () => {
     await editor.start(text(1, "prvý") + text(2, "druhý"));
     await editor.page.evaluate(() => {

@@ -176,6 +176,23 @@ export class CaretRule {
     if (this.isOneValue(field) && this.#isNumber(field)) this.enter(field);
   }
 
+  /**
+   * After a double click, of which the browser takes the place between two signs: from the right half of a digit on, it
+   * selects nothing or the dash that follows, and from that of a dash on, the next digit. `left` is where the mouse was.
+   */
+  selectAt(field: HTMLElement | undefined, left: number): void {
+    const selection = getSelection();
+    const range = selectedRange();
+    if (!selection || !range || !this.isOneValue(field) || !this.#takesDigits(field)) return;
+    const hasWord = () => /[\p{L}\p{N}]/u.test(selection.toString());
+    const isBehind = left < range.getBoundingClientRect().left;
+    if (hasWord() && !isBehind) return;
+    const isOfWord = isBehind && !hasWord();
+    selection.collapseToStart();
+    if (isOfWord) selection.modify("extend", "backward", "word");
+    if (this.#isNumber(field) || !hasWord()) this.enter(field);
+  }
+
   /** As after a search: to where the doctor was in a text. A number is selected again, as is what he has only entered. */
   comeBack(field: HTMLElement, place: [Node, number] | undefined, choice: Choice): void {
     const now = choice === "chosen" ? "earlier" : choice;
@@ -322,11 +339,16 @@ export class CaretRule {
     return choice === "chosen" || this.#editor.options.disableInsertSection || allows(choice, deed);
   }
 
+  /** A number, or a value that was typed and begins with one. */
+  #takesDigits(field: HTMLElement): boolean {
+    const isTyped = this.#editor.input.takesText(field) && /^\s*\d/.test(field.textContent ?? "");
+    return isTyped || this.#isNumber(field);
+  }
+
   #isMeant(text: string, field: HTMLElement): boolean {
-    const takesText = this.#editor.input.takesText(field);
-    const takesDigits = this.#isNumber(field) || (takesText && /^\s*\d/.test(field.textContent ?? ""));
-    if (text === " ") return takesText ? takesDigits && this.allows("blank") : this.allows("switch");
-    return /^[\d=]/.test(text) && takesDigits && this.allows("digits");
+    if (text === " " && !this.#editor.input.takesText(field)) return this.allows("switch");
+    const deed = text === " " ? "blank" : /^[\d=]/.test(text) && "digits";
+    return Boolean(deed) && this.#takesDigits(field) && this.allows(deed as Deed);
   }
 
   /** Before a text comes, which nobody may have meant for the value that stands there. True for a new line. */
@@ -334,8 +356,9 @@ export class CaretRule {
     const field = this.#isOffered() && this.#offered?.field;
     if (!field || this.#editor.options.disableInsertSection) return false;
     const isMeant = this.#isMeant(text, field);
-    if (isMeant) this.#offered = undefined;
-    else this.#editor.insertEmptySectionAtEnd();
+    if (!isMeant) this.#editor.insertEmptySectionAtEnd();
+    // Behind a blank, a sentence may follow as well as digits.
+    else if (text !== " ") this.#offered = undefined;
     return !isMeant;
   }
 
