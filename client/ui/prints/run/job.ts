@@ -43,10 +43,13 @@ async function stampOf(location: string | undefined): Promise<string | undefined
  */
 function asDoctorOf({ s, u }: JobData): PrintData["u"] {
   const { owner = "", ownerId = "" } = s ?? {};
-  const identity = selCurrentUser(Store.instance.getState())?.identities[ownerId]?.info;
-  if (identity) return { ...u, identity };
   const [code = "", provider] = ownerId.split("@");
   if (!provider) return u;
+  const { identities = {} } = selCurrentUser(Store.instance.getState()) ?? {};
+  const known = [u?.identity, ...Object.values(identities).map(({ info }) => info)];
+  // A practice that got another provider code still has the same doctors.
+  const identity = identities[ownerId]?.info ?? known.find((info) => info?.code === code);
+  if (identity) return { ...u, identity };
   const { telephone: _, ...user } = u ?? {};
   const { pzs = {} } = u?.identity ?? {};
   // "MUDr. Katarína Lipová [101]"
