@@ -148,6 +148,45 @@ it("loses nothing while the line to the server is down", async () => {
   expect(await inStep()).toEqual(["Slivka T: písané bez siete", "- Topoľ O: PN"]);
 });
 
+it("keeps everybody when the title of one of them is written after he came", async () => {
+  await begin("Topoľ O: PN");
+  const { id } = practice.patients.find(({ lastName }) => lastName === "Agát")!;
+  await nurse.open(id, "demographics");
+  await nurse.saved();
+  await nurse.page.getByLabel("Titul", { exact: true }).fill("MVDr.");
+  await nurse.press("Tab");
+  await nurse.saved();
+  await nurse.press("F7");
+  await add(nurse, "Breza", "odbery");
+  await nurse.press("Escape");
+  await nurse.open(id);
+  await nurse.press("F7");
+  await nurse.page.locator(".patient-line").first().waitFor();
+  expect(await inStep()).toEqual(["Topoľ O: PN", "Breza M: odbery", "- Agát D: "]);
+});
+
+it("keeps everybody else when a line is taken away while the other room writes into it", async () => {
+  await begin("Slivka T: teplota", "Agát D: odbery", "Topoľ O: PN");
+  let letGo = (): void => {};
+  const deleted = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  await nurse.page.route("**/stacks/data", async (route) => {
+    if (route.request().method() === "POST") await deleted;
+    await route.continue();
+  });
+  await nurse.page.locator(".patient-line input").first().fill("vysoká teplota");
+  await add(nurse, "Breza", "odbery");
+  await nurse.press("Escape").pause(900);
+  await doctor.page.locator(".patient-line .name").first().click();
+  await doctor.press("Control+Delete");
+  await doctor.saved();
+  letGo();
+  expect(await inStep()).toEqual(["Agát D: odbery", "Topoľ O: PN", "Breza M: odbery"]);
+  await nurse.page.unrouteAll({ behavior: "wait" });
+  expect(nurse.faults.splice(0)).toEqual([expect.stringMatching(/^422 .*stacks/)]);
+});
+
 it("keeps what was written a moment before the page is loaded anew", async () => {
   await begin("Slivka T: písané bez siete", "- Topoľ O: PN");
   const before = await lines(nurse);
