@@ -3,6 +3,7 @@
  */
 import { call, put, select } from "typed-redux-saga";
 import type { Hr } from "../../../../shared/types/record.ts";
+import { noteOnStack } from "../../commands/callbacks.ts";
 import { createError, normalizeError, type UiError } from "../../features/errors.ts";
 import { analyzeTrace, commitStory, getStackTrace, qzSafeNet, restartStory } from "../../features/journal.ts";
 import { Store } from "../../features/store-adaptor.ts";
@@ -12,6 +13,7 @@ import { StoreModel } from "../../models/index.ts";
 import { notePatient, notePosted, noteSent } from "../../models/last-saved.ts";
 import type { RootState } from "../../reducers/index.ts";
 import { redAddUiMessage } from "../../reducers/messages.ts";
+import type { StorePatient } from "../../reducers/patient.ts";
 import { redStackClearChanges, redStackDismissChanges, selStack } from "../../reducers/stack.ts";
 import { hasErr } from "../apis/api-helpers.ts";
 import { hxPostStack, sendLastOfStack } from "../apis/hx-stack.ts";
@@ -96,6 +98,8 @@ function* postOnce(ref: RefKey, model?: PostModel, force = false) {
     }
     if (isRecord && savedId) notePosted(savedId, kept ?? data);
     if (ref.type === "patient" && savedId) notePatient(savedId, body);
+    // Nobody loads a new patient: he is open already.
+    if (ref.type === "patient" && !id) yield* put(noteOnStack(data as StorePatient));
     if (form && "_grantSave" in form) form._grantSave = false;
     saved?.();
     posts.set(ref.primId, postsOfPatient(ref.primId) + 1);
