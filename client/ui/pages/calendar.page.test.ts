@@ -561,6 +561,30 @@ it("books the time that is pointed at, however few lines the day has", async () 
   }
 });
 
+it("stays at the afternoon in which the last one was booked, to the line", async () => {
+  const { page } = doctor;
+  const lane = page.locator(".cal-lane[data-date]").first();
+  // So that there is room below it.
+  await placeOf(doctor, "15:00");
+  const { x, y } = await placeOf(doctor, "14:00");
+  for (const below of [0, 1, 2]) {
+    // At the same place of the screen, a line further down each time.
+    await page.mouse.dblclick(x, y + below * 17);
+    await form(doctor);
+    await doctor.press("Shift+Enter");
+    await isCalendar(doctor);
+  }
+  await shows(
+    doctor,
+    ["14:00", "14:05", "14:10"].map((time) => expect.stringMatching(`^${time} `)),
+  );
+  const top = (await lane.boundingBox())?.y;
+  await doctor.press("F7");
+  await lane.waitFor({ state: "detached" });
+  await showCalendar(doctor);
+  await expect.poll(async () => (await lane.boundingBox())?.y).toBe(top);
+});
+
 it("follows the present week, and stays with one that somebody has chosen", async () => {
   const other = await practice.openWindow("doktor", (page) =>
     page.clock.install({ time: new Date("2027-01-08T17:00") }),
@@ -590,5 +614,14 @@ it("follows the present week, and stays with one that somebody has chosen", asyn
   await page.locator(".page-calendar").waitFor({ state: "detached" });
   await showCalendar(other);
   expect(await firstDay()).toBe("2027-01-11");
+
+  // Of a week that holds today, its day is today.
+  await page.clock.setSystemTime(new Date("2027-01-12T07:00"));
+  await other.press("F7");
+  await page.locator(".page-calendar").waitFor({ state: "detached" });
+  await showCalendar(other);
+  await page.locator(".calendar-bar").getByRole("button", { name: "Týždeň" }).click();
+  await page.getByText("Deň", { exact: true }).click();
+  await expect.poll(firstDay).toBe("2027-01-12");
   await page.context().close();
 });
