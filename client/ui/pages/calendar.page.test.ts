@@ -29,9 +29,14 @@ const field = async ({ page }: PracticeWindow, name: string) => {
 /** The middle of a time's line on one of the shown days. */
 async function placeOf({ page }: PracticeWindow, time: string, day = 0): Promise<{ x: number; y: number }> {
   return page.evaluate(
-    ([clockTime, column]) => {
+    async ([clockTime, column]) => {
       const slot = document.querySelector(`.cal-slot[data-time="${clockTime}:00"]`) as Element;
-      slot.scrollIntoView({ block: "nearest" });
+      // Once the lines are measured, the page goes to the time at which it was left.
+      for (let place = Number.NaN; place !== slot.getBoundingClientRect().top; ) {
+        slot.scrollIntoView({ block: "nearest" });
+        place = slot.getBoundingClientRect().top;
+        await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
+      }
       const { top, height } = slot.getBoundingClientRect();
       const { left, width } = document
         .querySelectorAll(".cal-lane[data-date]")
@@ -275,6 +280,7 @@ it("that can't be saved comes back with all that was typed", async () => {
   await isCalendar(doctor);
   await expect.poll(stored).toMatchObject([{ description, end: localIso(at(10 * 60 + 25)) }]);
 
+  await shows(doctor, [expect.stringMatching(/^10:00 /)]);
   await choose(doctor, "10:00", "Upraviť");
   await form(doctor);
   const [{ id }] = await stored();
@@ -563,7 +569,7 @@ it("books the time that is pointed at, however few lines the day has", async () 
 
 it("stays at the afternoon in which the last one was booked, to the line", async () => {
   const { page } = doctor;
-  const lane = page.locator(".cal-lane[data-date]").first();
+  const lane = page.locator(".page-calendar .cal-lane[data-date]").first();
   // So that there is room below it.
   await placeOf(doctor, "15:00");
   const { x, y } = await placeOf(doctor, "14:00");

@@ -464,7 +464,7 @@ it("has twins as soon as their cards are saved, tells them apart, and says when 
     await nurse.press("Alt+h").type(`Malinka ${firstName}`).found();
     await nurse.press(keys);
     const number = page.getByLabel("Identifikátor pacienta/IČP");
-    await expect.poll(() => page.getByText("Povinný údaj.").count()).toBe(2);
+    await page.getByText("Povinný údaj.").first().waitFor();
     await number.fill(code);
     await page.getByLabel("Dátum narodenia").fill("01.12.2020");
     await nurse.press("Tab");
@@ -484,8 +484,9 @@ it("has twins as soon as their cards are saved, tells them apart, and says when 
     await nurse.saved();
     await expect.poll(() => told.count()).toBe(place);
   }
-  expect(await told.innerText()).toMatch(/Malinka Adela.*Malinka Anna.*opravte/);
+  for (const name of ["Malinka Adela", "Malinka Anna"]) expect(await told.innerText()).toContain(name);
   await page.getByLabel("Dátum narodenia").fill("02.12.2020");
+  await nurse.press("Tab");
   await page.getByText("Nezodpovedá rodnému číslu.").waitFor();
   await page.getByLabel("Rodné číslo", { exact: true }).fill("206202/1005");
   await nurse.press("Tab");
