@@ -1,8 +1,10 @@
 import { defineConfig } from "vitest/config";
+import { tryDay } from "./test/another-day.ts";
 
 // Rules go by the local calendar: every run has the practice's zone and language, whatever the machine has.
 process.env.TZ = "Europe/Bratislava";
 process.env.LC_ALL = "C.UTF-8";
+if (process.env.OLVA_TODAY) tryDay(process.env.OLVA_TODAY);
 
 export default defineConfig({
   test: {

@@ -20,8 +20,8 @@ export const isoDay = (day: Date): string =>
   `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`;
 
 /**
- * A birth number with a right check digit (none for people born before 1954). The serial is moved on where the
- * nine digits leave a remainder of 10, which real numbers avoid.
+ * A birth number with a right check digit (none for people born before 1954). Where the nine digits leave a remainder of
+ * 10, which real numbers avoid, the serial is a hundred less: the next one is that of a twin.
  */
 export function birthNumber(born: Date, gender: "male" | "female", serial: number): string {
   const month = born.getMonth() + 1 + (gender === "female" ? 50 : 0);
@@ -29,5 +29,5 @@ export function birthNumber(born: Date, gender: "male" | "female", serial: numbe
   const three = String(serial).padStart(3, "0");
   if (born.getFullYear() < 1954) return `${day}/${three}`;
   const check = Number(day + three) % 11;
-  return check === 10 ? birthNumber(born, gender, serial + 1) : `${day}/${three}${check}`;
+  return check === 10 ? birthNumber(born, gender, serial - 100) : `${day}/${three}${check}`;
 }

@@ -1,6 +1,5 @@
 import { join } from "node:path";
 import { itemOf, makeBundles, readTables } from "../scripts/make-bundles.ts";
-import { allCountries } from "../shared/cs-countries.ts";
 
 const folder = join(import.meta.dirname, "ciselniky");
 
@@ -11,6 +10,5 @@ export const demoItems = (list: string) => demoRows(list).map((row) => itemOf(li
 
 /** Puts the demo practice's code lists where a download would have put the national ones. */
 export function installCodeLists(target: string): void {
-  const stat = allCountries.map(({ code, v }) => ({ id: code, displayName: v }));
-  makeBundles({ ...readTables(folder), stat }, target);
+  makeBundles(readTables(folder), target);
 }

@@ -8,7 +8,7 @@ import { FieldList, isListItem } from "../lib/qzeditors/fields/index.ts";
 import { getOlvaSections } from "../lib/qzeditors/olva-setup/index.ts";
 import { verifyRC } from "../shared/clever-utils.ts";
 import type { DekurzJSON, SectionEntry } from "../shared/types/record.ts";
-import { isoDay } from "./calendar.ts";
+import { addDays, isoDay } from "./calendar.ts";
 import { buildCast } from "./cast.ts";
 import { demoLogins, installDemo } from "./install.ts";
 
@@ -35,6 +35,15 @@ describe("the cast", () => {
     const changed = cast.find(({ lastName }) => lastName === "Breza")?.__.hrs.data.slice(1) ?? [];
     expect(changed.map((hr) => hr["billTo"])).toEqual(["25", "24"]);
     expect(new Set(changed.map((hr) => (hr["time"] as string).slice(0, 7))).size).toBe(1);
+  });
+
+  it("has everybody under a number of his own on each day", () => {
+    const end = new Date(2029, 0, 1);
+    for (let today = new Date(2027, 0, 1); today < end; today = addDays(today, 1)) {
+      const codes = buildCast(today).map(({ code }) => code);
+      const shared = codes.filter((code, place) => codes.indexOf(code) !== place);
+      expect([isoDay(today), ...shared]).toEqual([isoDay(today)]);
+    }
   });
 });
 

@@ -208,7 +208,7 @@ export function formVisits(today: Date): FormVisit[] {
             narkoza: text(""),
             alergia: text("Neguje"),
             kardiostimulator: choice(0, "nie"),
-            rizika: text("Endoprotéza pravého bedra, titán, 2019."),
+            implantaty: text("Endoprotéza pravého bedra, titán, 2019."),
           },
         },
       ],

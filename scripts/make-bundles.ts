@@ -12,6 +12,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import Papa from "papaparse";
+import { allCountries } from "../shared/cs-countries.ts";
 
 export type Row = { [column: string]: string };
 export type Tables = { [list: string]: Row[] };
@@ -58,9 +59,11 @@ export function makeBundles(tables: Tables, target: string): void {
   writeFileSync(join(target, "_ready"), "");
 }
 
+/** The tables of a folder. It needs none of the states, which everybody knows. */
 export function readTables(folder: string): Tables {
   const names = readdirSync(folder).filter((name) => name.endsWith(".csv"));
-  return Object.fromEntries(
+  const stat = allCountries.map(({ code, v }) => ({ id: code, displayName: v }));
+  const tables = Object.fromEntries(
     names.sort().map((name) => {
       const text = readFileSync(join(folder, name), "utf8");
       const { data, errors } = Papa.parse<Row>(text, { header: true, delimiter: ";", skipEmptyLines: true });
@@ -68,6 +71,7 @@ export function readTables(folder: string): Tables {
       return [basename(name, ".csv"), data];
     }),
   );
+  return { stat, ...tables };
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {

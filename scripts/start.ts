@@ -46,10 +46,24 @@ const demoPractice = async () => {
   };
 };
 
+/** The databases and the server have a port each. */
+function adviceFor(port: number | undefined, databasePort: number | undefined): string {
+  if (!hasOwnConfiguration()) return "Name another one: SERVER_PORT=3100 npm start";
+  const setting =
+    port === databasePort
+      ? 'the setting "pouchdb: { port: … }"'
+      : process.env.NODE_ENV === "production"
+        ? "the variable SERVER_PORT"
+        : 'the setting "port"';
+  return `Olva may be running already. If it isn't, name another port in ${setting}.`;
+}
+
 surviveUncaughtErrors();
+let databasePort: number | undefined;
 try {
   const demo = hasOwnConfiguration() ? undefined : await demoPractice();
   const { app, booted } = await loadServer({ listen: true, overrides: demo?.settings });
+  databasePort = app.get("pouchdb").port;
   await booted;
   console.log(`\n  Olva: ${app.get("url")}\n`);
   const logins = demo ? demoLogins(demo.root) : [];
@@ -62,8 +76,7 @@ try {
   if (demo) console.log(`\n  The demo practice lies in ${demo.root}`);
 } catch (error) {
   const { code, port } = error as { code?: string; port?: number };
-  if (code === "EADDRINUSE")
-    console.error(`Port ${port} is taken. Name another one: SERVER_PORT=3100 npm start`);
+  if (code === "EADDRINUSE") console.error(`Port ${port} is taken. ${adviceFor(port, databasePort)}`);
   else console.error(error);
   process.exit(exitCodeOf(error));
 }

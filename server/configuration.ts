@@ -85,13 +85,15 @@ function readConfigFile(path: string): unknown {
   }
 }
 
-/** The files that hold the settings of this computer, each over the one before. */
+/** The files that hold the settings of this computer, each over the one before; the last one only those of plugins. */
 export const settingsPlaces = {
   program: () => join(programFolder(), fileName),
   user: () => join(homedir(), ".olva", fileName),
   override: () => process.env["OLVA_CONFIG_OVERRIDE"],
+  plugins: () => join(import.meta.dirname, "plugins.local.yml"),
 };
 export type SettingsPlace = keyof typeof settingsPlaces;
+export type SettingsFiles = { [place in SettingsPlace]?: string };
 
 type LocalConfiguration = Partial<Configuration> & { qz: QzSettings };
 
@@ -101,10 +103,7 @@ type LocalConfiguration = Partial<Configuration> & { qz: QzSettings };
  *
  * @param files read in place of those that lie here
  */
-export function readLocal(
-  overrides?: unknown,
-  files: { [place in SettingsPlace]?: string } = {},
-): LocalConfiguration {
+export function readLocal(overrides?: unknown, files: SettingsFiles = {}): LocalConfiguration {
   const ofUser = readConfigFile(files.user ?? settingsPlaces.user());
   const ofProgram = readConfigFile(files.program ?? settingsPlaces.program());
   const merged = merge(merge(ofProgram, ofUser), overrides) as Partial<Configuration> | undefined;
@@ -125,8 +124,7 @@ export function loader(overrides?: unknown): LocalConfiguration {
 }
 
 /** The file that the environment names, which lets several servers run from one program; else one beside the server. */
-async function loadOverrides(folder: string): Promise<unknown> {
-  const named = settingsPlaces.override();
+async function loadOverrides(folder: string, named = settingsPlaces.override()): Promise<unknown> {
   if (named) return readJson5(named);
   for (const extension of ["ts", "js", "json"]) {
     const path = join(folder, `config.local.override.${extension}`);
@@ -165,13 +163,15 @@ export function environmentLayer(env: NodeJS.ProcessEnv): unknown {
  * All layers: the base file beside the server, this computer's settings, the environment.
  *
  * @param read `readLocal` where a log of the server's own must not be opened
+ * @param files read in place of those that lie here; an empty name stands for none
  */
 export async function loadConfiguration(
   folder: string,
   overrides?: unknown,
   read: typeof readLocal = loader,
+  files: SettingsFiles = {},
 ): Promise<Configuration> {
   const base: unknown = JSON.parse(readFileSync(join(folder, "config.json"), "utf8"));
-  const local = read(merge(await loadOverrides(folder), overrides));
+  const local = read(merge(await loadOverrides(folder, files.override), overrides), files);
   return merge(merge(base, local), environmentLayer(process.env)) as Configuration;
 }

@@ -38,7 +38,7 @@ it("hands the templates of workstations on to the server that keeps the data", a
     id: "t",
     userId: "u",
     created: new Date(),
-    ttl: 60,
+    ttl: 3600,
   });
   for (const name of ["amb-templates", "ambdata"]) {
     await createIfMissing(open(name));

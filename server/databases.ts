@@ -105,6 +105,17 @@ export function forwardTemplates(remote: string): RequestListener {
   };
 }
 
+/**
+ * Who has lost his roles can't have the templates either. A process of their own knows no accounts, nor does anybody until
+ * the practice is read: there, each valid token counts.
+ */
+export const loginsOf = (app: ServerApp) => ({
+  isLogin: async (token: string): Promise<boolean> => {
+    const caller = await app.models.account.findCaller(token);
+    return caller !== undefined && (caller.username !== undefined || !app.get("pzsAccount"));
+  },
+});
+
 const templatesPath = "/db/";
 
 /**
@@ -122,7 +133,7 @@ export function withTemplates(app: ServerApp, others: RequestListener): RequestL
     serve ??= guard(
       forwardTemplates(process.env["OLVA_DB_REMOTE"] ?? defaultRemote),
       app.get("localPouchDbServer"),
-      () => false,
+      { ...loginsOf(app), passes: () => false },
     );
     serve(req, res);
   };

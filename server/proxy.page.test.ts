@@ -1,4 +1,4 @@
-/** A practice behind a proxy with TLS, as the README describes it: a real one, before the server's own port alone. */
+/** A practice behind a proxy with TLS, as `docs/practice.md` describes it: a real one, before the server's own port alone. */
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
@@ -54,8 +54,8 @@ beforeAll(async () => {
   const request = "req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=olva.example";
   execFileSync("openssl", [...request.split(" "), "-keyout", key, "-out", certificate], { stdio: "ignore" });
 
-  const readme = readFileSync(join(import.meta.dirname, "../README.md"), "utf8");
-  const described = /```nginx\n(.*?)```/s.exec(readme)?.[1] ?? "";
+  const guide = readFileSync(join(import.meta.dirname, "../docs/practice.md"), "utf8");
+  const described = /```nginx\n(.*?)```/s.exec(guide)?.[1] ?? "";
   const here = described
     .replace("listen 443", `listen 127.0.0.1:${port}`)
     .replaceAll("http://127.0.0.1:3000", server.url)

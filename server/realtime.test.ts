@@ -27,7 +27,7 @@ beforeAll(async () => {
     withAccounts: true,
     settings: {
       pzsConfig,
-      pzsAccount: { lekar: { [doctor]: { roles: ["lekar"] } } },
+      pzsAccount: { lekar: { [doctor]: { roles: ["lekar"] } }, sestra: { [doctor]: { roles: ["sestra"] } } },
       msgToHx: async (message: { msg: string }, info: object) => handed.push({ message, info }),
     },
   });
@@ -59,6 +59,11 @@ describe("who may connect", () => {
         });
         return id;
       },
+      "4401 could not find a valid user",
+    ],
+    [
+      "an account without a role",
+      async () => (await rest.loginAs("byvala")).token,
       "4401 could not find a valid user",
     ],
   ])("refuses %s so that a page sees it", async (_what, make, refusal) => {

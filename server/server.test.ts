@@ -1,14 +1,15 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { cpSync, mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { buildCast } from "../demo/cast.ts";
+import { installDemo } from "../demo/install.ts";
 import { demoTemplates } from "../demo/vzory.ts";
-import { startServer, type TestServer } from "../test/server.ts";
+import { startLimit, startServer, type TestServer } from "../test/server.ts";
 
 describe("a server over an empty data folder", () => {
   let server: TestServer;
@@ -38,6 +39,14 @@ describe("a server over an empty data folder", () => {
     expect([await statusOf("/db/amb-templates", id), await statusOf("/db/amb-users", id)]).toEqual([
       200, 403,
     ]);
+    const post = async (path: string, body: object) => {
+      const headers = { authorization: id, "content-type": "application/json" };
+      return (await fetch(server.url + path, { method: "POST", headers, body: JSON.stringify(body) })).json();
+    };
+    const former = { username: "byvala", password: "heslo" };
+    await post("/api/accounts", { ...former, email: "byvala@example.com" });
+    const { id: withoutRole } = (await post("/api/accounts/login", former)) as { id: string };
+    expect(await statusOf("/db/amb-templates", withoutRole)).toBe(401);
     const listed = await fetch(`${server.url}/api/accounts?access_token=${id}`);
     expect(listed.status).toBe(200);
     const accounts = (await listed.json()) as { username: string }[];
@@ -198,3 +207,39 @@ it("an error that nobody caught is logged and does not end the process", async (
   expect(code).toBe(0);
   expect(output).toMatch(/thrown[\s\S]*rejected[\s\S]*still here/);
 });
+
+it(
+  "tells a new practice what it lacks to write, prescribe and close a month, and the demo practice nothing",
+  async () => {
+    const practice = "config-pzs/P90001020101.json";
+    const said = async (soap: object, prepare: (root: string) => void) => {
+      const root = join(mkdtempSync(join(tmpdir(), "olva-lacks-")), "data");
+      prepare(root);
+      const server = await startServer({
+        root,
+        settings: { hxplugins: { plugins: { "blo-predpis": { soap } } } },
+      });
+      // It is the last thing that is looked for.
+      await expect.poll(server.output, { timeout: startLimit }).toMatch(/s: Cenníky .*\[UI\]/);
+      await server.remove();
+      return server.output().match(/(Recepty|Opisy|Prázdne|Cenníky) .*(?= \[UI\])/g);
+    };
+    const own = await said({}, (root) =>
+      cpSync(join(import.meta.dirname, "../demo/config-pzs"), join(root, "config-pzs"), { recursive: true }),
+    );
+    const unreachable = "chýbajúci cenník, nastavenie gitHosts nemá adresu služby github";
+    expect(own).toEqual([
+      expect.stringContaining("hxIsProduction"),
+      expect.stringMatching(/^Opisy .*: blo$/),
+      expect.stringMatching(/^Prázdne číselníky: .*diagnoza, vykon/),
+      `Cenníky 24, 25, 27, soc: ${unreachable}`,
+    ]);
+    const demo = await said({ endpoint: "http://127.0.0.1:1/" }, (root) => {
+      installDemo(root);
+      const text = readFileSync(join(root, practice), "utf8");
+      writeFileSync(join(root, practice), text.replace("demo/cenniky#/soc", "nikto/cenniky#/soc"));
+    });
+    expect(demo).toEqual([`Cenníky soc: ${unreachable}`]);
+  },
+  3 * startLimit,
+);

@@ -79,6 +79,7 @@ describe("new patient", () => {
     ["novák 090511 1222", { rc: "090511/1222", code: "0905111222" }],
     ["novák ján 25", { rc: null, billTo: "25", lastName: "Novák", firstName: "Ján" }],
     ["7602161237 NOVÁK ján", { rc: "760216/1237", code: "7602161237", lastName: "Novák", firstName: "Ján" }],
+    ["KOVÁČOVÁ-horská anna-mária", { lastName: "Kováčová-Horská", firstName: "Anna-Mária" }],
     ["novák rc=760216/1237", { rc: "760216/1237", code: "7602161237", gender: "male" }],
     ["NOVÁK RC=760216/1237", { rc: "760216/1237", lastName: "Novák" }],
     ["novák 760216 / 1237", { rc: "760216/1237", lastName: "Novák", firstName: "" }],

@@ -96,7 +96,9 @@ const joinTelephone = (line: string) =>
     );
 const rcIn = (words: string[]) => findRc(words.join(" ")) || reRcSureSequence.exec(words.join(" "))?.[1];
 const looksLikeRc = (word: string) => rxPossibleRC.test(word.replace(/^p/i, ""));
-const capitalise = (word: string) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
+/** Also "Kováčová-Horská", and "Anna-Mária". */
+const capitalise = (word: string) =>
+  word.toLowerCase().replace(/(?:^|-)./gu, (initial) => initial.toUpperCase());
 
 /** A new patient from what was typed into the search line: `novák ján 760216/1237 25 +421905123456`. */
 export function prepareNewPatient(typed: string | null = ""): NewPatient {

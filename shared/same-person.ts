@@ -7,6 +7,10 @@ import type { Patient } from "./types/record.ts";
 export type Named = Pick<Patient, "firstName" | "lastName">;
 export type Person = Named & { birthDate?: DateValue | null };
 
+/** "Dubový Jozef 1955": father and son may have one name. */
+export const patientText = ({ lastName, firstName, birthDate }: Person): string =>
+  [lastName, firstName, toDate(birthDate).getFullYear()].filter(Boolean).join(" ");
+
 /** What stands beside names and is none. "P." in capitals may be Peter. */
 const SHORT_TITLES = /(?<!\p{L})(?:p\.|[Pp]h\.? ?[Dd]\.?(?!\p{L}))/gu;
 const TITLES =

@@ -26,6 +26,8 @@ export const openContext = async (browser: Browser, options = {}): Promise<Brows
   });
   // A busy machine takes long; what never comes is told before the test's own time is up.
   context.setDefaultTimeout(75_000);
+  const { OLVA_DAY_SCRIPT: day } = process.env;
+  if (day) await context.addInitScript(day);
   // A page that has only a part of the processor, and answers that overtake each other, show what works by luck.
   const slowness = Number(process.env["OLVA_SLOW"]);
   if (slowness) {

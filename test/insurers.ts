@@ -79,6 +79,12 @@ export class InsuredPractice {
     return found;
   }
 
+  /** "Dubový Jozef 1955", as messages name him. */
+  named(lastName: string): string {
+    const { firstName, birthDate } = this.patient(lastName);
+    return `${lastName} ${firstName} ${new Date(String(birthDate)).getFullYear()}`;
+  }
+
   /** An open record of the window's doctor. */
   write(window: UserWindow, lastName: string, ...sections: SectionDraft[]): Promise<Stored<Hr>> {
     const { id, code, billTo } = this.patient(lastName);

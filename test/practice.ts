@@ -3,6 +3,7 @@
  * sources so that a test can look into their modules.
  */
 import type { Browser, Page } from "playwright-core";
+import { isoDay } from "../demo/calendar.ts";
 import type { Hr, Patient } from "../shared/types/record.ts";
 import { openBrowser, openContext } from "./browser.ts";
 import { Keyboard } from "./keyboard.ts";
@@ -229,6 +230,19 @@ export interface Practice {
   close(): Promise<void>;
 }
 
+/**
+ * Children, adults, strangers, each from the eldest on. By number, as the server has them, whoever was born in 2000 comes
+ * before the others, and another patient would be the third one on each day.
+ */
+function inOrder(patients: Practice["patients"]): Practice["patients"] {
+  const today = new Date();
+  const born = isoDay(new Date(today.getFullYear() - 18, today.getMonth(), today.getDate()));
+  const group = ({ code = "", birthDate = "" }: Patient) =>
+    /^\D/.test(code) ? 2 : Number(birthDate <= born);
+  const place = (one: Patient) => `${group(one)} ${one.birthDate} ${one.firstName}`;
+  return patients.sort((a, b) => (place(a) < place(b) ? -1 : 1));
+}
+
 export async function openPractice({
   browserArgs,
   ...options
@@ -253,7 +267,7 @@ export async function openPractice({
     browser,
     url: sources.url,
     call,
-    patients: await call("GET", "/patients"),
+    patients: inOrder(await call("GET", "/patients")),
     records: (patientId) => call("GET", `/patients/${patientId}/hrs`),
     async openWindow(username = "doktor", prepare, url = sources.url) {
       const page = await (await openContext(browser)).newPage();

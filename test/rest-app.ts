@@ -44,7 +44,10 @@ export interface TestRestApp {
   delete(path: string, request?: TestRequest): Promise<TestAnswer>;
   /** Headers that every further request sends, such as `identity`. */
   headers: { [name: string]: string };
-  /** Makes the account when it is missing and sends its token from now on; needs `withAccounts`. */
+  /**
+   * Makes the account when it is missing and sends its token from now on; needs `withAccounts`. Without `pzsAccount`
+   * among the settings it gets a role, as nobody can do anything without one.
+   */
   loginAs(username: string): Promise<{ userId: string; token: string }>;
   close(): Promise<void>;
 }
@@ -117,6 +120,10 @@ export async function startRestApp(options: TestRestOptions): Promise<TestRestAp
     const password = `${username}-heslo`;
     const known = await app.models.account.findOne({ where: { username } });
     if (!known) await app.models.account.create({ username, email: `${username}@example.com`, password });
+    if (!options.settings?.["pzsAccount"]) {
+      const roles = { "A11111020@P22222333444": { roles: ["sestra"] } };
+      app.set("pzsAccount", { [username]: roles, ...app.get("pzsAccount") });
+    }
     const { body } = await send("POST", "/accounts/login", { username, password });
     headers["authorization"] = body.id;
     return { userId: body.userId as string, token: body.id as string };

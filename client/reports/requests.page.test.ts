@@ -1,5 +1,5 @@
 /** What the papers of one visit say of it, whichever of them is printed. */
-import type { BrowserContext } from "playwright-core";
+import type { BrowserContext, Dialog } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { hr, patient, type SectionDraft, section, vd } from "../../test/builders.ts";
 import { openPrinter, openReport, toPdf, wordsOf } from "../../test/report-window.ts";
@@ -49,6 +49,15 @@ it("prints what another program has stored as a number", async () => {
   expect((await sheetsOf("z-mr-vysetrenie", [asked]))[0]).toContain("MR vyšetrený:2027");
 });
 
+it("keeps an older answer about the kidneys beside its own question", async () => {
+  const sheetOf = async (fields: { [name: string]: string }) =>
+    (await sheetsOf("z-mr-vysetrenie", [section("z-mr-vysetrenie", fields)]))[0];
+  expect(await sheetOf({ rizika: "žiadne" })).toMatch(
+    /gravidita pacientky: Rizikové .* nefropatie:žiadne Epi/,
+  );
+  expect(await sheetOf({ implantaty: "žiadne" })).toMatch(/gravidita pacientky:žiadne Epikríza/);
+});
+
 it("ticks what is asked for, and prefers what the ultrasound is to show", async () => {
   const xRay = (code: string) =>
     section("z-rtg", { dg_text: [`[${code}]`, { id: code }], predmet: "hrudník" });
@@ -61,6 +70,32 @@ it("ticks what is asked for, and prefers what the ultrasound is to show", async 
   const identity = { pzs: { code: "P1" }, config: { ziadankaAdresat: { P1: "Nemocnica\nRádiológia" } } };
   const [addressed] = await sheetsOf("ziadanka-sl", [xRay("I10")], { u: { identity } });
   expect(addressed).toMatch(/^Nemocnica Rádiológia ŽIADANKA/);
+});
+
+it("names the requests for which the common paper has no room, before it prints", async () => {
+  const told: string[] = [];
+  const listen = async (dialog: Dialog) => {
+    told.push(dialog.message());
+    await dialog.dismiss();
+  };
+  context.on("dialog", listen);
+  const missing = async (...requests: (readonly [code: string, predmet: string])[]) => {
+    told.length = 0;
+    const s = hr(...requests.map(([code, predmet]) => section(code, { predmet })));
+    const page = await openReport(context, { src: "ziadanka-sl", data: { u: {}, p: patient(), s } });
+    // By now the page complains, when it does so at all.
+    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+    await page.close();
+    return told.join().replace("Na žiadanke je oblasť a otázka len jednej žiadosti. Chýba: ", "");
+  };
+  const [wrist, chest] = [["z-rtg", "zápästie"] as const, ["z-rtg", "hrudník"] as const];
+  const belly = ["z-ultrazvukove-vysetrenie", "brucho"] as const;
+  expect(await missing(wrist)).toBe("");
+  expect(await missing(wrist, ["z-rtg", ""], ["z-ct-vysetrenie", ""])).toBe("");
+  expect(await missing(wrist, belly)).toBe("RTG zápästie.");
+  expect(await missing(wrist, chest)).toBe("RTG hrudník.");
+  expect(await missing(wrist, belly, chest)).toBe("RTG zápästie, RTG hrudník.");
+  context.off("dialog", listen);
 });
 
 it("numbers vouchers only by the moment when their record was stored", async () => {

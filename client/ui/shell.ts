@@ -8,7 +8,7 @@ import { resetLayout } from "./commands/layout-reset.ts";
 import { loadAhead } from "./commands/load-ahead.ts";
 import { NavigationRefused, resolveRoute, router } from "./commands/router.ts";
 import { admitForm } from "./commands/sections-editor.ts";
-import { endLogin, hasLoggedOut, hello, type Login, lastIdentity } from "./commands/session.ts";
+import { greetUser, hasLoggedOut, type Login } from "./commands/session.ts";
 import { flushEditors } from "./commands/ui-helpers.ts";
 import { installWindowFunctions } from "./commands/window-functions.ts";
 import { Store } from "./features/store-adaptor.ts";
@@ -114,13 +114,7 @@ async function showFirstPage(): Promise<void> {
 }
 
 export async function startShell(login: Login): Promise<Component> {
-  const answer = await hello(lastIdentity(login.userName)).catch(async (error) => {
-    if (error.details?.statusCode !== 500) throw error;
-    await endLogin();
-    // He can log in, but there is nothing that he could do.
-    if (!/no identity assigned/.test(error.message)) throw error;
-    throw createError("Toto konto nemá v žiadnej ambulancii rolu. Doplní ju ten, kto sa stará o server.");
-  });
+  const answer = await greetUser(login.userName);
   if (!answer.user) throw createError("Prihlásenie už neplatí, prihláste sa znova.", { statusCode: 401 });
 
   configureEndpoint({ identity: answer.user.ci });

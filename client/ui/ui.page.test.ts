@@ -1,4 +1,5 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { leaveDocument, openBrowser, openContext } from "../../test/browser.ts";
@@ -272,4 +273,22 @@ describe("two windows", () => {
     ]);
     expect(faults).toEqual([]);
   });
+});
+
+it("tells somebody who has lost his last role why his window can't go on", async () => {
+  const nurse = await openWindow(server.url);
+  await logIn(nurse, "sestra");
+  await isConnected(nurse);
+  await server.stop();
+  const file = join(server.root, "config-pzs/P90001020101.json");
+  const { accounts, ...practice } = JSON.parse(readFileSync(file, "utf8"));
+  writeFileSync(file, JSON.stringify({ ...practice, accounts: { ...accounts, sestra: undefined } }));
+  server = await startServerProcess({ root: server.root, settings: { port } });
+
+  const password = nurse.getByLabel("Heslo používateľa sestra");
+  await password.fill("heslo");
+  await nurse.keyboard.press("Enter");
+  await nurse.getByRole("alert").getByText("Toto konto nemá v žiadnej ambulancii rolu.").waitFor();
+  await nurse.getByRole("button", { name: "Odhlásiť" }).click();
+  await nurse.getByLabel("Meno").waitFor();
 });

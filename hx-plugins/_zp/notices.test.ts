@@ -33,8 +33,9 @@ function deleteLast(window: UserWindow): void {
 it("is one message for a day without the insurer, also after a restart, until it is deleted or all is sent", async () => {
   const colleague = await practice.server.openWindow("internista");
   await practice.insurers.stop();
-  expect(await prescribe("Dubový", "Perindopril")).toEqual([`${waits}<br>– Dubový Jozef 1955, Perindopril`]);
-  const two = `${waits}<br>– Borievková Margita 1944, Ibalin<br>– Dubový Jozef 1955, Perindopril`;
+  const dubovy = practice.named("Dubový");
+  expect(await prescribe("Dubový", "Perindopril")).toEqual([`${waits}<br>– ${dubovy}, Perindopril`]);
+  const two = `${waits}<br>– ${practice.named("Borievková")}, Ibalin<br>– ${dubovy}, Perindopril`;
   expect(await prescribe("Borievková", "Ibalin")).toEqual([two]);
   expect(shown(colleague, 0)).toEqual([]);
 
@@ -63,7 +64,7 @@ it("tells of a refusal only when the record closes all the same", async () => {
   const forced = await practice.close(doctor, record, { force: true });
   expect(forced.messages).toEqual([
     `10 <b>Poisťovňa VšZP odmietla: ${refusal}</b> Predpisy sa znova neodošlú, podľa potreby ich napíšte nanovo:` +
-      "<br>– Dubový Jozef 1955, Perindopril",
+      `<br>– ${practice.named("Dubový")}, Perindopril`,
   ]);
   deleteLast(doctor);
 
@@ -72,7 +73,7 @@ it("tells of a refusal only when the record closes all the same", async () => {
   const { stored, messages } = await practice.close(doctor, both);
   expect(stored.state).toBe(1);
   expect(messages.at(-1)).toMatch(
-    /odmietla: .*Storno sa už neodošle, predpis platí ďalej:<br>– Dubový Jozef 1955, storno predpisu 990000/,
+    /odmietla: .*Storno sa už neodošle, predpis platí ďalej:<br>– Dubový Jozef \d{4}, storno predpisu 990000/,
   );
-  expect(messages.at(-1)).toMatch(/riadne neodpovedala.*treba ich vytlačiť:<br>– Dubový Jozef 1955, Ibalin/);
+  expect(messages.at(-1)).toMatch(/riadne neodpovedala.*treba ich vytlačiť:<br>– Dubový Jozef \d{4}, Ibalin/);
 });

@@ -11,9 +11,9 @@ import type { Response } from "../../server/hxplugins/response.ts";
 import { SectionHelper } from "../../shared/hr-helper.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
 import { barcodeOf, nameOf } from "../../shared/registered-prescriptions.ts";
+import { patientText } from "../../shared/same-person.ts";
 import { asText, sameText } from "../../shared/scalar.ts";
-import { toDate } from "../../shared/time-helper.ts";
-import type { Patient, SectionEntry } from "../../shared/types/record.ts";
+import type { SectionEntry } from "../../shared/types/record.ts";
 import type { UiMessagePayload } from "../../shared/types/ui-message.ts";
 import { identityKeyOf, type PrescriptionRef, writeRecord } from "./kept-requests.ts";
 import type { ZpWs } from "./zp-ws.ts";
@@ -262,11 +262,6 @@ function headingOf({ outcome, reason, prescription }: OpenNotice, zpCode: string
 
 const lineOf = ({ patient, item, barcode }: OpenNotice): string =>
   `– ${escapeHtml([patient, item || "predpis", barcode].filter(Boolean).join(", "))}`;
-
-/** "Dubový Jozef 1955": father and son may have one name. */
-export function patientText({ lastName, firstName, birthDate }: Patient): string {
-  return [lastName, firstName, toDate(birthDate).getFullYear()].filter(Boolean).join(" ");
-}
 
 const cancellationOf = (barcode: string): string => `storno predpisu ${barcode}`;
 

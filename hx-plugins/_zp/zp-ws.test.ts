@@ -134,23 +134,27 @@ describe("whether an insurer answers", () => {
   });
 });
 
-it("holds a request back while the service's description can't be loaded, no longer than its close waits", async () => {
+it("holds a request back while the practice's own description can't be loaded, no longer than its close waits", async () => {
   const folder = mkdtempSync(join(tmpdir(), "olva-published-"));
-  mkdirSync(join(folder, "wsdl/test"), { recursive: true });
+  const own = join(folder, "config-pzs/wsdl/test/test");
+  for (const path of [own, join(folder, "wsdl/test")]) mkdirSync(path, { recursive: true });
   const waiting: (() => void)[] = [];
   const site = createServer((_request, response) => waiting.push(() => response.writeHead(404).end()));
   await once(site.listen(0, "127.0.0.1"), "listening");
   const { port } = site.address() as { port: number };
   const imported = `<wsdl:import namespace="a" location="http://127.0.0.1:${port}/"/>`;
   const description = `<wsdl:definitions xmlns:wsdl="http://schemas.xmlsoap.org/wsdl/">${imported}</wsdl:definitions>`;
-  writeFileSync(join(folder, "wsdl/test/erecept.wsdl"), description);
+  writeFileSync(join(own, "erecept.wsdl"), description);
+  writeFileSync(join(folder, "wsdl/test/erecept.wsdl"), description.replace(String(port), "1"));
   class Published extends ZpWs {
     readonly key = "test";
     readonly zpCode = "Test";
     protected readonly files = { erecept: "erecept.wsdl" };
     protected readonly folder = folder;
   }
-  const insurer = new Published(...given());
+  const [settings, ...others] = given();
+  const olvaPath = (...names: string[]) => join(folder, ...names);
+  const insurer = new Published({ ...settings, olvaPath } as typeof settings, ...others);
   const send = (signal?: AbortSignal) =>
     insurer.send("erecept", "UlozPreskripcnyZaznam", identity, {}, { signal, hasLeft: false });
   const close = new AbortController();

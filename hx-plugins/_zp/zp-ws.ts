@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { EventEmitter } from "node:events";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { gunzipSync } from "node:zlib";
 import type { ServerApp } from "../../lib/application.ts";
@@ -60,7 +61,10 @@ export abstract class ZpWs {
   abstract readonly key: string;
   /** The insurer's name for the user. */
   abstract readonly zpCode: string;
-  /** The file of each service's description, in the folder `wsdl/<set>` of the insurer. */
+  /**
+   * The file of each service's description. The practice's own lie in its `config-pzs/wsdl/<key>/<set>`, ours in the folder
+   * `wsdl/<set>` of the insurer.
+   */
   protected abstract readonly files: { [service in ServiceKey]?: string };
   protected abstract readonly folder: string;
   /** Documents come gzip-compressed. */
@@ -137,7 +141,9 @@ export abstract class ZpWs {
     const { hxIsProduction, wsdlPath = "prod", soap = {}, reqlog, eZdravie, olvaPath } = this.settings;
     const set = hxIsProduction ? wsdlPath : "test";
     this.#onExchange ??= openRequestLog(this.key, olvaPath("log", `${this.key}-req.log`), reqlog);
-    const client = await SoapClient.create(join(this.folder, "wsdl", set, file), {
+    const own = olvaPath("config-pzs", "wsdl", this.key, set, file);
+    const path = existsSync(own) ? own : join(this.folder, "wsdl", set, file);
+    const client = await SoapClient.create(path, {
       ...soap,
       rejectUnauthorized: set !== "test" || soap.rejectUnauthorized !== false,
       prepare: eZdravie ? signWith(eZdravie, this.log) : undefined,

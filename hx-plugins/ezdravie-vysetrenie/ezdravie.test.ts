@@ -328,17 +328,23 @@ describe("a visit that can't be written", () => {
     await gateway.deeds.behave(refused);
     const record = await write("Breza", finding("pôvodné"));
     await close(record);
-    await gateway.deeds.behave({ delay: 1500, only: refused.only });
+    await gateway.deeds.behave({ holds: true, only: refused.only });
     resend();
     await expect.poll(() => arrived("pôvodné"), poll).toHaveLength(1);
     const session = { ...record, state: 1, data: content(finding("zmenené počas")) };
     doctor.send("UI_DOC_CHANGE", { session, section: { type: "o", id: 1 } }, doctor.user.ci);
     await expect.poll(() => JSON.stringify(waiting()), poll).toContain("zmenené počas");
-    await new Promise((resolve) => setTimeout(resolve, 2000));
-    expect(waiting()).toMatchObject([{ repeated: 0, resave: expect.any(String) }]);
+    const changed = waiting().map(({ resave }) => resave);
     await gateway.deeds.behave();
-    resend();
-    await expect.poll(waiting, poll).toEqual([]);
+    // Once that is written, the change is noted anew.
+    await expect.poll(() => waiting().map(({ resave }) => resave), poll).not.toEqual(changed);
+    expect(waiting()).toMatchObject([{ repeated: 0 }]);
+    // A click does nothing as long as the first run is ending.
+    const waitingAfterClick = () => {
+      resend();
+      return waiting();
+    };
+    await expect.poll(waitingAfterClick, poll).toEqual([]);
     expect(await arrived("zmenené počas")).toHaveLength(1);
   });
 

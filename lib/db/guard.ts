@@ -18,6 +18,13 @@ const replicationRoutes: [verbs: string, path: RegExp][] = [
   ["GET", /^(_design\/)?[^_/][^/]*$/],
 ];
 
+export interface Admission {
+  /** Who needs no token: this computer's own programs, unless it is said otherwise. */
+  passes?: (req: IncomingMessage) => boolean;
+  /** Whether a token is that of somebody who may work here. Without it, each valid one is. */
+  isLogin?: (token: string) => Promise<boolean>;
+}
+
 interface Target {
   database: string;
   path: string;
@@ -27,17 +34,18 @@ interface Target {
 /**
  * Stands before the database server, which knows no logins: this computer's own programs pass, all others
  * reach only the templates, with a valid access token, by the routes of replication.
- *
- * @param passes who needs no token
  */
 export function guard(
   serve: RequestListener,
   open: OpenDatabase,
-  passes: (req: IncomingMessage) => boolean = isOwnCaller,
+  {
+    passes = isOwnCaller,
+    isLogin = async (token) => (await findAccessToken(open, token)) !== undefined,
+  }: Admission = {},
 ): RequestListener {
   return (req, res) => {
     const target = targetOf(req.url ?? "/");
-    const admission = passes(req) ? Promise.resolve(true) : admit(req, res, target, open);
+    const admission = passes(req) ? Promise.resolve(true) : admit(req, res, target, open, isLogin);
     const checked = admission.then((admitted) => admitted && checkBody(req, res, target));
     checked
       .then((admitted) => admitted && serve(req, res))
@@ -50,6 +58,7 @@ async function admit(
   res: ServerResponse,
   target: Target | undefined,
   open: OpenDatabase,
+  isLogin: NonNullable<Admission["isLogin"]>,
 ): Promise<boolean> {
   if (target?.database !== openToWorkstations)
     return refuse(res, 403, "forbidden", "Not open to other computers.");
@@ -61,7 +70,7 @@ async function admit(
   }
   const token =
     req.headers.authorization?.replace(/^Bearer\s+/i, "") || target.query.get("access_token") || "";
-  if (!(await findAccessToken(open, token))) {
+  if (!(await isLogin(token))) {
     return refuse(res, 401, "unauthorized", "A valid access token is needed.");
   }
   const { path, query } = target;

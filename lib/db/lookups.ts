@@ -5,7 +5,7 @@ import type { DesignDoc } from "./types.ts";
  * inside the document's `ref`. Other fields work too, over all documents of the tag.
  */
 export const lookups: { readonly [tag: string]: readonly string[] } = {
-  patient: ["code", "rcClean"],
+  patient: ["code", "rcClean", "lastName"],
   hr: ["patientId"],
   "hr-r": ["originHrId", "patientId"],
   "p-info": ["patientCode"],

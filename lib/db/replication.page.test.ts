@@ -26,7 +26,7 @@ beforeAll(async () => {
   Storage = await openStorage({ folder });
   server = await serveStorage(Storage, { folder, port: 0 });
   const store = createConnector((name) => new Storage(name));
-  await store.create(accessTokenSource, { id: "valid", userId: "u", created: new Date(), ttl: 60 });
+  await store.create(accessTokenSource, { id: "valid", userId: "u", created: new Date(), ttl: 3600 });
   await new Storage("amb-templates").put({ _id: "t1", title: "Chrípka" });
   await new Storage("ambdata").put({ _id: "p1", code: "NovakJ1" });
   site = await servePage(

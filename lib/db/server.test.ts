@@ -35,9 +35,9 @@ beforeAll(async () => {
   const store = createConnector((name) => new Storage(name));
   const token = (id: string, ttl: number, source = accessTokenSource) =>
     store.create(source, { id, userId: "u1", created: new Date().toISOString(), ttl });
-  await token("valid", 60);
+  await token("valid", 3600);
   await token("expired", -1);
-  await token("account", 60, { ...accessTokenSource, tag: "account" });
+  await token("account", 3600, { ...accessTokenSource, tag: "account" });
   await store.autoupdate([
     {
       name: "template",

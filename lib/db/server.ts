@@ -6,7 +6,7 @@ import expressPouch from "express-pouchdb";
 import { answerTo } from "../callback.ts";
 import { isMap } from "../is-map.ts";
 import type { Callback } from "./client.ts";
-import { guard } from "./guard.ts";
+import { type Admission, guard } from "./guard.ts";
 import { refuseWithoutCurrent } from "./level.ts";
 import {
   cached,
@@ -42,7 +42,7 @@ export interface StorageOptions {
   drop?: boolean;
 }
 
-export interface ServerOptions {
+export interface ServerOptions extends Pick<Admission, "isLogin"> {
   folder: string;
   port: number;
   /** "fullCouchDB", or "minimumForPouchDB" for replication clients alone. */
@@ -79,7 +79,7 @@ async function isReadable(configPath: string): Promise<boolean> {
 
 /** Serves a storage over the CouchDB API, on all network interfaces and behind the guard. */
 export async function serveStorage(Storage: PouchConstructor, options: ServerOptions): Promise<Server> {
-  const { folder, port, mode = "fullCouchDB", fauxton = true } = options;
+  const { folder, port, mode = "fullCouchDB", fauxton = true, ...admission } = options;
   const configPath = join(folder, "dbserver.config.json");
   if (!(await isReadable(configPath)))
     await writeFile(configPath, `${JSON.stringify(firstSettings, null, 2)}\n`);
@@ -103,6 +103,7 @@ export async function serveStorage(Storage: PouchConstructor, options: ServerOpt
     guard(
       couch,
       cached((name) => new Storage(name)),
+      admission,
     ),
     port,
   );

@@ -12,9 +12,17 @@ interface Column {
   isRequired?: boolean;
   /**
    * The cell as the patient's field; nothing for a value that is left out. Without it the cell's text. Fails when the
-   * whole row can't be trusted then. `written`: the digits of the row's birth numbers that have their slash.
+   * whole row can't be trusted then.
    */
-  format?(value: Cell, written: string[]): unknown;
+  format?(value: Cell, row: Beside): unknown;
+}
+
+/** What else a row says of its birth numbers. */
+interface Beside {
+  /** The digits of those that have their slash. */
+  written: string[];
+  /** The days of birth, as they stand there now and before. */
+  born: (string | undefined)[];
 }
 
 /** Whether somebody born then may be a patient: nobody is older than 110 years. */
@@ -26,9 +34,9 @@ function mayLive(birthDate: Date | null): boolean {
 
 /**
  * A spreadsheet keeps a birth number as a number, without the zeros at its start. Nine digits may also be a whole one
- * from before 1954. With its slash, a number has lost nothing.
+ * from before 1954: the day of birth decides. With its slash, a number has lost nothing.
  */
-function readRc(value: Cell, written: string[]): string | undefined {
+function readRc(value: Cell, { written, born }: Beside): string | undefined {
   const text = asText(value)
     .trim()
     .replace(/^(\d{6})\s*[-–]\s*(\d{3,4})$/, "$1/$2");
@@ -40,16 +48,20 @@ function readRc(value: Cell, written: string[]): string | undefined {
   if (asWritten) return asWritten;
   const { isValid, isChecked, birthDate } = verifyRC(whole);
   if (!isValid || !isChecked) return text;
-  if (mayLive(birthDate) && mayLive(verifyRC(text).birthDate)) {
+  const { birthDate: earlier } = verifyRC(text);
+  if (mayLive(birthDate) && mayLive(earlier)) {
+    const isBorn = (day: Date | null) => born.includes(day?.toISOString().slice(0, 10));
+    if (isBorn(birthDate)) return whole;
+    if (isBorn(earlier)) return text;
     throw makeHxError("rodné číslo bez lomky môže patriť dvom ľuďom, napíšte ho s lomkou");
   }
   return whole;
 }
 
 /** Birth numbers are stored as digits alone; the codes of others have letters, in capitals. */
-function readCode(value: Cell, written: string[]): string | undefined {
+function readCode(value: Cell, row: Beside): string | undefined {
   if (isNobodys(value)) return undefined;
-  const text = (readRc(value, written) ?? asText(value).trim()).toUpperCase();
+  const text = (readRc(value, row) ?? asText(value).trim()).toUpperCase();
   return /^\d{6}[\s/]+\d{3,4}$/.test(text) ? rcDigits(text) : text;
 }
 
@@ -119,6 +131,14 @@ const columns: { readonly [name: string]: Column } = {
   akcia: { field: "_action", isRequired: true, format: readAction },
 };
 
+/** What other programs call them. Where a list has both, it means two things. */
+const otherNames: { readonly [name: string]: string } = {
+  "datum narodenia": "dat.nar.",
+  ulica: "adresa",
+  obec: "mesto",
+  poistovna: "zp",
+};
+
 /** Where a column of the sheet goes. */
 export interface ColumnDef {
   /** Its place, from 0. */
@@ -133,16 +153,26 @@ export interface ColumnDef {
 
 const clean = (header: Cell | undefined): string => removeAccents(asText(header)).trim().toLowerCase();
 
-/** The known columns of a header. */
-export function readHeader(header: Cell[]): ColumnDef[] {
-  const names = header.map(clean);
-  return names.flatMap((text, index): ColumnDef[] => {
+/** The known columns of a header, and how the others are called there. */
+export function readHeader(header: Cell[]): { defs: ColumnDef[]; leftOut: string[] } {
+  // A workbook has no empty cells.
+  const names = Array.from(header, clean);
+  const defs: ColumnDef[] = [];
+  const leftOut: string[] = [];
+  for (const [index, text] of names.entries()) {
     const [first = "", ...params] = Object.hasOwn(columns, text) ? [text] : text.split(":");
-    const name = first.trim();
-    if (!Object.hasOwn(columns, name)) return [];
-    const oldIndex = names.indexOf(`teraz ${name}`);
-    return [{ index, name, params, ...(oldIndex >= 0 && { oldIndex }) }];
-  });
+    const written = first.trim();
+    const usual = Object.hasOwn(otherNames, written) ? otherNames[written] : undefined;
+    const name = usual && !names.includes(usual) ? usual : written;
+    const oldIndex = names.indexOf(`teraz ${written}`);
+    if (Object.hasOwn(columns, name)) {
+      defs.push({ index, name, params, ...(oldIndex >= 0 && { oldIndex }) });
+    } else if (text && oldIndex < 0 && !text.startsWith("teraz ")) {
+      // What stands there twice is from our own overviews.
+      leftOut.push(asText(header[index]).trim());
+    }
+  }
+  return { defs, leftOut };
 }
 
 export interface SheetPatient {
@@ -169,9 +199,15 @@ export const cellsOf = (row: Cell[], defs: ColumnDef[]): { [name: string]: strin
 
 /** One row as a patient; nothing when it says nothing new. Fails when it can't be told whom it means. */
 export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefined {
-  const written = row.flatMap((cell) =>
-    /^\s*\d{6}\s*[/–-]\s*\d{3,4}\s*$/.test(asText(cell)) ? asText(cell).replace(/\D/g, "") : [],
-  );
+  const beside: Beside = {
+    written: row.flatMap((cell) =>
+      /^\s*\d{6}\s*[/–-]\s*\d{3,4}\s*$/.test(asText(cell)) ? asText(cell).replace(/\D/g, "") : [],
+    ),
+    born: defs
+      .filter(({ name }) => columns[name]?.field === "birthDate")
+      .flatMap(({ index, oldIndex = index }) => [row[index], row[oldIndex]])
+      .map((cell) => readDay(cell ?? null)),
+  };
   const document: SheetPatient["document"] = {};
   const person: Person = {};
   let codeCell: Cell = null;
@@ -188,7 +224,7 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
     if (field === "firstName" || field === "lastName") person[field] = asText(known);
     if (field === "birthDate") person.birthDate = readDay(known) ?? null;
     if (isEmpty(value) || (!isEmpty(old) && sameCell(value, old))) continue;
-    const formatted = format ? format(value, written) : asText(value).trim();
+    const formatted = format ? format(value, beside) : asText(value).trim();
     if (isRequired && isEmpty(formatted)) continue;
     if (formatted === undefined) continue;
     document[field] = formatted;
@@ -196,6 +232,6 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
     isChanged ||= field !== "_id" && field !== "_action";
   }
   if (!isChanged) return undefined;
-  const knownCode = readCode(codeCell, written);
+  const knownCode = readCode(codeCell, beside);
   return { document, person, ...(knownCode && { knownCode }) };
 }

@@ -104,13 +104,13 @@ async function identify(app: ServerApp, { rc, ...patient }: PatientJson) {
   // A code may be the number 0; without any, the document needs the id of its patient.
   const code = asText(patient.code) === "" ? undefined : ownCode(patient);
   const found = await findPerson(app, { _id, code, firstName, lastName, birthDate });
-  const { known, other } = found;
+  const { how, known, other } = found;
   const others = other ? [code, rcDigits(other.rc)] : [];
   const hasOwnRc = rc !== undefined && !isNobodys(rc) && !others.includes(rcDigits(rc));
   const person = {
     ...patient,
     ...(hasOwnRc && { rc }),
-    code: (other ? (known?.code ?? found.codeBeside) : code) ?? codeOf(known),
+    code: how === "taken" ? found.codeBeside : (how !== "beside" && code) || codeOf(known),
   };
   return { existing: known, person };
 }

@@ -15,15 +15,20 @@ export interface Asked extends Person {
 }
 
 type Patients = ServerApp["models"]["patient"];
-type Card = Awaited<ReturnType<Patients["findById"]>>;
+type Card = NonNullable<Awaited<ReturnType<Patients["findById"]>>>;
 
-export interface Found {
-  known: Card;
-  /** Somebody else who has the number, too or alone. */
-  other?: Card;
-  /** The code that he gets beside the other one. */
-  codeBeside?: string;
-}
+/** How somebody was found, and whose card that is. */
+export type Found =
+  /** By the id of his card. */
+  | { how: "named"; known: Card; other?: undefined }
+  /** By his code or number. */
+  | { how: "own"; known: Card; other?: undefined }
+  /** He has a card beside that of another patient with his number. */
+  | { how: "beside"; known: Card; other: Card }
+  /** His number is another patient's, and he has no card; it would get this code. */
+  | { how: "taken"; known?: undefined; other: Card; codeBeside: string }
+  /** Nobody knows him, nor his number. */
+  | { how: "new"; known?: undefined; other?: undefined };
 
 async function holders(patients: Patients, view: "byCode" | "byRc", startkey: string, endkey = startkey) {
   const { rows } = startkey ? await pQueryView(patients, view, { startkey, endkey }) : { rows: [] };
@@ -44,23 +49,28 @@ export async function findPerson(
   { _id, code, rc, ...person }: Asked,
 ): Promise<Found> {
   const named = _id && (await patient.findOne({ where: { id: _id } }));
-  if (named) return { known: named };
+  if (named) return { how: "named", known: named };
   const isMeant = (one: Person) => isSamePerson(one, person);
   const own = await byCode(patient, code);
   // Other programs have codes of their own, which may be anybody's here.
   const found = own.some(isMeant) ? own : [...own, ...(await byNumber(patient, rcDigits(rc)))];
   const known = found.find(isMeant);
+  if (known) return { how: "own", known };
   const [other] = found;
-  return known || !other ? { known } : { other, ...(await findBeside(patient, other, person)) };
+  if (!other) return { how: "new" };
+  const beside = await findBeside(patient, other, person);
+  return typeof beside === "string"
+    ? { how: "taken", other, codeBeside: beside }
+    : { how: "beside", known: beside, other };
 }
 
-/** The card of somebody whose number another patient has, and the code that he gets without one. */
-async function findBeside(patients: Patients, other: Patient, person: Person): Promise<Found> {
+/** The card of somebody whose number another patient has, or the code that he gets without one. */
+async function findBeside(patients: Patients, other: Patient, person: Person): Promise<Card | string> {
   const code = codeBeside(other, person);
   const [beside] = await byCode(patients, code);
   // A number for all who have none may have several people of one name.
   if (beside && areBornApart(beside, person)) return findBeside(patients, beside, person);
-  if (beside || !person.birthDate) return { known: beside, codeBeside: code };
+  if (beside || !person.birthDate) return beside ?? code;
   const family = await patients.find({ where: { lastName: person.lastName ?? "" } });
-  return { known: family.find((one) => isNamesake(one, person)), codeBeside: code };
+  return family.find((one) => isNamesake(one, person)) ?? code;
 }

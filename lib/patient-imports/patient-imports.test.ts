@@ -521,6 +521,24 @@ describe("files", () => {
     expect(await rest.models.patient.find()).toMatchObject([person]);
   });
 
+  it("of spreadsheets come in by the names that other programs give their columns, and tell which are left out", async () => {
+    const said = await takeIn(
+      "zoznam.csv",
+      "Priezvisko;Meno;Rodné číslo;Dátum narodenia;Ulica;Obec;Poisťovňa;Číslo skrine",
+      "Novák;Ján;760216/1237;16.2.1976;Lipová 4;Zvolen;VšZP;12",
+      "Cudzí;Karl;;5.3.1980;;;;",
+    );
+    expect(said).toContain("Uložení pacienti: 1, odmietnuté riadky: 1, vynechané stĺpce: Číslo skrine<");
+    const address = { birthDate: "1976-02-16", address: "Lipová 4", city: "Zvolen", billTo: "25" };
+    expect(await rest.models.patient.find()).toMatchObject([{ ...person, ...address }]);
+    // As our own overview of wrong numbers, which has columns for who reads it.
+    const own = ["Teraz Validné;Teraz Kód;Kód;Validné;Adresa;Ulica", "nie;;7602161237;áno;Dubová 1;Iná 2"];
+    expect(await takeIn("prehlad.csv", ...own)).toBe(
+      "Uložení pacienti: 1, odmietnuté riadky: 0, vynechané stĺpce: Ulica",
+    );
+    expect(await rest.models.patient.find()).toMatchObject([{ ...address, address: "Dubová 1" }]);
+  });
+
   it("of spreadsheets know a patient by the name that he had, also where only his telephone is new", async () => {
     await send({ ...person, firstName: "Jna" });
     const said = await takeIn(
@@ -649,7 +667,7 @@ describe("files", () => {
         ["Priezvisko", "dat.nar.", undefined, "psc"],
         ["Ľalík", new Date(Date.UTC(1976, 1, 16)), 2, 84101],
       ]);
-      expect(readRow(rows![1]!, readHeader(rows![0]!))?.document).toEqual({
+      expect(readRow(rows![1]!, readHeader(rows![0]!).defs)?.document).toEqual({
         lastName: "Ľalík",
         birthDate: "1976-02-16",
         postcode: "84101",
@@ -696,11 +714,23 @@ it.each<[string, Cell[], Cell[], object | undefined]>([
     [251012124, "251012/124"],
     { code: "251012124", rc: "251012/124" },
   ],
+  [
+    "a number that may be of two people, one of them born on its day",
+    ["rc", "Dátum narodenia"],
+    [251012124, "1.1.2002"],
+    { rc: "0251012124", birthDate: "2002-01-01" },
+  ],
+  [
+    "the other one",
+    ["rc", "dat.nar."],
+    [251012124, "12.10.1925"],
+    { rc: "251012124", birthDate: "1925-10-12" },
+  ],
   ["sexes of any spelling", ["pohlavie"], ["Žena"], { gender: "female" }],
   ["an insurer by name", ["zp"], ["Všeobecná zdravotná poisťovňa, a. s."], { billTo: "25" }],
   ["another one", ["zp"], ["Dôvera ZP"], { billTo: "24" }],
   ["none", ["zp"], ["žiadna"], { billTo: "0" }],
   ["nothing new", ["meno", "Teraz Meno", "id_"], ["Ján", "Ján", "x"], undefined],
 ])("a row with %s", (_what, header, row, document) => {
-  expect(readRow(row, readHeader(header))?.document).toEqual(document);
+  expect(readRow(row, readHeader(header).defs)?.document).toEqual(document);
 });

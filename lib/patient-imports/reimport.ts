@@ -50,7 +50,7 @@ export async function reimportPatients(
   options: CallOptions = {},
 ): Promise<void> {
   const rows = await readRows(path, fileName, reporter);
-  const { defs, headerRows } = def ? { defs: def, headerRows: 0 } : findColumns(rows);
+  const { defs, leftOut, headerRows } = def ? { defs: def, leftOut: [], headerRows: 0 } : findColumns(rows);
   if (defs.length === 0) throw makeHxError(`nesprávny formát súboru "${fileName}"`);
 
   const refused = new Map<string, number[]>();
@@ -83,13 +83,14 @@ export async function reimportPatients(
   }
   reporter.notify({ text: "aktualizujem index pacientov...", severity: 0 });
   await rebuildPatientIndex(app, [...imported]);
-  reporter.notify(resultOf(imported.size, refused));
+  reporter.notify(resultOf(imported.size, refused, leftOut));
 }
 
 /** What the user reads at the end: each reason once, with the rows of the sheet that have to be mended. */
-function resultOf(stored: number, refused: Map<string, number[]>) {
+function resultOf(stored: number, refused: Map<string, number[]>, leftOut: string[]) {
   const rows = [...refused.values()].flat().length;
-  const text = `Uložení pacienti: ${stored}, odmietnuté riadky: ${rows}`;
+  const columns = leftOut.length > 0 ? `, vynechané stĺpce: ${leftOut.join(", ")}` : "";
+  const text = `Uložení pacienti: ${stored}, odmietnuté riadky: ${rows}${columns}`;
   if (rows === 0) return { text, severity: 0 };
   const reasons = [...refused].map(
     ([reason, places]) =>
@@ -100,7 +101,7 @@ function resultOf(stored: number, refused: Map<string, number[]>) {
   return {
     text,
     severity: 5,
-    html: `<p>${text}</p><p>${advice}</p><ul>${reasons.join("")}</ul>`,
+    html: `<p>${escapeHtml(text)}</p><p>${advice}</p><ul>${reasons.join("")}</ul>`,
     autoOpen: true,
     stays: true,
   };
@@ -122,7 +123,7 @@ async function readRows(path: string, fileName: string, reporter: Reporter): Pro
  * The header, below lines that may be empty. A first cell that begins with "#" announces a second line of it, meant for
  * people.
  */
-function findColumns(rows: Cell[][]): { defs: ColumnDef[]; headerRows: number } {
+function findColumns(rows: Cell[][]): ReturnType<typeof readHeader> & { headerRows: number } {
   const above = Math.max(
     0,
     rows.findIndex((row) => row?.some((cell) => cell !== null)),
@@ -130,35 +131,43 @@ function findColumns(rows: Cell[][]): { defs: ColumnDef[]; headerRows: number } 
   const header = rows[above] ?? [];
   const [corner, ...others] = header;
   if (typeof corner !== "string" || !corner.startsWith("#"))
-    return { defs: readHeader(header), headerRows: above + 1 };
-  return { defs: readHeader([corner.slice(1), ...others]), headerRows: above + 2 };
+    return { ...readHeader(header), headerRows: above + 1 };
+  return { ...readHeader([corner.slice(1), ...others]), headerRows: above + 2 };
 }
 
-/** The patient whom the row means, and for a new one what his birth number tells. */
+/** What the row says, for the patient whom it means. */
 async function complete(
   app: ServerApp,
   { document, knownCode, person }: SheetPatient,
 ): Promise<SheetPatient["document"]> {
-  const { _id, rc, code: newCode, lastName } = document as Partial<PatientJson>;
-  const code = knownCode ?? newCode ?? fixCode(rc);
-  const { known, other } = await findPerson(app, { ...person, _id, code, rc: rc ?? code });
-  const isNamed = known !== undefined && known.id === _id;
-  if (known && !other && !isNamed && rc && sharesOnlyNumber(known, person, code, rc))
-    throw isTaken(rc, known, person);
-  if (known && !other && rc && rcDigits(rc) !== rcDigits(known.rc)) {
-    const found = await findPerson(app, { ...person, rc });
-    // A son of the same name has his own number.
-    const holder = found.other ?? found.known;
-    if (holder && holder.id !== known.id) throw isTaken(rc, holder, person);
+  const { _id, rc, code: newCode } = document as Partial<PatientJson>;
+  const code = knownCode ?? newCode ?? fixCode(rc) ?? "";
+  const found = await findPerson(app, { ...person, _id, code, rc: rc ?? code });
+  const { how, known, other } = found;
+  switch (how) {
+    case "named":
+      await checkNumber(app, known, person, rc);
+      return withPostcode(legible(document), newCode ?? known.code);
+    case "own":
+      if (rc && sharesOnlyNumber(known, person, code, rc)) throw isTaken(rc, known, person);
+      await checkNumber(app, known, person, rc);
+      return changesOf(known, code, legible(document), false);
+    case "beside":
+      return changesOf(known, code, legible(document), true);
+    case "taken": {
+      const isByCode = other.code?.toUpperCase() === code.toUpperCase();
+      throw isTaken((isByCode && (knownCode ?? newCode)) || (rc ?? code), other, person);
+    }
+    case "new":
+      return newPatient(document, code);
   }
-  if (isNamed) return withPostcode(legible(document), newCode ?? known.code);
+}
+
+/** With what his birth number tells. */
+function newPatient(document: SheetPatient["document"], code: string): SheetPatient["document"] {
+  const { rc, code: newCode, lastName } = document as Partial<PatientJson>;
   if (!code) throw makeHxError('chýba "Kód" aj "Rodné číslo". nie je možné vytvoriť pacienta');
-  if (other && !known) {
-    const isByCode = other.code?.toUpperCase() === code.toUpperCase();
-    throw isTaken((isByCode && (knownCode ?? newCode)) || (rc ?? code), other, person);
-  }
-  if (!known && !lastName) throw makeHxError('chýba "Priezvisko". nie je možné vytvoriť pacienta');
-  if (known) return changesOf(known, code, legible(document), other !== undefined);
+  if (!lastName) throw makeHxError('chýba "Priezvisko". nie je možné vytvoriť pacienta');
   const number = rc ?? newCode ?? code;
   const { isValid, birthDate, gender } = verifyRC(number);
   return withPostcode(
@@ -171,6 +180,15 @@ async function complete(
     },
     code,
   );
+}
+
+/** Fails when the row gives a known patient the number of somebody else. */
+async function checkNumber(app: ServerApp, known: Patient, person: Person, rc?: string): Promise<void> {
+  if (!rc || rcDigits(rc) === rcDigits(known.rc)) return;
+  const found = await findPerson(app, { ...person, rc });
+  // A son of the same name has his own number.
+  const holder = found.other ?? found.known;
+  if (holder && holder.id !== known.id) throw isTaken(rc, holder, person);
 }
 
 /**

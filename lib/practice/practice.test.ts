@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { addDays } from "../../shared/calendar-helper.ts";
 import { createFakeSite, type FakeSite } from "../../test/fake-site.ts";
 import type { ServerApp } from "../application.ts";
 import { createConfigHelper } from "./config-helper.ts";
@@ -182,6 +183,8 @@ describe("remote tables", () => {
         chips: [{ code: "a2", spec: ["001", "002"], exclude: true }, { code: "a1" }],
       },
     ]);
+    // The day may have ended meanwhile.
+    vi.setSystemTime(statSync(tables.getCacheFileName("sumar")).ctime);
     expect(await tables.loadCfgSumar(url)).toEqual({ csv: false, data });
     expect(site.requests).toHaveLength(1);
   });
@@ -196,8 +199,7 @@ describe("remote tables", () => {
     site.files["/labmap.csv"] = null;
     const hasty = createInstance(folder, {}, 200);
     await expect(hasty.loadCfgLabMap(url, true)).rejects.toThrow("timeout");
-    const tomorrow = new Date(Date.now() + 86_400_000);
-    vi.useFakeTimers({ now: tomorrow, toFake: ["Date"] });
+    vi.setSystemTime(addDays(statSync(hasty.getCacheFileName("labmap")).ctime, 1));
     expect(await hasty.loadCfgLabMap(url)).toEqual({ csv: false, data: { "12": "GLU", "13": "CRP" } });
     expect(site.requests).toHaveLength(5);
   });

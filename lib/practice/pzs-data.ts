@@ -116,6 +116,8 @@ export function readPzsFiles(
     }
     entries[key] = { ...entry, accounts, config, pzs, code: entry.code || doctor };
     for (const [username, roles] of Object.entries(accounts)) {
+      // So a doctor takes back what the practice gives to all of its doctors.
+      if (!roles?.length) continue;
       accountMap[username] ??= {};
       accountMap[username][key] = { roles };
     }

@@ -5,7 +5,7 @@ import type { AccessRule, AnyModelDefinition, Principal, RemoteMethod } from "./
 export interface Caller {
   token: string;
   userId: string;
-  /** Missing when the account was deleted meanwhile; such a caller may no more than a stranger. */
+  /** Missing when the account has lost its roles or was deleted; such a caller may no more than a stranger. */
   username?: string;
 }
 

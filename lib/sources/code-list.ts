@@ -176,6 +176,11 @@ export class CodeList implements SearchSource {
     return this.#loading;
   }
 
+  async isEmpty(): Promise<boolean> {
+    await this.load();
+    return this.#index.size === 0;
+  }
+
   /** Searches find the items of before until the new index stands. */
   async rebuild(): Promise<void> {
     await this.#loading?.catch(() => {});

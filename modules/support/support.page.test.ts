@@ -67,9 +67,12 @@ const legible = (page: Page, jpeg: Buffer) =>
       canvas.drawImage(image, 0, 0);
       const scale = image.width / innerWidth;
       const isSharp = ({ x, y, width, height }: DOMRect) => {
-        const [columns, rows] = [Math.ceil(width * scale), Math.ceil(height * scale)];
-        if (!columns || !rows) return false;
-        const { data } = canvas.getImageData(Math.floor(x * scale), Math.floor(y * scale), columns, rows);
+        // What a narrow chip cuts off may reach beyond the picture, whose edge is a sharp one.
+        const [left, top] = [Math.max(Math.floor(x * scale), 0), Math.max(Math.floor(y * scale), 0)];
+        const columns = Math.min(Math.ceil((x + width) * scale), image.width) - left;
+        const rows = Math.min(Math.ceil((y + height) * scale), image.height) - top;
+        if (columns <= 0 || rows <= 0) return false;
+        const { data } = canvas.getImageData(left, top, columns, rows);
         const light = (at: number) => data[4 * at]! + data[4 * at + 1]! + data[4 * at + 2]!;
         for (let at = 2; at < columns * rows; at++)
           if (at % columns > 1 && Math.abs(light(at) - light(at - 2)) > 150) return true;

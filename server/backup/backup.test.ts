@@ -159,21 +159,27 @@ it("the server's settings come back, wherever they lay", async () => {
   };
   /** Without what a server hands over: the tool finds the settings by itself. */
   const tool = async (home: string, ...words: string[]) => {
-    const { OLVA_CONFIG_OVERRIDE: _, ...environment } = process.env;
     const child = fork(join(import.meta.dirname, "../forks/backup.ts"), words, {
       execArgv: [...serverFlags],
-      env: { ...environment, OLVA_DB_REMOTE: "", HOME: home, programdata: home },
+      env: {
+        ...process.env,
+        OLVA_DB_REMOTE: "",
+        HOME: home,
+        programdata: home,
+        OLVA_CONFIG_OVERRIDE: join(home, "vlastne.json"),
+      },
       silent: true,
     });
     expect((await once(child, "exit"))[0]).toBe(0);
   };
   const old = join(folder, "old");
   const root = join(folder, "practice");
-  const settings = { pouchdb: { adapter: "sqlite" }, qz: { olvaPathMap: { root } } };
-  write(join(old, ".olva/olva-hx.config"), { ...settings, qz: { ...settings.qz, installId: "12" } });
+  write(join(old, ".olva/olva-hx.config"), { qz: { olvaPathMap: { root }, installId: "12" } });
   write(join(old, "olva/olva-hx.config"), { port: 3100 });
-  // Left there by an earlier restore.
+  write(join(old, "vlastne.json"), { pouchdb: { adapter: "sqlite" } });
+  // Left there by an earlier restore. Nobody reads the first any more, and the second has not been put into its place.
   write(join(root, "olva-hx.config"), { port: 1 });
+  write(join(root, "plugins.local.yml"), { plugins: {} });
   mkdirSync(join(root, "pouchdb"));
   const db = new (createStorage(join(root, "pouchdb"), "sqlite"))("ambdata");
   await db.put({ _id: "p1" });
@@ -192,6 +198,9 @@ it("the server's settings come back, wherever they lay", async () => {
   const log = readFileSync(join(restored, "restore.log"), "utf8");
   expect(log).toContain(`'${restored}/olva-hx.config' patrí do '${home}/.olva/olva-hx.config'`);
   expect(log).toContain(`'${restored}/olva-hx.config.program' patrí do '${home}/olva/olva-hx.config'`);
+  expect(log).toContain(`'${restored}/vlastne.json' patrí do '${home}/vlastne.json'`);
+  const program = join(import.meta.dirname, "..");
+  expect(log).toContain(`'${restored}/plugins.local.yml' patrí do '${program}/plugins.local.yml'`);
   // Once they lie there, the server reads SQL databases, and looks for them where they were.
   expect(log).toContain(`v olvaPathMap root: ${restored} (teraz ${root})`);
   expect(existsSync(join(restored, "pouchdb/db-ambdata"))).toBe(true);
@@ -201,8 +210,8 @@ it("a run that was cut off in any stage leaves nothing that the next one can't p
   const root = join(folder, "killed");
   mkdirSync(root);
   const backUp = async (event?: Event) => {
-    // Each has the name of its second.
-    await expect.poll(() => backupsIn(root).includes(nameAt(new Date()))).toBe(false);
+    // Each has the name of its second, also while it is unfinished.
+    await expect.poll(() => backupsIn(root).some((name) => name.endsWith(nameAt(new Date())))).toBe(false);
     return (await run(["backup", data, root, "-c", "1"], {}, event)).at(-1);
   };
   // In the copy, in the export, and in the archive, which 7-Zip goes on to write.

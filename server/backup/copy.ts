@@ -107,7 +107,7 @@ export class BackupQuick {
     }
     const settingsFiles = settingsInForce(settings, root);
     // An earlier restore may have left others in the data root, which nobody reads.
-    if (settingsFiles.length > 0)
+    if (settingsFiles.some(({ place }) => place !== "plugins"))
       for (const name of places.keys()) if (isSettingsFile(name)) places.delete(name);
     // What is known of results has been recorded before, and the files that records name are there afterwards. A month
     // that is closed meanwhile comes back open, and its numbers are given out already.

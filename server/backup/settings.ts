@@ -5,8 +5,13 @@ import { basename, join, resolve } from "node:path";
 import type { ServerApp } from "../../lib/application.ts";
 import { expandHome, type OlvaPathMap } from "../../lib/config-path.ts";
 import { type StorageKind, storageKind } from "../../lib/db/pouch.ts";
-import { readJson5 } from "../../lib/read-json5.ts";
-import { loadConfiguration, readLocal, type SettingsPlace, settingsPlaces } from "../configuration.ts";
+import {
+  loadConfiguration,
+  readLocal,
+  type SettingsFiles,
+  type SettingsPlace,
+  settingsPlaces,
+} from "../configuration.ts";
 import { foreignRemote } from "../databases.ts";
 
 /** A server hands its own settings over in this variable: those that it was started with stand in no file. */
@@ -74,10 +79,10 @@ export function entriesPast({ qz }: DataSettings, root: string): string[] {
 // The settings files in a backup. Two of them may bear one name, and a restore puts all into the data root.
 
 const placesFile = "settings-places.json";
-export const isSettingsFile = (name: string): boolean => name.startsWith("olva-hx.config");
+export const isSettingsFile = (name: string): boolean =>
+  name.startsWith("olva-hx.config") || name === basename(settingsPlaces.plugins());
 
-type Files = { [place in SettingsPlace]?: string };
-const pairsOf = (files: Files) => Object.entries(files) as [SettingsPlace, string][];
+const pairsOf = (files: SettingsFiles) => Object.entries(files) as [SettingsPlace, string][];
 
 interface SettingsFile {
   place: SettingsPlace;
@@ -92,6 +97,8 @@ export function settingsInForce(settings: DataSettings, root: string): SettingsF
   const paths = Object.fromEntries(
     Object.entries(settingsPlaces).map(([place, pathOf]) => [place, pathOf()]),
   );
+  // A restore leaves it here until somebody puts it into the program's folder.
+  if (!existsSync(paths["plugins"] ?? "")) paths["plugins"] = join(root, basename(settingsPlaces.plugins()));
   const found = pairsOf(paths).filter(([, path]) => path && existsSync(path));
   const isInRoot = (path: string) => realPath(path) === realPath(join(root, basename(path)));
   const ordered = found.reverse().sort(([, a], [, b]) => Number(isInRoot(b)) - Number(isInRoot(a)));
@@ -111,26 +118,24 @@ export const notePlaces = (folder: string, files: readonly SettingsFile[]): Prom
   );
 
 /** What a backup has brought into the data root. */
-export async function restoredSettings(root: string): Promise<Files> {
+export async function restoredSettings(root: string): Promise<SettingsFiles> {
   const text = await readFile(join(root, placesFile), "utf8").catch(() => "{}");
-  const names: Files = JSON.parse(text);
+  const names: SettingsFiles = JSON.parse(text);
   return Object.fromEntries(pairsOf(names).map(([place, name]) => [place, join(root, basename(name))]));
 }
 
 /** As the server will have them once what came back lies in its place. What lies there already counts. */
-export async function settingsWith(restored: Files): Promise<DataSettings> {
+export async function settingsWith(restored: SettingsFiles): Promise<DataSettings> {
   if (process.env[settingsVariable]) return readSettings();
-  const missing: Files = Object.fromEntries(
-    pairsOf(restored).filter(([place]) => !existsSync(settingsPlaces[place]() ?? "")),
-  );
-  const overrides = missing.override && readJson5(missing.override);
-  return loadConfiguration(join(import.meta.dirname, ".."), overrides, (layers) =>
-    readLocal(layers, missing),
-  );
+  const isHere = (place: SettingsPlace) => existsSync(settingsPlaces[place]() ?? "");
+  const files: SettingsFiles = Object.fromEntries(pairsOf(restored).filter(([place]) => !isHere(place)));
+  // The variable may name it before it lies there.
+  if (!isHere("override")) files.override ??= "";
+  return loadConfiguration(join(import.meta.dirname, ".."), undefined, readLocal, files);
 }
 
 /** What to do with the restored files that the server doesn't read where they are now. */
-export const strayFiles = (restored: Files): string[] =>
+export const strayFiles = (restored: SettingsFiles): string[] =>
   pairsOf(restored).flatMap(([place, file]) => {
     const path = settingsPlaces[place]();
     if (!path) return [`'${file}' patrí do súboru, ktorý menuje OLVA_CONFIG_OVERRIDE`];

@@ -11,7 +11,7 @@ import { listen, openStorage, portOf, serveStorage } from "../../lib/db/server.t
 import { hasMissingView, rebuildViews } from "../../lib/db/view-builder.ts";
 import { createLogger } from "../../lib/logger.ts";
 import { Sources } from "../../lib/sources/index.ts";
-import { foreignRemote, forwardTemplates, mayDrop, storedModels } from "../databases.ts";
+import { foreignRemote, forwardTemplates, loginsOf, mayDrop, storedModels } from "../databases.ts";
 
 const log = createLogger("dbserver");
 
@@ -21,7 +21,7 @@ export default async function (app: ServerApp): Promise<void> {
   if (remote) {
     log.info("the databases are kept by %s", new URL(remote).host);
     const open = remoteDatabases(remote);
-    await listen(guard(forwardTemplates(remote), open), port);
+    await listen(guard(forwardTemplates(remote), open, loginsOf(app)), port);
     publish(app, open);
     return;
   }
@@ -34,7 +34,7 @@ export default async function (app: ServerApp): Promise<void> {
   const Storage = await openStorage({ folder, adapter, drop });
   if (storageKind(adapter) === "leveldb") await buildMissingViews(app, folder, Storage);
 
-  const server = await serveStorage(Storage, { folder, port });
+  const server = await serveStorage(Storage, { folder, port, ...loginsOf(app) });
   // The port may have been left to the system. Windows are told the setting, child processes read the variable.
   const served = portOf(server);
   log.info("database administration at http://localhost:%d/_utils/", served);

@@ -29,10 +29,14 @@ function userConfigs(app: ServerApp, paths: string[] | undefined): { [identity: 
   return found;
 }
 
+/** Without a setting, computers with Linux are those of developers. */
+export const isInProduction = ({ hxIsProduction }: PluginSettings): boolean =>
+  Boolean(hxIsProduction ?? (process.platform !== "linux" && !process.env["OLVA_DEV"]));
+
 function configOf(app: ServerApp, settings: PluginSettings): PluginConfig {
   const password = app.get("systemAccounts")?.["plugin"];
   return {
-    hxIsProduction: process.platform !== "linux" && !process.env["OLVA_DEV"],
+    hxIsProduction: isInProduction(settings),
     olvaPath: app.olvaPath.bind(app),
     eZdravie: app.get("eZdravie"),
     // The address is known once the server listens.

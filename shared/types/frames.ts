@@ -34,7 +34,7 @@ export interface RemotePayloads {
     emitterIdentity?: string;
     emitterSparkId?: string;
   };
-  SAGA_SESSION_R_WARNING: { [key: string]: never };
+  SAGA_SESSION_R_WARNING: { patientId: string };
   /** The visit that this window has finished belongs to a month that was closed without it. */
   SAGA_SESSION_UNCLAIMED: { month: string; time: string; patient: string };
   /** Barcodes whose cancellation an insurer has not taken. */

@@ -301,6 +301,7 @@ export interface SectionFields {
     | "narkoza"
     | "alergia"
     | "kardiostimulator"
+    | "implantaty"
     | "rizika";
   "z-bakteriologicke-vysetrenie": "material" | "atb" | "comment";
   "z-histologicky-material":

@@ -91,11 +91,11 @@ const outline = [0, 1, 2, 3, 4, 0]
       `<tr>${cells(level, `úroveň ${level}<img src=x onerror=ask([1])>`)}<td class="debug">x</td></tr>`,
   )
   .join("");
-const faOpts = { datumOdoslania: "01.04.2026", dniSplatnosti: "14", lekarId: null };
-const payload = { contextId: "auto", obdobie: "2026/03" };
+const faOpts = { datumOdoslania: "01.04.2019", dniSplatnosti: "14", lekarId: null };
+const payload = { contextId: "auto", obdobie: "2019/03" };
 const month = (more: object = {}): ClaimsViewData => ({
   davka: {
-    monthId: "2026/03",
+    monthId: "2019/03",
     _final: false,
     _nextSequence: "20190042",
     _nextSequenceInfo: { pattern: "2019####", nPart: "0042" },

@@ -23,13 +23,19 @@ const identity: PrintIdentity = {
 async function print(
   src: "nalez" | "opis",
   visit: SectionDraft[],
-  options: RecordPrintOptions & { ts?: string; code?: string; ispzsInstallId?: string } = {},
+  options: RecordPrintOptions & {
+    ts?: string;
+    code?: string;
+    ispzsInstallId?: string;
+    lastName?: string;
+  } = {},
 ) {
-  const { ts, code, ispzsInstallId, ...own } = options;
+  const { ts, code, ispzsInstallId, lastName, ...own } = options;
   const s = { ...hr(...visit), time: "2026-03-12T08:05:00.000Z", ...(ts && { ts }), ...(code && { code }) };
   const content = cleanHtml(JSONToDekurz(s.data ?? {}, sections, "view"));
+  const p = patient(lastName ? { lastName } : {});
   const u = { identity, ...(ispzsInstallId && { ispzsInstallId }) };
-  const page = await openReport(context, { src, data: { u, p: patient(), s: { ...s, content }, ...own } });
+  const page = await openReport(context, { src, data: { u, p, s: { ...s, content }, ...own } });
   const pdf = await toPdf(page);
   await page.close();
   const { pages, words } = wordsOf(pdf);
@@ -143,6 +149,19 @@ it("keeps its size and runs nothing, whatever somebody pasted into the record", 
   };
   expect(height(pasted)).toBe(height(plain));
   expect(pasted.text.replaceAll(" ", "")).toContain(address);
+});
+
+it("says on each further sheet whose record it is", async () => {
+  const long = note("t", Array.from({ length: 90 }, (_, line) => `riadok ${line}`).join("<br>"));
+  const lastName = `Rech} "st." </style>`;
+  for (const src of ["nalez", "opis"] as const) {
+    const { pages, words } = await print(src, [long], { lastName });
+    const below = (page: number) =>
+      words.filter((word) => word.page === page && word.top > 286).map(({ text }) => text);
+    expect(pages).toHaveLength(2);
+    expect(below(1)).toEqual([]);
+    expect(below(2).join(" ")).toBe(`Ján ${lastName} 760216/1237`);
+  }
 });
 
 it("gives each copy a page of its own, with the place for the patient's signature", async () => {

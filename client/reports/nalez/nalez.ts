@@ -8,7 +8,14 @@ import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { qzGetPhone } from "../runtime/format.ts";
 import { cleanMarkup } from "../runtime/html.ts";
 import { day, defineForm, diagnosisCodes, html, isOn, signature } from "../runtime/index.ts";
-import { codeList, consent, recordBody, recordStyles, sectionCodes } from "../runtime/record-print.ts";
+import {
+  codeList,
+  consent,
+  nameOnFurtherPages,
+  recordBody,
+  recordStyles,
+  sectionCodes,
+} from "../runtime/record-print.ts";
 import css from "./nalez.css?inline";
 import { qrCode } from "./qr-code.ts";
 
@@ -58,7 +65,7 @@ defineForm<RecordPrintOptions>({
           </tr>
         </table>
         ${diagnoses.length > 0 && html`<p><b>Diagnózy:</b> ${codeList(diagnoses)}</p>`}
-        ${recordBody(s.content, hidden)}
+        ${recordBody(s.content, hidden)}${nameOnFurtherPages(p)}
         ${results && html`<p><b>Lab.vys.:</b> ${cleanMarkup(results)}</p>`}
         ${isOn(informovanySuhlas) && consent(vzor)}
         <footer>

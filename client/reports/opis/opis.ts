@@ -2,7 +2,13 @@
 import type { RecordPrintOptions } from "../../../shared/types/print.ts";
 import { buildAddress } from "../runtime/format.ts";
 import { day, defineForm, html, isOn, patientNumber } from "../runtime/index.ts";
-import { consent, recordBody, recordStyles, sectionCodes } from "../runtime/record-print.ts";
+import {
+  consent,
+  nameOnFurtherPages,
+  recordBody,
+  recordStyles,
+  sectionCodes,
+} from "../runtime/record-print.ts";
 import css from "./opis.css?inline";
 
 defineForm<RecordPrintOptions>({
@@ -31,7 +37,7 @@ defineForm<RecordPrintOptions>({
           </tr>
         </table>
         ${isOn(tlacDatum) && html`<p>Dátum: ${day(s.time)}</p>`}
-        ${recordBody(s.content, hidden)}
+        ${recordBody(s.content, hidden)}${nameOnFurtherPages(p)}
         ${isOn(informovanySuhlas) && consent(vzor)}
         <footer></footer>`,
     ];

@@ -30,7 +30,6 @@ defineForm({
   margin: 0,
   needs: ["pp", "dekurz neobsahuje žiadny poukaz na pomôcku"],
   ownAutoprint: true,
-  complete: true,
   sheets: ({ data: { p, s, u, m } }, rec) =>
     // A section without an aid was begun and left.
     rec.all("pp", "").flatMap((aid) => {

@@ -4,7 +4,6 @@ import paper from "./paper.ts";
 import css from "./prijmovy-doklad.css?inline";
 
 defineForm({
-  complete: true,
   margin: 0,
   css,
   needs: ["b-pd", "dekurz neobsahuje sekciu Príjmový doklad"],
@@ -39,7 +38,7 @@ defineForm({
         priceWithVat: receipt.choice("ucel", "priceWithVat"),
         byWord: receipt.choice("ucel", "byWord"),
         purpose: receipt.markup("ucel"),
-        doctor: u.display,
+        doctor: u.identity.name,
       },
     );
     return [html`${paper}<div class="values">${values}</div>`];

@@ -29,7 +29,6 @@ defineForm({
   needs: ["t-prikaz-na-prepravu", "dekurz neobsahuje príkaz na dopravu osoby zo zdravotných dôvodov"],
   copies: true,
   ownAutoprint: true,
-  complete: true,
   sheets({ data }, rec) {
     const { p, u } = data;
     const [isWhole, isIgaz, isUpright] = [isOn(data.background), isOn(data.igaz), isOn(data.horizontal)];

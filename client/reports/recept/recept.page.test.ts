@@ -49,7 +49,7 @@ it("makes room for two long dosages, and lets none end without a word", async ()
   expect(two.asked).toEqual(["print", "close"]);
   expect(two.end).toBeLessThan(104.1);
 
-  const tooLong = ["Text sa nezmestí na tlačivo."];
+  const tooLong = [expect.stringContaining("Na tlačivo sa nezmestí celý text: ")];
   const dosage = "podľa rozpisu ráno a večer ".repeat(15);
   const barcode = "ER27B0402512310000417";
   const long = await print(drug(dosage.repeat(3), { barcode }));

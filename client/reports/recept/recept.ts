@@ -104,7 +104,6 @@ defineForm({
   css,
   needs: [["r", "r-ml", "r-p", "r-o"], "dekurz neobsahuje žiadny recept"],
   ownAutoprint: true,
-  complete: true,
   sheets: (job, rec) =>
     slipsOf(rec, job.data.m, Boolean(substituted(rec))).map((item) =>
       "side" in item ? draw(job, rec, item) : item,

@@ -9,7 +9,10 @@ export const strike = (left: number, top: number, width: number): Markup =>
   html`<div class="strike" style="left: ${left}mm; top: ${top}mm; width: ${width}mm"></div>`;
 
 /** Both papers need the further data of the deceased. */
-export const orWhatIsMissing = (rec: RecordReader, sheets: () => readonly Markup[]): readonly Markup[] =>
+export const orWhatIsMissing = <Item>(
+  rec: RecordReader,
+  sheets: () => readonly (Markup | Item)[],
+): readonly (Markup | Item)[] =>
   rec.has("b-rd")
     ? sheets()
     : [

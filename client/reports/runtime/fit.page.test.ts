@@ -88,7 +88,9 @@ async function cutOn(src: string, sections: SectionDraft[], options: object = {}
   await report.close();
   return { words, told, text: words.map((word) => word.text).join(" ") };
 }
-const tooLong = ["Text sa nezmestí na tlačivo."];
+const lacking = (...texts: string[]) => [
+  `Na tlačivo sa nezmestí celý text: ${texts.map((text) => `„${text}“`).join(", ")}.`,
+];
 
 it.each([{ background: 1 }, { igaz: 1 }, {}])(
   "writes the long addresses of a transport in two lines, and tells of one that is still cut: %j",
@@ -107,32 +109,47 @@ it.each([{ background: 1 }, { igaz: 1 }, {}])(
     const [first] = placesOf(whole.words, "Nemocnica");
     const end = whole.words.find(({ text }) => text === "koniec");
     expect((end?.bottom ?? 0) - (first?.top ?? 0)).toBeLessThan(4.5);
-    expect((await order(from.repeat(2))).told).toEqual(tooLong);
+    expect((await order(from.repeat(2))).told).toEqual(lacking("Nemocnica Cvičná, oddelenie úrazovej…"));
   },
 );
 
-it("cuts the findings of a voucher without a word, but not what the specialist is asked for", async () => {
+it("tells what is cut from a voucher, and keeps room for what the specialist is asked", async () => {
+  const drugs = ["Perindopril 10 mg 1-0-0", "Bisoprolol 5 mg 1-0-0", "Warfarín 5 mg 0-0-1"];
   const long = "Pohyblivosť v pravom kolene obmedzená, opuch. ".repeat(25);
-  const voucher = (text: string, more: object = {}) =>
+  const voucher = (th: string, text: string, more: object = {}) =>
     cutOn("vymenny-poukaz", [
       section("o", { o: long }),
-      section("th", { th: long }),
+      section("th", { th }),
       section("vl", { text, presne: "", ...more }),
     ]);
   const asked = `Prosím o ortopedické vyšetrenie ${"a posúdenie operácie ".repeat(6)}koniec`;
-  const { text, told } = await voucher(asked);
+  const findings = "Pohyblivosť v pravom kolene obmedzená,…";
+  const { text, told } = await voucher(Array(4).fill(drugs).flat().join("<br>"), asked);
   expect(text).toContain("koniec");
   expect(text.match(/…/g)).toHaveLength(2);
-  expect(told).toEqual([]);
-  expect((await voucher(long)).told).toEqual(tooLong);
-  expect((await voucher(long.repeat(3), { presne: "x" })).told).toEqual(tooLong);
+  expect(told).toEqual(lacking(findings, "Perindopril 10 mg 1-0-0 Bisoprolol 5 mg…"));
+  expect((await voucher(drugs.join("<br>"), "EKG")).told).toEqual(lacking(findings));
+  expect((await voucher("", long.repeat(3), { presne: "x" })).told).toEqual(lacking(findings));
 });
 
-it("tells of a text that is cut on the report of a death", async () => {
-  const report = (anamneza_a_okolnosti: string) =>
-    cutOn("umrtna-sprava", [section("u-umrtie", { anamneza_a_okolnosti }), section("b-rd")]);
-  expect((await report("Krátko")).told).toEqual([]);
-  expect((await report("Podľa manželky mu bolo zle od rána. ".repeat(40))).told).toEqual(tooLong);
+it.each([
+  ["umrtna-sprava", "u-umrtie", "anamneza_a_okolnosti"],
+  ["umrtny-list", "b-rd", "zamestnanie"],
+  ["kupelna-starostlivost", "t-kupelna-starostlivost", "moc"],
+  ["sposobilost-vodica", "t-sposobilost-vodica", "obmedzene_sposobily"],
+  ["zdravotny-preukaz", "t-zdravotny-preukaz", "druh_prace"],
+  ["pn", "pn", "adresa_pocas_PN"],
+  ["z-ultrazvukove-vysetrenie", "z-ultrazvukove-vysetrenie", "predmet"],
+  ["bakteriologia", "z-bakteriologicke-vysetrenie", "material"],
+])("tells of a text that is cut, and only then: %s", async (src, code, field) => {
+  const told = async (text: string) => {
+    // A text that has nothing below it is not cut.
+    const filled = section(code, { atb: "x", [field]: text });
+    const paper = await cutOn(src, [filled, section("u-umrtie"), section("b-rd")], { version: 2 });
+    return paper.told.join("\n").match(/Na tlačivo.*/)?.[0];
+  };
+  expect(await told("text")).toBeUndefined();
+  expect(await told("text ".repeat(200))).toMatch(/„(Druh práce: )?text text .*text…“/);
 });
 
 it("has room on a prescription for the longest name and address", async () => {

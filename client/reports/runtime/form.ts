@@ -1,3 +1,4 @@
+import { htmlToText } from "../../../shared/html-text.ts";
 import type { FormOptions } from "../../../shared/types/print.ts";
 import { html, type Markup } from "./html.ts";
 import { openPage, type Page, type PageJob, showPage } from "./page.ts";
@@ -31,11 +32,6 @@ export interface Form<Options extends object = FormOptions> extends Page {
   ownAutoprint?: true;
   /** Stays in its place, whatever the printer profile says. */
   ignoresOffset?: true;
-  /**
-   * A text that ends in "…" is one more thing to mend: nobody may do without it. Without it, that is said of a text of
-   * the class `needed` alone.
-   */
-  complete?: true;
   /** What is printed, in its order. The same job always gives the same sheets. */
   sheets(job: PageJob<Options>, rec: RecordReader): readonly (Markup | Separator | Problem)[];
 }
@@ -44,6 +40,13 @@ const toMarkup = (item: Markup | Separator): Markup =>
   item instanceof Separator
     ? html`<div class="${SEPARATOR}">${item.question}</div>`
     : html`<section class="sheet"><div class="area">${item}</div></section>`;
+
+/** The doctor finds a text in his record by its beginning: "Perindopril 10 mg 1-0-0 Bisoprolol 5 mg…". */
+function beginningOf({ innerHTML }: HTMLElement): string {
+  const text = htmlToText(innerHTML).replace(/\s+/g, " ").trim();
+  const [start] = /^.{1,40}(?= |$)|^.{40}/.exec(text) ?? [""];
+  return start === text ? text : `${start}…`;
+}
 
 /** Fills the window with the form that its job asks for, and prints it when the job says so. */
 export function defineForm<Options extends object = FormOptions>(form: Form<Options>): void {
@@ -71,8 +74,10 @@ export function defineForm<Options extends object = FormOptions>(form: Form<Opti
     },
     html`${Array.from({ length: copies }, () => sheets)}`,
   );
-  if (cut.some((text) => form.complete || text.classList.contains("needed")))
-    problems.add("Text sa nezmestí na tlačivo.");
+  if (cut.length) {
+    const texts = new Set(cut.map((text) => `„${beginningOf(text)}“`));
+    problems.add(`Na tlačivo sa nezmestí celý text: ${[...texts].join(", ")}.`);
+  }
   void handleAutoPrint({ ...job, autoPrint: asked && !problems.size && !rec.isIncomplete });
   // Behind the question the doctor sees the form that it is about, once that is painted.
   if (problems.size) requestAnimationFrame(() => setTimeout(() => alert([...problems].join("\n"))));

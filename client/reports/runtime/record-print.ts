@@ -1,6 +1,8 @@
 /** A whole visit record on paper. Its style is `recordStyles`. */
 import { htmlToText } from "../../../shared/html-text.ts";
+import type { PrintPatient } from "../../../shared/types/print.ts";
 import type { DekurzHTML } from "../../../shared/types/record.ts";
+import { patientNumber } from "./format.ts";
 import { html, Markup } from "./html.ts";
 import { findLabTables, setLabTable } from "./lab-table.ts";
 
@@ -58,6 +60,16 @@ export function recordBody(content: DekurzHTML = "", hiddenSections: readonly st
   }
   for (const table of findLabTables(body)) setLabTable(table);
   return html`<div class="dekurz">${new Markup(body.innerHTML)}</div>`;
+}
+
+/** From the second page on, the lower margin says whose record it is. A printer profile may leave no room above. */
+export function nameOnFurtherPages(p: PrintPatient): Markup {
+  const text = [p.firstName, p.lastName, patientNumber(p)].filter(Boolean).join(" ");
+  const content = text.replace(/[^\p{L}\d ,./-]/gu, (sign) => `\\${sign.codePointAt(0)?.toString(16)} `);
+  return new Markup(`<style>
+    @page { @bottom-right { content: "${content}"; font-size: 0.8rem; vertical-align: top; } }
+    @page :first { @bottom-right { content: ""; } }
+  </style>`);
 }
 
 /** Lines end behind a comma: of "K57.3" each part is another diagnosis. */

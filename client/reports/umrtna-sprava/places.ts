@@ -5,14 +5,14 @@ type Field = FieldOf<"u-umrtie">;
 /** Text of the paper, and the line that strikes it out. */
 export type Word = readonly [text: string, left: number, top: number, width: number];
 
-/** A finding is there or not: with the first answer the second word is struck out, otherwise the first one. */
-export const findings: readonly (readonly [field: Field, yes: Word, no: Word])[] = [
-  ["policia", ["prítomná", 23, 79, 17], ["neprítomná", 41, 79, 20]],
-  ["odoslane_pitva", ["áno", 53, 124, 5], ["nie", 63, 124, 5]],
-  ["posmrtne_skvrny", ["prítomné", 23, 155.5, 17], ["neprítomné", 41, 155.5, 20]],
-  ["posmrtna_stuhnutost", ["prítomná", 23, 176.5, 17], ["neprítomná", 41, 176.5, 20]],
-  ["hnilobne_zmeny", ["prítomné", 23, 197, 17], ["neprítomné", 41, 197, 20]],
-  ["znamky_zranenia", ["prítomné", 23, 222, 17], ["neprítomné", 41, 222, 20]],
+/** A finding is there or not: with the first answer the second word is struck out, with another one the first. */
+export const findings: readonly (readonly [field: Field, yes: Word, no: Word, name: string])[] = [
+  ["policia", ["prítomná", 23, 79, 17], ["neprítomná", 41, 79, 20], "Polícia"],
+  ["odoslane_pitva", ["áno", 53, 124, 5], ["nie", 63, 124, 5], "Odoslané na pitvu"],
+  ["posmrtne_skvrny", ["prítomné", 23, 155.5, 17], ["neprítomné", 41, 155.5, 20], "Posmrtné škvrny"],
+  ["posmrtna_stuhnutost", ["prítomná", 23, 176.5, 17], ["neprítomná", 41, 176.5, 20], "Posmrtná stuhnutosť"],
+  ["hnilobne_zmeny", ["prítomné", 23, 197, 17], ["neprítomné", 41, 197, 20], "Hnilobné zmeny"],
+  ["znamky_zranenia", ["prítomné", 23, 222, 17], ["neprítomné", 41, 222, 20], "Známky zranenia"],
 ];
 
 const rigor = (top: number): Word[] => [
@@ -58,7 +58,7 @@ const regions = (top: number) =>
     ["DK", ["DK", 142, top, 6]],
   ] as const;
 
-/** Of a finding that is there: what was not crossed is struck out. A long text has two lines. */
+/** Of a finding that is there: what was not crossed is struck out, once something was. A long text has two lines. */
 export const signs: readonly (readonly [finding: Field, field: Field, ...words: Word[]])[] = [
   ...regions(197).map(([item, word]) => ["hnilobne_zmeny", `hnilobne_zmeny_${item}`, word] as const),
   ["hnilobne_zmeny", "hnilobne_zmeny_zelene_sfarbenie_koze", ["zelené sfarbenie kože", 65, 201.5, 37]],

@@ -1,6 +1,6 @@
 /** Report on the examination of a dead body: the official paper, with what does not apply struck out. */
 import { deathStyles, orWhatIsMissing, strike } from "../runtime/death.ts";
-import { area, defineForm, html, monospaced, place } from "../runtime/index.ts";
+import { area, defineForm, html, monospaced, place, problem } from "../runtime/index.ts";
 import { paper } from "./paper.ts";
 import { findings, lists, signs, type Word } from "./places.ts";
 
@@ -12,22 +12,30 @@ defineForm({
   margin: 0,
   css: deathStyles,
   needs: ["u-umrtie", "dekurz neobsahuje sekciu umrtie"],
-  complete: true,
   sheets: ({ data: { p, u } }, rec) =>
     orWhatIsMissing(rec, () => {
       const death = rec.first("u-umrtie", "");
       type Field = Parameters<typeof death.choice>[0];
       const isThere = (finding: Field) => death.choice(finding) === "1";
       const of = (finding: Field, field: Field) => isThere(finding) && death.markup(field);
+      const open = findings.flatMap(([field, , , name]) => (death.choice(field) ? [] : name));
+      const hasSign = (finding: Field) => signs.some(([of, sign]) => of === finding && isThere(sign));
       const struck: Word[] = [
-        ...findings.map(([field, yes, no]) => (isThere(field) ? no : yes)),
+        ...findings
+          .filter(([field]) => death.choice(field))
+          .map(([field, yes, no]) => (isThere(field) ? no : yes)),
         ...lists.flatMap(([finding, field, words]) => {
           const chosen = death.choice(field);
           return isThere(finding) && chosen ? words.filter((_, place) => String(place + 1) !== chosen) : [];
         }),
-        ...signs.flatMap(([finding, field, ...words]) => (isThere(finding) && !isThere(field) ? words : [])),
+        ...signs.flatMap(([finding, field, ...words]) =>
+          isThere(finding) && hasSign(finding) && !isThere(field) ? words : [],
+        ),
       ];
       return [
+        ...(open.length
+          ? [problem(`Nálezy bez odpovede: ${open.join(", ")}. Doplňte ich v dekurze alebo perom.`)]
+          : []),
         html`${paper}${struck.map(([, left, top, width]) => strike(left, top, width))}${place(
           [
             ["patient", 58, 35, line],
@@ -69,7 +77,7 @@ defineForm({
             injuries: of("znamky_zranenia", "znamky_zranenia_popis"),
             examined: html`${death.markup("prehliadka_kde")} ${death.markup("prehliadka_datetime")}`,
             cause: death.markup("pricina_smrti"),
-            doctor: [u.display, u.email].filter(Boolean).join(", "),
+            doctor: [u.identity.name, u.email].filter(Boolean).join(", "),
           },
         )}`,
       ];

@@ -11,6 +11,10 @@ defineForm({
   sheets({ data }, rec) {
     const request = rec.first("z-mr-vysetrenie", "");
     const appointment = request.date("termin");
+    // Only older visits have an answer to it.
+    const risks = request.text("rizika")
+      ? [["Rizikové faktory pre vznik kontrastom indukovanej nefropatie:", request.markup("rizika")] as const]
+      : [];
     return [
       html`<div class="qzziadanka">
         ${qzRenderHeader(data, "Žiadanka o vyšetrenie magnetickou rezonanciou (MR)")}
@@ -29,8 +33,9 @@ defineForm({
           ],
           [
             "Prítomnosť kovových implantátov a úlomkov, ciev. scoriek, umelej chlopne, gravidita pacientky:",
-            request.markup("rizika"),
+            request.markup("implantaty"),
           ],
+          ...risks,
           ["Epikríza:", request.markup("epikriza")],
           ["Výsledky vyšetrení:", request.markup("predchadzajuce_vysledky")],
           ["Diagnóza podstatná pre vyšetrenie:", requestedDiagnosis(rec, request, "dg").text],

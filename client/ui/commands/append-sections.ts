@@ -10,6 +10,7 @@ import {
 } from "../../../lib/qzeditors/olva-setup/index.ts";
 import { SectionReceptX } from "../../../lib/qzeditors/olva-setup/sections/xr.ts";
 import type { Section } from "../../../lib/qzeditors/sections/index.ts";
+import { sectionsToHtml } from "../../../lib/qzeditors/templates/values.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { DekurzJSON, SectionEntry, StoredField } from "../../../shared/types/record.ts";
 import { Store } from "../features/store-adaptor.ts";
@@ -28,15 +29,25 @@ export function appendSectionsJson(content: DekurzJSON, entries: readonly Sectio
 }
 
 /** Fields that the editor would not show are left out: a printed certificate would state their defaults. */
-function toEntries(section: Section): SectionEntry[] {
-  const root = parseHtml(section.toHtml());
+function toEntries(section: Section, html = section.toHtml()): SectionEntry[] {
+  const root = parseHtml(html);
   for (const element of elementsIn(root, "section")) section.evaluateFields(element);
   return dekurzToJSON(root.innerHTML)[section.code] ?? [];
 }
 
+/** A section of an earlier visit as a new document, with a number and dates of its own. */
+export function appendAnew(content: DekurzJSON, entry: SectionEntry): DekurzJSON {
+  const definition = getOlvaSections(null, true).find(({ code }) => code === entry.props.type);
+  const [html = ""] = sectionsToHtml([entry]);
+  return appendSectionsJson(content, definition ? toEntries(definition, html) : [entry]);
+}
+
 /** Appends sections of the catalogue with the values that were set in them. */
 export const appendSections = (content: DekurzJSON, sections: readonly Section[]): DekurzJSON =>
-  appendSectionsJson(content, sections.flatMap(toEntries));
+  appendSectionsJson(
+    content,
+    sections.flatMap((section) => toEntries(section)),
+  );
 
 type FieldInput = Parameters<ReturnType<Section["byName"]>["setValue"]>[0];
 function filled<S extends Section>(section: S, values: { [field: string]: FieldInput }): S {

@@ -4,6 +4,7 @@ import type { HelpDesk } from "../../../shared/types/desktop.ts";
 import type { Agreement, NewsAnswer } from "../../../shared/types/news.ts";
 import type { ClassOptionsById } from "../../../shared/types/search.ts";
 import { desktop } from "../libs/environment.ts";
+import { createError, type UiError } from "../libs/ui-error.ts";
 import type { CurrentUser } from "../reducers/current-user.ts";
 import { accessToken, apiS, apiU, configureEndpoint, endpointUrl } from "../sagas/apis/endpoint.ts";
 
@@ -66,6 +67,19 @@ export async function hello(ci?: string): Promise<Hello> {
   setInstallation(answer.installation);
   if (answer.user) answer.user.serverVersion = answer.serverVersion;
   return answer;
+}
+
+/** The greeting of whoever has just logged in; it fails, and ends his login, when there is nothing that he may do. */
+export async function greetUser(userName: string): Promise<Hello> {
+  try {
+    return await hello(lastIdentity(userName));
+  } catch (error) {
+    const { details, message } = error as UiError;
+    if (details?.statusCode !== 500) throw error;
+    await endLogin();
+    if (!/no identity assigned/.test(message)) throw error;
+    throw createError("Toto konto nemá v žiadnej ambulancii rolu. Doplní ju ten, kto sa stará o server.");
+  }
 }
 
 const agreementsKey = (userName: string): string => `agreements_${userName}_${endpointUrl()}`;

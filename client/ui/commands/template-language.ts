@@ -1,6 +1,6 @@
 /** The template language in this window. Loaded when the first template is asked for. */
 import type { EditorMultiCtl } from "../../../lib/qzeditors/editor-multi/index.ts";
-import { withNewDates } from "../../../lib/qzeditors/sections/index.ts";
+import { writtenAnew } from "../../../lib/qzeditors/sections/index.ts";
 import {
   patientContext,
   type TemplateContext,
@@ -40,7 +40,7 @@ export const templateParser = new TemplateParser({
   getCurrentPatientContext,
   async templateToHtml(template, opts) {
     const editor = opts as EditorMultiCtl;
-    return withNewDates(await templateToHtml({ ...template }, editor), editor.kinds.all(), "template");
+    return writtenAnew(await templateToHtml({ ...template }, editor), editor.kinds.all(), "template");
   },
   patchHistorySections,
   selConfigLabDef: () => selConfigLabDef(Store.instance.getState()) as LabConfig | false,

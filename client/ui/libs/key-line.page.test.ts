@@ -433,3 +433,143 @@ it("who has written on over the check before closing takes it back by Escape, an
   await strike(page, [..." a unaveny"], () => 80);
   await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy a unaveny"]);
 });
+
+describe("a visit that is still open", () => {
+  /** The open patient waits as the first one, and behind him the next. */
+  async function beginWithNext(): Promise<void> {
+    await begin("Breza");
+    for (const lastName of ["Orech", "Breza"])
+      await page.evaluate(
+        (patient) => window.ui["createCbAddPatientFromStoreToStack"](patient, false, false, true)(),
+        called(lastName),
+      );
+  }
+  const isHandAtRest = () => wait(700);
+  const writtenFor = async (lastName: string) =>
+    JSON.stringify((await practice.records(called(lastName).id)).map(({ data }) => data));
+
+  it.each([80, 120, 200])(
+    "gets no word of the next patient where its end was typed over a list, with %i ms between the keys",
+    async (rhythm) => {
+      await beginWithNext();
+      const keys = (...all: string[]) => strike(page, all, () => rhythm);
+      const rest = ["F1", ..."vv.62", "Enter", "F6", "Enter", "F7", "Enter", ..."s.kasle"];
+      await keys("F1", ..."vd.d50", "Enter", ...rest);
+      await expect.poll(() => page.locator(".search-results .result").count()).toBeGreaterThan(1);
+      expect(await page.locator(".editor-single-line").first().textContent()).toMatch(/\sd50$/);
+      await isHandAtRest();
+      await keys("Enter", "F7", "ArrowDown", "Enter", ..."s.kasle");
+      await expect.poll(() => doctor.lines()).toEqual(["s: kasle"]);
+      expect(await name()).toContain("Orech");
+      await doctor.open(called("Breza").id);
+      expect(await doctor.lines()).toEqual(["t: Zdravy", expect.stringMatching(/^vd: .*D50/)]);
+    },
+  );
+
+  it.each<[string, () => unknown]>([
+    ["", () => {}],
+    [" behind a report that has closed by itself", () => desktop.say("qzLendKeys", {})],
+    [" while it is still saved", () => practice.line.slow(1000)],
+  ])(
+    "does not come back by F7 and Enter in one breath%s, but does for who has looked",
+    async (_name, before) => {
+      await beginWithNext();
+      await before();
+      await page.evaluate(() => dispatchEvent(new Event("focus")));
+      await strike(page, ["F7", "Enter", ..."s.kasle"], () => 120);
+      practice.line.slow(0);
+      await isHandAtRest();
+      await page.locator(".page-stack").waitFor();
+      await doctor.settled();
+      await strike(page, ["Enter"], () => 120);
+      await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy"]);
+      expect(await name()).toContain("Breza");
+    },
+  );
+
+  it.each([
+    ["a number", () => ["Alt+h", ...code()]],
+    ["the waiting room", () => ["F7", "ArrowDown", "Enter"]],
+  ])(
+    "gets no word of the one who is called by %s over a question that nobody asked for",
+    async (_name, call) => {
+      await beginWithNext();
+      await doctor.dispatch("redAddUiMessage", { text: "Chce pacient riešiť úhradu dlhu?", dialog: {} });
+      const asked = page.getByRole("alertdialog");
+      await asked.waitFor();
+      await isHandAtRest();
+      await strike(page, [...call(), ..."Boli ho hrdlo.", "Escape"], () => 80);
+      await expect.poll(() => doctor.lines()).toEqual(["t: Boli ho hrdlo."]);
+      expect(await name()).toContain("Orech");
+      expect(await writtenFor("Breza")).not.toContain("Boli");
+    },
+  );
+});
+
+it("a blank answers a question that was read, and none that has only just come", async () => {
+  await begin("Breza");
+  const asked = page.getByRole("alertdialog");
+  const ask = async () => {
+    await doctor.dispatch("redAddUiMessage", { text: "Chce pacient riešiť úhradu dlhu?", dialog: {} });
+    await asked.waitFor();
+  };
+  await ask();
+  await strike(page, [..." a"], () => 80);
+  expect(await asked.count()).toBe(1);
+  await doctor.press().read().press("Escape");
+  await asked.waitFor({ state: "detached" });
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy a"]);
+  await wait(700);
+  await ask();
+  await wait(1500);
+  await page.keyboard.press("Space");
+  await asked.waitFor({ state: "detached" });
+  await strike(page, [..."no"], () => 80);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy ano"]);
+});
+
+it("a sentence behind a colon stands in its section, unless the section's history knows it", async () => {
+  await begin("Breza");
+  await strike(page, ["F1", ..."S: boli ho hrdlo", "Enter", ..." a usi"], () => 80);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", "s: boli ho hrdlo a usi"]);
+  await strike(page, ["F1", ..."EKG: sinusovy rytmus, bez zmien."], () => 80);
+  await doctor.press().found().press("Enter").inEditor();
+  await strike(page, [..." Ani"], () => 80);
+  const written = ["t: Zdravy", "s: boli ho hrdlo a usi", "ekg: sinusovy rytmus, bez zmien. Ani"];
+  await expect.poll(() => doctor.lines()).toEqual(written);
+  await strike(page, ["F1", ..."o:hybnost"], () => 80);
+  await doctor.press().found().press().read().press("Enter").inEditor();
+  await expect.poll(() => doctor.lines()).toEqual([...written, "o: Zlepšený, hybnosť voľná."]);
+});
+
+it("Control+A in the line of a field leaves its scopes", async () => {
+  await begin("Breza");
+  await strike(page, ["F1", ..."r.paralen", "Control+a", ..."paramal 500"], () => 80);
+  await doctor.press().found().press().read().press("Enter").inEditor();
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", expect.stringMatching(/^r: \[65545\]/)]);
+});
+
+it("who has called the next patient by then is told whose prescription has to be printed", async () => {
+  await begin("Breza");
+  await page.evaluate(`import("/reducers/current-user.ts").then(({ cuUpdated, selCurrentUser }) => {
+    const { instance: store } = window.ui.Store;
+    const user = selCurrentUser(store.getState());
+    store.dispatch(cuUpdated({ user: { ...user, prefs: { ...user.prefs, hr_show_recept_warning: 1 } } }));
+  })`);
+  const warning = question().getByText("Je nutné vytlačiť recept!");
+  const close = async () => {
+    await doctor.press("F1").add("r", "paramal 500").type("1-0-1").press("F6");
+    await question().getByRole("button", { name: "Pokračovať" }).waitFor();
+  };
+  await close();
+  await strike(page, ["Enter", "Alt+h", ...code()], () => 80);
+  const { birthDate } = called("Breza");
+  const born = new Date(birthDate!).getFullYear();
+  await expect.poll(() => warning.textContent()).toBe(`Breza Milan ${born}: Je nutné vytlačiť recept!`);
+  expect(await name()).toContain("Orech");
+  await doctor.press().read().press("Enter").inEditor();
+  await close();
+  await doctor.press("Enter");
+  await expect.poll(() => warning.textContent()).toBe("Je nutné vytlačiť recept!");
+  await doctor.press().read().press("Enter");
+});

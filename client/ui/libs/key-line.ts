@@ -34,6 +34,8 @@ const longestDrawing = 8000;
 const longestSearch = 2000;
 /** Who has waited for a window to close needs so long for his next key. An earlier one was under way before. */
 const shortestGlance = 400;
+/** Behind that glance, who has stopped typing has also read what a question says. */
+const shortestReading = 600;
 
 const hasPage = typeof window !== "undefined" && typeof document !== "undefined";
 /** As the browser stamps the keys: a busy page hears of them much later. */
@@ -57,6 +59,8 @@ let goal: Goal | undefined;
 /** The work has ended, and its place is still to come. */
 let isArriving = false;
 let isGiving = false;
+/** The last one that was given back. */
+let given: HeldKey | undefined;
 /**
  * Somebody types on for what has gone, or has not come: his keys are dropped until his hand rests, or until one that this
  * knows to be meant for what is there.
@@ -72,6 +76,10 @@ let isLastEnter = false;
 let lastHeard = Number.NEGATIVE_INFINITY;
 /** Where the last key went down. */
 let pressedIn: EventTarget | null = null;
+
+/** When the hand pressed the key that is heard now. It may have waited since. */
+export const pressedAt = ({ isTrusted, timeStamp }: Event): number =>
+  isTrusted ? timeStamp : (given?.pressedAt ?? timeStamp);
 
 /** No key waits, nor would the next one. */
 export const isLineFree = (): boolean => works.size === 0 && !isGiving;
@@ -98,26 +106,37 @@ function watchTime(): void {
 
 const never = (): boolean => false;
 
-/** With the rest of the sentence, if the hand is still in the middle of one. */
-function drop(): void {
+/** With the rest of the sentence, if the hand is still in the middle of one: then it gives true. */
+function drop(): boolean {
   const isWaiting = keys.length > 0 && lastPressed !== noticedAt;
-  if (isWaiting || isSignDue || isComposing()) lostUntil = never;
+  const isGoingOn = isWaiting || isSignDue || isComposing();
+  if (isGoingOn) lostUntil = never;
   droppedAt = now();
   keys = [];
   goal = undefined;
   isArriving = false;
+  return isGoingOn;
 }
 
 /**
  * He has to choose or to answer first: if he writes at once, that whole sentence has no place. Nor does an Enter answer
- * what he can't have read yet.
+ * what he can't have read yet, and a function key before that goes on with the sentence: then the next Enter does, too.
  */
 export function dropSentence(): void {
+  if (drop()) return;
   const readAt = now() + shortestGlance;
+  let isGoingOn = false;
   lostUntil = (event) => {
     if (writes(event)) lostUntil = never;
-    return !writes(event) && !(isEnter(event) && event.timeStamp < readAt);
+    const isEarly = event.timeStamp < readAt;
+    isGoingOn ||= isEarly && isFunctionKey(event);
+    return !writes(event) && !((isEarly || isGoingOn) && (isEnter(event) || isFunctionKey(event)));
   };
+}
+
+/** Words that stand before all keys that wait: the goal of the present work gets them first. */
+export function pasteFirst(text: string): void {
+  keys.unshift({ key: { key: "v", ctrlKey: true }, pasted: { "text/plain": text } });
 }
 
 /** What the present deed has started, for `goalOf`. */
@@ -273,6 +292,7 @@ async function giveNext(): Promise<boolean> {
   if (!isThere) return false;
   isArriving = false;
   const key = keys.shift();
+  given = key;
   goal = wherever;
   if (!key) {
     if (isSignDue) await rest();
@@ -348,12 +368,16 @@ function followDialogs(): void {
 
 /** What a question can be answered with. Letters are an answer only where the question asks for a text. */
 function isAnswer(event: KeyboardEvent, isRested: boolean): boolean {
-  const { key, ctrlKey, altKey } = event;
-  // It may be read for long, scrolled and copied from. A space is the next one between two words, as a rule.
-  if (question?.isUnasked && key === " ") return question.isHeard;
-  if (question?.isUnasked && !isWriting(event) && !isPasting(event)) return true;
+  const { key, ctrlKey, altKey, timeStamp } = event;
   if (altKey) return false;
+  if (question?.isUnasked && key === " ") {
+    // As a rule it is the next one between two words.
+    return question.isHeard || (isRested && timeStamp >= question.shownAt + shortestReading);
+  }
   if (/^(Enter|Escape|Tab| |Arrow\w+)$/.test(key)) return true;
+  // It may be read for long, scrolled and copied from. All other commands are meant for the page, as the words behind them.
+  if (question?.isUnasked && (/^(Home|End|Page\w+)$/.test(key) || (ctrlKey && /^[acf+\-0]$/i.test(key))))
+    return true;
   const isText = document.activeElement?.matches("input, textarea, [contenteditable=true]") ?? false;
   return isText && !ctrlKey && (isRested || question?.isHeard === true);
 }
@@ -418,6 +442,7 @@ const consume = (event: Event): void => {
 };
 
 const isEnter = ({ key, ctrlKey, altKey }: KeyboardEvent): boolean => key === "Enter" && !ctrlKey && !altKey;
+const isFunctionKey = ({ key }: KeyboardEvent): boolean => /^F\d+$/.test(key);
 
 const writes = (event: KeyboardEvent): boolean => isSilent(event) || isWriting(event) || isPasting(event);
 
@@ -488,7 +513,7 @@ function onKeydown(event: KeyboardEvent): void {
   }
   consume(event);
   const sign = isEnter(event) ? "\n" : isWriting(event) ? key : undefined;
-  keys.push({ key: held, ...(sign && { sign }) });
+  keys.push({ key: held, pressedAt: event.timeStamp, ...(sign && { sign }) });
 }
 
 /** For what comes behind its key. The line may have come to its end between the two. */
@@ -538,7 +563,7 @@ function giveUp(): void {
 }
 
 /** Who clicks means what he sees there, and no more what he has typed before. */
-function onPointerdown({ isTrusted, target }: Event): void {
+function onMousedown({ isTrusted, target }: Event): void {
   if (!isTrusted || (target as Element).closest?.(".dialog-frame")) return;
   goOn();
   if (isLineFree()) return;
@@ -554,7 +579,7 @@ if (hasPage) {
   window.addEventListener("keypress", onKeypress, true);
   window.addEventListener("keyup", onKeyup, true);
   window.addEventListener("paste", onPaste, true);
-  window.addEventListener("pointerdown", onPointerdown, true);
+  window.addEventListener("mousedown", onMousedown, true);
   window.addEventListener("focus", onReturn);
   watch(() => openDialogs.at(-1), followDialogs, { flush: "sync" });
 }

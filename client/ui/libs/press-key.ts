@@ -5,6 +5,7 @@ import { focusNext } from "./focus.ts";
 /** A key that was pressed, with the sign that it writes. */
 export interface HeldKey {
   key: KeyboardEventInit & { key: string };
+  pressedAt?: number;
   sign?: string;
   /** What the clipboard held, by type: later, a page may not read it. */
   pasted?: { [type: string]: string };

@@ -19,6 +19,8 @@ export interface SessionView {
   append(section: SectionEntry): boolean;
   /** Shows the stored text again when all was deleted from it, and says why; true when that was so. */
   restoreEmptied(): boolean;
+  /** Says that the time typed below the text can't be read; true when that is so. The record has its old one. */
+  tellOfUnreadTime(): boolean;
   /** The keys go into the record's text. */
   hasFocus(): boolean;
   /** The text of the record that is open, once it is shown; all of the page where nothing can be written. */

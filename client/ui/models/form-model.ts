@@ -107,7 +107,8 @@ export abstract class FormModel<F extends Fields, S extends object> {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => {
       this.timer = undefined;
-      this.signalPushModelToHX();
+      // Whoever couldn't wait has saved it meanwhile: once more, it would pass for another change.
+      if (this.hasUnsavedEdits) this.signalPushModelToHX();
     }, queueDelay);
   }
 

@@ -255,8 +255,8 @@ describe("an appointment is booked", () => {
 });
 
 it("that can't be saved comes back with all that was typed", async () => {
-  const returned = async () => {
-    await doctor.page.getByText("Termín sa neuložil, skúste to znova.").waitFor();
+  const returned = async (what = "Server nepotvrdil uloženie termínu") => {
+    await doctor.page.getByText(`${what}, skúste to znova.`).waitFor();
     await form(doctor);
   };
   const note = "Nalačno, výsledky z Brna & zoznam liekov. ".repeat(3).trim();
@@ -287,7 +287,7 @@ it("that can't be saved comes back with all that was typed", async () => {
   await practice.call("DELETE", `/appointments/${id}`);
   await field(doctor, "duration");
   await doctor.type("30").press("Control+Enter");
-  await returned();
+  await returned("Termín sa neuložil");
   expect(await keys(doctor)).toContain("Objednať");
   await doctor.press("Shift+Enter");
   await isCalendar(doctor);

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { addDays } from "../../../shared/calendar-helper.ts";
 import { content, vd, vv } from "../../../test/builders.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 
@@ -90,7 +91,6 @@ it("a window that hasn't heard of the new insurer doesn't bring back the former 
 it("visits of earlier days, closed ones, and those with a payer of their own stay as they are", async () => {
   const { id, code } = patients[1]!;
   const today = new Date();
-  const yesterday = new Date(today.getTime() - 24 * 3600_000);
   const store = (name: string, time: Date, more: object = {}) => {
     const visit = { patientId: id, code, billTo: "25", time, type: "examination", state: 0, ...more };
     return practice.call("POST", `/patients/${id}/hrs`, {
@@ -102,7 +102,7 @@ it("visits of earlier days, closed ones, and those with a payer of their own sta
   await store("open", today);
   await store("chosen", today, { billTo: "0" });
   await store("closed", today, { state: 1 });
-  await store("earlier", yesterday);
+  await store("earlier", addDays(today, -1));
   await practice.call("PATCH", `/patients/${id}`, { billTo: "27" });
   const payers = () => payersOf(id, "open", "chosen", "closed", "earlier");
   await expect.poll(payers).toEqual(["27", "0", "25", "25"]);

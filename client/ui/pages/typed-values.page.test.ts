@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { BulkBuilder753a } from "../../../lib/closing/batches/753a.ts";
 import { hrStates } from "../../../shared/cs.ts";
 import type { Hr } from "../../../shared/types/record.ts";
+import { hr, r } from "../../../test/builders.ts";
 import { claimsRun, filesOf, findingsOf, javor, person, visit } from "../../../test/claims.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 
@@ -22,7 +23,8 @@ afterAll(async () => {
 
 async function newest(patientId: string): Promise<Hr & { id: string }> {
   await doctor.saved();
-  const records = await practice.records(patientId);
+  // The demo practice may expect him today.
+  const records = (await practice.records(patientId)).filter(({ u }) => u === "internista");
   return records.sort((a, b) => String(b.time).localeCompare(String(a.time)))[0]!;
 }
 const stored = async (patientId: string) => (await newest(patientId)).data!;
@@ -116,4 +118,64 @@ it("reads units where they were typed, and claims them", async () => {
     frekvencia: { value: "12" },
     dlzka: { value: "24" },
   });
+}, 120_000);
+
+it("stores what was written over behind a search, and leaves pasted values to themselves", async () => {
+  const patient = nextPatient();
+  await doctor.open(patient);
+  await doctor.press().add("r", "perind").type("1-0-1").press("Tab", "Shift+Tab");
+  await doctor.press("Alt+KeyH").pause(50).press("Escape").inEditor().type("2-0-2").press("Tab");
+  const { value } = (await stored(patient))["r"]![0]!;
+  expect(value["schedule"]).toMatchObject({ value: "2-0-2, tableta(y) denne perorálne" });
+
+  await doctor.press("Control+Home", "Alt+KeyO", "Control+KeyC");
+  const next = nextPatient();
+  await doctor.open(next);
+  await doctor.press("Control+KeyV");
+  await expect.poll(() => doctor.lines()).toEqual([expect.stringContaining("2-0-2")]);
+  await doctor.type(" 3 dni bez zmien").press("Tab");
+  const pasted = await stored(next);
+  expect(pasted["r"]![0]!.value).toEqual(value);
+  expect(pasted["t"]![0]!.value["t"]).toMatchObject({ value: expect.stringContaining("3 dni bez zmien") });
+}, 120_000);
+
+it("takes over all sections that were ticked in the history, also in place of the present one", async () => {
+  const patient = nextPatient();
+  const { id: _id, ...before } = hr(r("Warfarin", "1-0-0"), r("Ibalgin", "1-0-1"), r("Penicilín", "1-1-1"));
+  const record = { ...before, state: hrStates.closed, patientId: patient };
+  await practice.call("POST", `/patients/${patient}/hrs`, record);
+  await doctor.open(patient);
+  await doctor.press("F2").listed().type("recept").press("Enter").found().press("F3").found();
+  await doctor.press("Alt+Space", "ArrowDown", "Alt+Space", "Enter").inEditor();
+  const drugs = async () => (await stored(patient))["r"]?.map(({ value }) => value["id"]?.value);
+  await expect.poll(drugs).toEqual(["[12345] Warfarin", "[12345] Ibalgin"]);
+}, 120_000);
+
+it("closes a visit on the day that was typed, and not before that can be read", async () => {
+  const patient = nextPatient();
+  await doctor.open(patient);
+  await doctor.press().add("vd", "i10").press("F1").add("vv", "60").press("Space", "F1");
+  const time = doctor.page.getByLabel("Čas vyšetrenia");
+  await time.click();
+  await doctor.press("Control+KeyA").type("32.1.").press("F6");
+  await doctor.page.getByText('Čas vyšetrenia "32.1." sa nedá prečítať, opravte ho.').waitFor();
+  await doctor.inEditor();
+  const { id, state } = await newest(patient);
+  expect(state).toBe(hrStates.open);
+
+  const yesterday = new Date();
+  yesterday.setDate(yesterday.getDate() - 1);
+  yesterday.setHours(17, 30, 0, 0);
+  await time.click();
+  await doctor
+    .press("Control+KeyA")
+    .type(`${yesterday.getDate()}.${yesterday.getMonth() + 1}. 17:30`)
+    .press("F6");
+  await doctor.page.getByText("Kontrola dekurzu").waitFor();
+  await doctor.press().read().press("Enter");
+  const now = async () => (await practice.records(patient)).find((record) => record.id === id);
+  await expect.poll(async () => (await now())?.state, { timeout: 20_000 }).toBe(hrStates.closed);
+  const closed = await now();
+  expect(closed).toMatchObject({ time: yesterday.toISOString() });
+  expect(closed?.data?.["vv"]?.[0]?.value["count"]).toMatchObject({ value: "1" });
 }, 120_000);

@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { formatDay } from "../../../shared/date-math.ts";
 import { hr, vd, vv } from "../../../test/builders.ts";
+import { closeMonth, openMonthForm, runMonth } from "../../../test/claims-viewer.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 import { shareForTries } from "../../../test/tries.ts";
 
@@ -24,27 +25,6 @@ const look = async (page: Page, name: string) => {
   if (folder) await page.screenshot({ path: `${folder}/${name}.png` });
 };
 
-async function openForm(): Promise<void> {
-  await doctor.press("Control+p").type("uzatvorenie mesiaca").found();
-  await doctor.page.locator(".result", { hasText: "Uzatvorenie mesiaca" }).waitFor();
-  await doctor.press("Enter");
-  await doctor.page.locator(".editor-page h2", { hasText: "Uzatvorenie mesiaca" }).waitFor();
-  await doctor.press().inForm();
-}
-
-/** The options are remembered, so later runs only confirm them. */
-async function runMonth(isFirst = false): Promise<Page> {
-  await openForm();
-  if (isFirst) {
-    // Behind "neurčené" and the present month.
-    await doctor.press("Control+Space").listed().press("ArrowDown", "ArrowDown", "ArrowDown", "Enter");
-    await doctor.type("=dnes").press("Tab", "Tab").type("14");
-  }
-  const viewer = await doctor.windowAfter(() => doctor.press("Control+p"));
-  await viewer.setViewportSize({ width: 1280, height: 800 });
-  await viewer.locator("main:not(.busy)").waitFor();
-  return viewer;
-}
 const messages = () => doctor.page.locator(".messages, .right-panel, body").first().innerText();
 
 it("a finding is mended from the viewer, the month calculated again, closed, and its files downloaded", async () => {
@@ -62,7 +42,7 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
     state: 1,
     type: "session",
   });
-  const viewer = await runMonth(true);
+  const viewer = await runMonth(doctor);
   await look(viewer, "overview");
   await viewer.locator("nav button", { hasText: "Globálne chyby" }).click();
   await viewer.locator("main:not(.busy) .grid:focus").waitFor();
@@ -93,20 +73,11 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
   await look(doctor.page, "visit");
   await practice.call("PATCH", `/hrs/${id}`, { summary: "opravené" });
 
-  const closeMonth = async (page: Page) => {
-    // Some of the practice's visits lack a diagnosis.
-    page.once("dialog", (dialog) => dialog.accept());
-    await page.locator("nav button").first().focus();
-    await page.keyboard.press("Enter");
-    await page.locator("main:not(.busy) [data-do=finalize]").focus();
-    await look(page, "close");
-    await Promise.all([page.waitForEvent("close"), page.keyboard.press("Enter")]);
-  };
-  await closeMonth(viewer);
+  await closeMonth(viewer, () => look(viewer, "close"));
   await expect.poll(messages).toContain('Spustite znova "Uzatvorenie mesiaca"');
   await look(doctor.page, "refused");
 
-  const again = await runMonth();
+  const again = await runMonth(doctor);
   // Another window issues an invoice from the same sequence meanwhile.
   const other = await practice.server.openWindow("doktor");
   const issued = await other.call("POST", "/sequences/sequence", {
@@ -165,7 +136,7 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
 });
 
 it("a closed month is shown with its files, also when it was to be calculated anew", async () => {
-  const viewer = await runMonth();
+  const viewer = await runMonth(doctor);
   expect(await viewer.locator("[data-do=finalize]").count()).toBe(0);
   const download = doctor.page.waitForEvent("download");
   await viewer.getByRole("button", { name: "Uložiť všetko" }).click();
@@ -175,14 +146,14 @@ it("a closed month is shown with its files, also when it was to be calculated an
 
 it("whoever has looked at a closed month doesn't get old figures of the next one", async () => {
   const calculates = doctor.page.locator(".editor-page [data-name=reset]");
-  await openForm();
+  await openMonthForm(doctor);
   await doctor.press("Tab", "Tab", "Space");
   expect(await calculates.innerText()).toBe("nie");
   const viewer = await doctor.windowAfter(() => doctor.press("Control+p"));
   await viewer.locator("main:not(.busy)").waitFor();
   expect(await viewer.locator("[data-do=finalize]").count()).toBe(0);
   await viewer.close();
-  await openForm();
+  await openMonthForm(doctor);
   expect(await calculates.innerText()).toBe("áno");
   await doctor.press("Escape");
 });
@@ -198,7 +169,7 @@ it("a refusal is seen also from the calendar, which has no place for messages", 
       times: 1,
     },
   );
-  await openForm();
+  await openMonthForm(doctor);
   await doctor.press("Control+p");
   const refusal = doctor.page.locator("[role=dialog]", { hasText: error.message });
   await refusal.waitFor();

@@ -47,8 +47,12 @@ function withDoctor(doctors: Doctors, lekarId: string | null): Doctors {
   return { ...doctors, [`${code}@${pzs}`]: doctor };
 }
 
-function actionsFor(obdobie: string, faOpts: InvoiceOptions): ClaimsViewData["dispatch"] {
-  const month = { contextId: "auto", obdobie };
+function actionsFor(
+  obdobie: string,
+  faOpts: InvoiceOptions,
+  identity: string | undefined,
+): ClaimsViewData["dispatch"] {
+  const month = { contextId: "auto", obdobie, ...(identity && { identity }) };
   const run = { ...month, closeReporting: false, reset: false, faOpts, serveBundle: true };
   return {
     reset: { action: sagaUzavierkaReset.type, payload: { ...run, reset: true } },
@@ -69,6 +73,7 @@ export async function collectPrintDataForDavka(
   debugSessionIds?: readonly string[],
 ): Promise<ClaimsViewData | false> {
   const month = refDate || dateToMonthId(new Date());
+  const identity = selCurrentUser(Store.instance.getState())?.ci;
   Busy.instance.on();
   const stopProgress = startProgress(month);
   try {
@@ -80,6 +85,7 @@ export async function collectPrintDataForDavka(
       faOpts,
       serveBundle,
       debugSessionIds,
+      identity,
     );
     const config = answer?.davka ? await fetchConfigPzsUsers() : undefined;
     if (!answer || !config || serveBundle) return false;
@@ -87,8 +93,8 @@ export async function collectPrintDataForDavka(
     return {
       davka,
       "config-pzs": withDoctor(config["config-pzs"] as Doctors, faOpts.lekarId),
-      currentLekarId: selCurrentUser(Store.instance.getState())?.ci?.split("@")[0],
-      dispatch: actionsFor(davka.monthId, faOpts),
+      currentLekarId: identity?.split("@")[0],
+      dispatch: actionsFor(davka.monthId, faOpts, identity),
     };
   } finally {
     stopProgress();

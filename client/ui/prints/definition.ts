@@ -16,6 +16,8 @@ export interface PrintPayload {
   _includeHistory?: boolean;
   /** The job's records come rendered, too. */
   _dataToHtml?: boolean;
+  /** The paper names the record's doctor, whoever prints it; else the one for whom the user works now. */
+  _namesOwner?: boolean;
   /**
    * What else the page needs. False: everything is done, no window opens. A failure is shown to the user, and its text
    * is for him. The step may change `data`, which is its own, but not the records in it: those are the store's.

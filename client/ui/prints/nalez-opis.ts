@@ -72,7 +72,7 @@ export const nalez: PrintDefinition = {
   enableProfile: true,
   isDisabled: needsRecord,
   setup: { editorDef: (title) => settingsForm(title), storageKey: true },
-  payloadSlim: { src: "nalez", _dataToHtml: true, mergeDataOnExecFn: nalezData },
+  payloadSlim: { src: "nalez", _dataToHtml: true, _namesOwner: true, mergeDataOnExecFn: nalezData },
 };
 
 export const opis: PrintDefinition = {
@@ -87,5 +87,5 @@ export const opis: PrintDefinition = {
       ]),
     storageKey: true,
   },
-  payloadSlim: { src: "opis", _dataToHtml: true, mergeDataOnExecFn: opisData },
+  payloadSlim: { src: "opis", _dataToHtml: true, _namesOwner: true, mergeDataOnExecFn: opisData },
 };

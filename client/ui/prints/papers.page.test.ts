@@ -324,6 +324,13 @@ it.each<[who: string, patient: string, section: string, fields: string[][], pape
     ],
   ],
   [
+    "patient for the magnetic resonance",
+    "Šípková",
+    "rezonancie",
+    [["implantaty", "ziadne"]],
+    [["rezonanciou", "Žiadanka o vyšetrenie magnetickou", /gravidita pacientky: ?ziadne Epikríza/]],
+  ],
+  [
     "death",
     "Javorina",
     "umrtia",

@@ -33,8 +33,8 @@ interface Report {
   job: PrintJob;
 }
 /** The report window that these keys open, once its page has drawn itself. */
-async function reportAfter(keys: () => PromiseLike<unknown>): Promise<Report> {
-  const page = await doctor.windowAfter(keys);
+async function reportAfter(keys: () => PromiseLike<unknown>, window = doctor): Promise<Report> {
+  const page = await window.windowAfter(keys);
   await page.waitForFunction(() => document.readyState === "complete" && !document.querySelector(".spinner"));
   const job = await page.evaluate(() => (globalThis as unknown as { qzprint: PrintJob }).qzprint);
   return { page, job, text: (await page.locator("body").textContent())?.replace(/\s+/g, " ") ?? "" };
@@ -85,6 +85,22 @@ it("prints a visit by keyboard alone: it is written, printed, mended and printed
   await closeByKey(other);
 });
 
+it("says in its window that a report did not load", async () => {
+  // Routes would keep real report windows from loading.
+  const report = await doctor.page.evaluate<string>(
+    `import("/prints/run/report-window.ts").then(({ renderReportHTML }) =>
+      renderReportHTML("http://127.0.0.1:9/potvrdenie.report.js", {}))`,
+  );
+  const page = await doctor.page.context().newPage();
+  await page.evaluate("qzprintData = {}");
+  await page.evaluate((html) => {
+    document.write(html);
+    document.close();
+  }, report);
+  await page.getByText("Zostava sa nenačítala.").waitFor();
+  await page.close();
+});
+
 it("keeps copies and printer profile, and prints with them from then on", async () => {
   await doctor.open(patientCalled("Breza"));
   await doctor.type("Platil").press("F1").type("b-pd.");
@@ -127,8 +143,8 @@ it("keeps copies and printer profile, and prints with them from then on", async 
 });
 
 /** Gives the doctor a stamp, and a laboratory's login, as his settings would; the server then takes so long for it. */
-const giveStamp = (delay = 0) =>
-  doctor.page.evaluate(`(async () => {
+const giveStamp = (delay = 0, { page } = doctor) =>
+  page.evaluate(`(async () => {
     const { cuUpdated, selCurrentUser } = await import("/reducers/current-user.ts");
     const { save } = await import("/sagas/apis/hx-files.ts");
     const picture = document.createElement("canvas");
@@ -175,6 +191,50 @@ it("prints texts that look like a page's own, and the stamp itself, but no passw
   expect(JSON.stringify(report.job)).not.toContain("tajne");
   await closeByKey(report);
 });
+
+it("names on a finding the doctor of the visit, with his own stamp, and on a certificate the one who gives it", async () => {
+  const { id = "", code } = practice.patients.find(({ lastName }) => lastName === "Topoľ") ?? {};
+  const doctors = { A90002001: "MUDr. Peter Javor, PhD.", A90001020: "MUDr. Katarína Lipová" };
+  for (const [doctorCode, name] of Object.entries(doctors)) {
+    const pot = [
+      { id: 1, order: 0, props: { type: "pot" }, value: { text: { value: "Bol tu", props: {} } } },
+    ];
+    const ownerId = `${doctorCode}@P90001020101`;
+    const time = new Date().toISOString();
+    const visit = {
+      type: "examination",
+      time,
+      state: 1,
+      code,
+      owner: `${name} [101]`,
+      ownerId,
+      data: { pot },
+    };
+    await practice.call("POST", `/patients/${id}/hrs`, visit);
+  }
+  // He has no identity but his own.
+  for (const user of ["sestra", "doktor"]) {
+    const window = await practice.openWindow(user);
+    await giveStamp(0, window);
+    await window.open(id, "history");
+    const signed: unknown[] = [];
+    for (const place of [0, 1]) {
+      await window.page.locator(".history-header").nth(place).click();
+      await window.press().pause(300);
+      for (const words of ["lekarska sprava", "cely dekurz", "potvrdenie"]) {
+        const report = await reportAfter(() => find(words, window).press("Enter"), window);
+        const { name, stamp } = report.job.data?.u?.identity ?? {};
+        expect(report.text).toContain(name);
+        signed.push([name, Boolean(stamp)]);
+        await report.page.close();
+      }
+    }
+    const own = [doctors.A90001020, true];
+    const colleagues = [doctors.A90002001, false];
+    expect(signed, user).toEqual([own, own, own, colleagues, colleagues, own]);
+    await window.page.close();
+  }
+}, 180_000);
 
 it("stores a new record before its finding, which bears a number made from that; not while the server is away", async () => {
   await giveStamp();

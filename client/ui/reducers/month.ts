@@ -1,6 +1,5 @@
 import { dateToMonthId } from "../../../shared/month.ts";
 import type { ListedMonth } from "../../../shared/types/months.ts";
-import { derived } from "../libs/derived.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
@@ -13,12 +12,13 @@ export interface Month extends ListedMonth {
 export type MonthState = readonly Month[];
 
 export const redSetMonths = createAction<MonthState>("RED_SET_MONTHS");
-export const sagaFetchMonths = createAction("SAGA_FETCH_MONTHS");
 
 /** What the print list asks of the monthly closing. */
 export interface ClosingRequest {
   contextId: string;
   obdobie: string;
+  /** With which the month was calculated: by now the window may work for another practice. */
+  identity?: string;
   closeReporting?: boolean;
   reset?: boolean;
   faOpts?: object;
@@ -27,9 +27,9 @@ export interface ClosingRequest {
 export const sagaUzavierkaZip = createAction<ClosingRequest>("SAGA_UZAVIERKA_ZIP");
 export const sagaUzavierkaFinalize = createAction<ClosingRequest>("SAGA_UZAVIERKA_FINALIZE");
 export const sagaUzavierkaReset = createAction<ClosingRequest>("SAGA_UZAVIERKA_RESET");
-export const sagaUzavierkaRemoteDialog = createAction<{ contextId: string; obdobie: string }>(
-  "SAGA_UZAVIERKA_REMOTE_DIALOG",
-);
+export const sagaUzavierkaRemoteDialog = createAction<
+  Pick<ClosingRequest, "contextId" | "obdobie" | "identity">
+>("SAGA_UZAVIERKA_REMOTE_DIALOG");
 export const sagaSequenceChangeVars = createAction<{
   sequenceName: string;
   pattern: string;
@@ -58,13 +58,10 @@ export function selIsMonthClosed(state: RootState, time: string | Date, _kind?: 
   return closed !== undefined && dateToMonthId(new Date(time)) <= closed;
 }
 
-const lastMonths = derived((months: MonthState, count: number): string[] =>
+/** The newest ones, the last month first. */
+export const lastMonths = (months: MonthState, count: number): string[] =>
   months
     .map(({ id }) => id)
     .sort()
     .reverse()
-    .slice(0, Math.max(0, count)),
-);
-/** The newest ones, the last month first. */
-export const selLastMonths = (state: RootState, count: number): string[] =>
-  lastMonths(state.get("month"), count);
+    .slice(0, count);

@@ -1,5 +1,6 @@
 import type { Action } from "redux";
 import { beforeEach, describe, expect, it, vi } from "vitest";
+import { addDays } from "../../../shared/calendar-helper.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { redSetAppointmentCals, selAppointmentSelectedCals } from "./appointments.ts";
 import { cuLoaded, redCuSetIdentity } from "./current-user.ts";
@@ -154,9 +155,8 @@ describe("patient", () => {
     );
 
   it("takes the user's open record of today, else prepares one when asked", () => {
-    const yesterday = new Date(Date.now() - 86_400_000).toISOString();
     open([
-      record("old", { time: yesterday }),
+      record("old", { time: addDays(new Date(), -1).toISOString() }),
       record("closed", { state: 1 }),
       record("hers", { u: "sestra" }),
     ]);
@@ -167,7 +167,7 @@ describe("patient", () => {
   });
 
   it("hands a visit that has waited for its first word since yesterday on to the card's new insurer", () => {
-    vi.setSystemTime(Date.now() - 86_400_000);
+    vi.setSystemTime(addDays(new Date(), -1));
     open([]);
     dispatch(patient.redPatientOrganize({ patientId: "p1", prepareNewSession: true }));
     vi.useRealTimers();

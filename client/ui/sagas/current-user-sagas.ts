@@ -105,8 +105,8 @@ export const unsavedQuestion: PromptModel = {
   focusCancel: true,
 };
 
-/** Saves everything; true when all is saved, or when the user leaves the rest behind. */
-export function* workCommitAll() {
+/** Saves everything, also what waits for its turn. What can't be saved goes on waiting. */
+export function* workSaveAll() {
   Busy.instance.on();
   try {
     yield* call(workSagaSafeFlushModels);
@@ -118,6 +118,11 @@ export function* workCommitAll() {
   } finally {
     Busy.instance.off();
   }
+}
+
+/** True when all is saved, or when the user leaves the rest behind. */
+export function* workCommitAll() {
+  yield* call(workSaveAll);
   if (unsavedKeys((yield* select()) as RootState).length === 0) return true;
   const { wasCancelled } = yield* call(prompt, unsavedQuestion);
   return !wasCancelled;

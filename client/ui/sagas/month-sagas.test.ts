@@ -1,10 +1,12 @@
 /** What becomes of a month whose closing was asked for, however the connection fares. */
 import { runSaga } from "redux-saga";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
-import { Workflows } from "../../../test/workflows.ts";
+import { textSection, Workflows } from "../../../test/workflows.ts";
 import { Store } from "../features/store-adaptor.ts";
+import { sessionDataModel } from "../models/index.ts";
 import { sagaHandleError } from "../reducers/app.ts";
-import { selIsMonthClosed, selLastMonths } from "../reducers/month.ts";
+import { lastMonths, selIsMonthClosed } from "../reducers/month.ts";
+import { sagaSwitchCurrentPatient } from "../reducers/patient.ts";
 import { endpointUrl } from "./apis/endpoint.ts";
 import { workFinalize } from "./month-sagas.ts";
 
@@ -21,10 +23,14 @@ beforeEach(() => {
 });
 
 const payload = { contextId: "auto", obdobie: "2026/03", closeReporting: true, serveBundle: true };
-const finalize = () => {
+const finalize = (identity = "A@P") => {
   const { instance } = Store;
   const io = { dispatch: ui.dispatch as never, getState: () => instance.getState() };
-  return runSaga(io, workFinalize as never, ...([{ payload }] as never)).toPromise();
+  return runSaga(
+    io,
+    workFinalize as never,
+    ...([{ payload: { ...payload, identity } }] as never),
+  ).toPromise();
 };
 const closed = { isFinalized: true, seqIdx: { list: [{}] } };
 
@@ -43,18 +49,26 @@ it("its files come once, and only a month with invoices counts as closed", async
   expect(toHost.mock.calls).toEqual([["ui-process-bundle", { url, defaultPath: null }]]);
   expect(selIsMonthClosed(ui.state, "2026-03-31T10:00")).toBe(true);
   expect(selIsMonthClosed(ui.state, "2026-04-01T10:00")).toBe(false);
-  expect(selLastMonths(ui.state, 2)).toEqual(["2026/04", "2026/03"]);
+  expect(lastMonths(ui.state.get("month"), 2)).toEqual(["2026/04", "2026/03"]);
 });
 
-it("after a broken connection the list of months tells what became of it", async () => {
+it("after a broken connection the list of the practice's months tells what became of it", async () => {
+  const { requests } = ui.server;
+  requests.length = 0;
   ui.server.writes = "cut after storing";
   ui.server.answers.set("GET months/list", { "2026/03": { isFinalized: false, seqIdx: { list: [{}] } } });
-  const end = finalize();
+  // The window has worked for another practice since the month was calculated.
+  const end = finalize("B@P");
   await ui.until(() => ui.messages().some((text) => String(text).includes("Overuje sa")));
   ui.server.answers.set("GET months/list", { "2026/03": closed });
   await end;
   expect(ui.messages()).toEqual([expect.stringContaining("Mesiac 2026/03 je uzavretý.")]);
   expect(toHost).not.toHaveBeenCalled();
+  const asked = requests
+    .filter(({ path }) => path.startsWith("months"))
+    .map(({ headers }) => headers["identity"]);
+  // What this window knows of closed months is that of its own practice.
+  expect([new Set(asked.slice(0, -1)), asked.at(-1)]).toEqual([new Set(["B@P"]), "A@P"]);
 });
 
 it("a refusal is told as the server says it", async () => {
@@ -62,4 +76,18 @@ it("a refusal is told as the server says it", async () => {
   await finalize();
   const told = ui.actions.filter(({ type }) => type === sagaHandleError.type).at(-1);
   expect(told?.payload).toMatchObject({ error: { message: "Uzatvorenie mesiaca už prebieha" } });
+});
+
+it("it stays open while a visit can't be saved", async () => {
+  ui.store("p1", [{ id: "h1", patientId: "p1", state: 0, data: { t: [textSection(1, "a")] } }]);
+  ui.dispatch(sagaSwitchCurrentPatient({ patientId: "p1", sessionId: "h1" }));
+  await ui.ready();
+  ui.bindSession("p1", "h1");
+  sessionDataModel.content = "b";
+  ui.server.writes = { status: 422, error: { message: "nie" } };
+  ui.server.requests.length = 0;
+  await finalize();
+  expect(ui.server.writesTo("months")).toEqual([]);
+  const told = ui.actions.filter(({ type }) => type === sagaHandleError.type).at(-1);
+  expect(told?.payload).toMatchObject({ error: { message: expect.stringContaining("sa neuzavrel") } });
 });

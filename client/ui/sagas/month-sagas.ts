@@ -9,13 +9,13 @@ import { handleErrorFromApi, isLostConnection, orReport, UiError } from "../feat
 import { Store } from "../features/store-adaptor.ts";
 import { openDialog } from "../libs/dialogs.ts";
 import { uiPrompt } from "../libs/prompt.ts";
+import { reduxChangeKeyToRef } from "../libs/ref-key.ts";
 import { sagaHandleError, selLayout } from "../reducers/app.ts";
 import type { RootState } from "../reducers/index.ts";
 import {
   type ClosingRequest,
   isClosed,
   redSetMonths,
-  sagaFetchMonths,
   sagaSequenceChangeVars,
   sagaUzavierkaFinalize,
   sagaUzavierkaRemoteDialog,
@@ -26,6 +26,7 @@ import { isReportingMode, redChangeCurrentPatientMode } from "../reducers/patien
 import { hasErr } from "./apis/api-helpers.ts";
 import { fetchMonths } from "./apis/hx-month.ts";
 import { closing, hxPatchSequenceChangeVars, postMonthContext } from "./apis/hx-report.ts";
+import { workSaveAll } from "./current-user-sagas.ts";
 import {
   handleErrorFromSaga,
   takeEvery,
@@ -33,6 +34,7 @@ import {
   type UiAction,
   workPushEditorsToModel,
 } from "./saga-helpers.ts";
+import { unsavedKeys } from "./saving/posted-content.ts";
 
 export function* workSagaFetchMonths() {
   yield* put(redSetMonths(yield* call(fetchMonths)));
@@ -42,8 +44,16 @@ interface Request {
   payload: ClosingRequest;
 }
 
-const runContext = ({ contextId, obdobie, closeReporting, reset, faOpts, serveBundle }: ClosingRequest) =>
-  postMonthContext(contextId, obdobie, closeReporting, reset, faOpts, serveBundle);
+const runContext = ({
+  contextId,
+  obdobie,
+  closeReporting,
+  reset,
+  faOpts,
+  serveBundle,
+  identity,
+}: ClosingRequest) =>
+  postMonthContext(contextId, obdobie, closeReporting, reset, faOpts, serveBundle, undefined, identity);
 
 function takeFiles(answer: unknown): void {
   const { zipUrl } = (answer ?? {}) as { zipUrl?: string };
@@ -64,7 +74,7 @@ const ASK_AGAIN = 3_000;
 const PATIENCE = 10 * 60_000;
 
 /** After a broken connection the list of months tells what became of the closing. */
-function* workFollowClosing(month: string) {
+function* workFollowClosing({ contextId, obdobie: month, identity }: ClosingRequest) {
   const id = "uzavierka-overenie";
   const tell = (text: string, severity?: number) =>
     qzDispatchUiMessage({ id, text, ...(severity && { severity }) });
@@ -73,7 +83,7 @@ function* workFollowClosing(month: string) {
   let isAnswering = false;
   for (let waited = 0; waited < PATIENCE; waited += ASK_AGAIN) {
     yield* delay(ASK_AGAIN);
-    const months = yield* call(() => fetchMonths().catch(() => undefined));
+    const months = yield* call(() => fetchMonths(contextId, identity).catch(() => undefined));
     isAnswering = months !== undefined;
     if (!months?.some((one) => one.id === month && isClosed(one))) continue;
     tell(
@@ -89,12 +99,23 @@ function* workFollowClosing(month: string) {
   );
 }
 
+/** What was written a moment ago is still on its way to the server, and a closed month takes no changes. */
+function* workSaveVisits(month: string) {
+  yield* call(workSaveAll);
+  const unsaved = unsavedKeys((yield* select()) as RootState).map((key) => reduxChangeKeyToRef(key).type);
+  if (!unsaved.includes("session") && !unsaved.includes("reporting")) return;
+  throw new UiError(
+    `Mesiac ${month} sa neuzavrel, lebo niektorý dekurz sa nepodarilo uložiť. Uložte ho a spustite znova "Uzatvorenie mesiaca".`,
+  );
+}
+
 export function* workFinalize({ payload }: Request) {
   try {
+    yield* call(workSaveVisits, payload.obdobie);
     takeFiles(yield* call(runContext, payload));
     yield* call(handleErrorFromApi, closing);
   } catch (error) {
-    if (isUnanswered(error)) yield* call(workFollowClosing, payload.obdobie);
+    if (isUnanswered(error)) yield* call(workFollowClosing, payload);
     else yield* call(handleErrorFromApi, closing, error);
   }
   yield* call(workSagaFetchMonths);
@@ -109,7 +130,7 @@ function* workShowRefusal({ payload: { key, error } }: ReturnType<typeof sagaHan
   yield* call(openBesideText, () => uiPrompt(text));
 }
 
-function* workRemoteDialog({ payload: { obdobie } }: { payload: { obdobie: string } }) {
+function* workRemoteDialog({ payload: { obdobie, identity } }: Request) {
   Busy.instance.on();
   try {
     yield* call(workPushEditorsToModel);
@@ -120,7 +141,7 @@ function* workRemoteDialog({ payload: { obdobie } }: { payload: { obdobie: strin
   const { default: dialog } = yield* call(
     () => import("../resources/patient/components/month-remote-zp.vue"),
   );
-  yield* call(openDialog, dialog, { title: obdobie, contentType: "mesačné dávky" });
+  yield* call(openDialog, dialog, { title: obdobie, contentType: "mesačné dávky", identity });
 }
 
 /** Without the busy sign, which would hold back the keys: the doctor writes on in the next field. */
@@ -150,7 +171,6 @@ export function* workSagaSequenceChangeVars({ payload }: ReturnType<typeof sagaS
 }
 
 export default function* monthSagas() {
-  yield* takeEvery(sagaFetchMonths, workSagaFetchMonths);
   // Who only examines has no use for the months; whether a reporting copy may still be changed depends on them.
   yield* takeLeading(
     (action: UiAction) => redChangeCurrentPatientMode.match(action) && isReportingMode(action.payload),

@@ -7,9 +7,9 @@ import { getAppoType } from "../../../shared/clever-data.ts";
 import { hrTypes } from "../../../shared/cs.ts";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import {
+  appendAnew,
   appendObj,
   appendPreukazTrvaniaPn,
-  appendSectionsJson,
   appendXPN,
   appendXR,
   updateRecommendation,
@@ -153,9 +153,7 @@ function* openInEditor(patientId: string, sessionId: string) {
 
 export const workSagaHrAppendSectionFromData = (data: SectionEntry): Step =>
   function* append(patientId, recordKey) {
-    yield* call(alterContent, patientId, recordKey, (content: DekurzJSON) =>
-      appendSectionsJson(content, [data]),
-    );
+    yield* call(alterContent, patientId, recordKey, (content: DekurzJSON) => appendAnew(content, data));
   };
 
 export function* workSagaHrAppendSection({ title, data }: { title: string; data: SectionEntry }) {

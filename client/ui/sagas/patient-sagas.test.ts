@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { addDays } from "../../../shared/calendar-helper.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { textSection, Workflows } from "../../../test/workflows.ts";
 import { environment } from "../libs/environment.ts";
@@ -18,7 +19,7 @@ let ui: Workflows;
 let server: Workflows["server"];
 
 const today = new Date().toISOString();
-const yesterday = new Date(Date.now() - 86_400_000).toISOString();
+const yesterday = addDays(new Date(), -1).toISOString();
 const record = (id: string, patientId: string, changes: Partial<Hr> = {}): Hr => ({
   id,
   patientId,

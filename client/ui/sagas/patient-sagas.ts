@@ -56,6 +56,7 @@ import {
   selPreferredPatientMode,
 } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
+import { nameOf } from "../reducers/messages.ts";
 import {
   clearSessionChanges,
   findCurrentSessionReportingKeyByMode,
@@ -145,6 +146,7 @@ import {
   hxCreatePatientInfo,
   hxDeleteHrs,
   hxDeletePatient,
+  hxFetchDoc,
   hxFixHrs,
   hxPostPatient,
 } from "./apis/hx-patient.ts";
@@ -578,19 +580,28 @@ export function* workOpenNewPatient({ code, phone, lastName, firstName, zp }: Op
   yield* put(sagaSearchEmit({ query: `${words}${endCharacter}`, isOpen: true, focusEditor: true }));
 }
 
-function* warnAfterClosing(body: string) {
+function* warnAfterClosing(text: string | ((now: RootState) => string)) {
   // The closing that it follows still leads to another page, which would take the focus from the question.
   yield* call(inTurn(() => undefined));
   // Nor may the next patient's name confirm it unread.
   yield* call(handsRest);
+  const body = typeof text === "string" ? text : text(yield* state());
   yield* call(openBesideText, () => prompt({ header: "Pozor", body, hasCancel: false }));
 }
 
-function* warnOfPrescription() {
-  const user = selCurrentUser(yield* state());
+function* warnOfPrescription({ patientId }: RemotePayloads["SAGA_SESSION_R_WARNING"]) {
+  const now = yield* state();
+  const user = selCurrentUser(now);
   const preference = user?.prefs["hr_show_recept_warning"];
   if (user && !Number(preference ?? 0)) return;
-  yield* call(warnAfterClosing, "Je nutné vytlačiť recept!");
+  // When the warning opens, he may have left the store.
+  const patient = selPatient(now, patientId) ?? (yield* call(hxFetchDoc, patientId));
+  const name = hasErr(patient) ? "" : nameOf(patient);
+  yield* call(warnAfterClosing, (then: RootState) => {
+    const openId = selCurrentPatientId(then);
+    const isOther = openId && openId !== currentPatientKey(patientId);
+    return `${isOther && name ? `${escapeHtml(name)}: ` : ""}Je nutné vytlačiť recept!`;
+  });
 }
 
 function* warnOfClosedMonth({ month, time, patient }: RemotePayloads["SAGA_SESSION_UNCLAIMED"]) {
@@ -666,7 +677,7 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
   ["REMOTE_PATIENT_HR_ALTERED", ofPayload(workPatientHrAltered)],
   ["REMOTE_PATIENT_INFO_CHANGED", ofPayload(workPatientInfoChanged)],
   ["REMOTE_OPEN_CANCELLATIONS", ofPayload(takeOpenCancellations)],
-  ["REMOTE_SAGA_SESSION_R_WARNING", warnOfPrescription],
+  ["REMOTE_SAGA_SESSION_R_WARNING", ofPayload(warnOfPrescription)],
   ["REMOTE_SAGA_SESSION_UNCLAIMED", ofPayload(warnOfClosedMonth)],
 ];
 

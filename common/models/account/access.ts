@@ -1,16 +1,22 @@
 import type { ServerApp } from "../../../lib/application.ts";
 import { findAccessToken } from "../../../lib/db/access-tokens.ts";
 import { openDatabase } from "../../../lib/db/client.ts";
-import type { Caller } from "../../../lib/rest/index.ts";
-import { isIdentityOf } from "./identities.ts";
+import type { Caller, Instance } from "../../../lib/rest/index.ts";
+import { hasIdentity, isIdentityOf } from "./identities.ts";
+import type { Account } from "./model.ts";
 
-/** Who holds a valid token; without `username` his account is gone. */
+/** Who holds a valid token; without `username` his account is gone, or has no role in the practice any more. */
 export async function findCaller(app: ServerApp, token: string): Promise<Caller | undefined> {
   const found = await findAccessToken(openDatabase, token);
   if (!found) return undefined;
   const account = await app.models.account.findById(found.userId);
-  return { token, userId: found.userId, ...(account && { username: account.username }) };
+  const isAdmitted = account && (await hasWork(app, account));
+  return { token, userId: found.userId, ...(isAdmitted && { username: account.username }) };
 }
+
+/** The plugins' account works everywhere, and so may an administrator whom no practice lists. */
+const hasWork = async (app: ServerApp, { id, username }: Instance<Account>): Promise<boolean> =>
+  hasIdentity(app, username) || hasRole(app, id, "admin");
 
 export async function hasRole(app: ServerApp, userId: string, name: string): Promise<boolean> {
   const role = await app.models.Role.findOne({ where: { name } });

@@ -13,6 +13,9 @@ const pzsConfig = {
   [other]: {},
   getSafeIdentity: (key: string) => ({ code: key, config, pzs: {} }),
 } as unknown as PzsConfig;
+const pzsAccount = Object.fromEntries(
+  ["lekar", "sestra", "recepcia"].map((username) => [username, { [doctor]: { roles: [username] } }]),
+);
 
 /** Answers who calls, by the access that its name says. */
 const door = defineModel({
@@ -39,7 +42,7 @@ beforeAll(async () => {
   rest = await startRestApp({
     models: [door],
     withAccounts: true,
-    settings: { pzsConfig, pzsAccount: { lekar: { [doctor]: { roles: ["lekar"] } } } },
+    settings: { pzsConfig, pzsAccount },
   });
 });
 afterAll(() => rest.close());
@@ -95,6 +98,23 @@ describe("login", () => {
       expect((await rest.get("/doors/open", as(token))).body).toEqual({});
     }
   });
+});
+
+it("opens nothing to somebody who has lost his last role, however he logs in", async () => {
+  const { token, userId } = await login("sestra");
+  const { sestra: _, ...others } = pzsAccount;
+  rest.app.set("pzsAccount", others);
+  const credentials = { username: "sestra", password: "sestra-heslo" };
+  const { body } = await rest.post("/accounts/login", credentials);
+  for (const held of [token, body.id]) {
+    const paths = ["/doors/normal", `/doors/${userId}/owned`, `/accounts/${userId}`];
+    const answers = await Promise.all(paths.map((path) => rest.get(path, as(held))));
+    expect(answers.map(({ status }) => status)).toEqual([401, 401, 401]);
+  }
+  expect((await rest.post("/accounts/logout", undefined, as(token))).status).toBe(204);
+  rest.app.set("pzsAccount", pzsAccount);
+  const after = await Promise.all([token, body.id].map((held) => rest.get("/doors/normal", as(held))));
+  expect(after.map(({ status }) => status)).toEqual([401, 200]);
 });
 
 describe("account", () => {

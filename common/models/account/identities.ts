@@ -40,6 +40,9 @@ export function getAccountIdentities(app: ServerApp, username: string): AccountI
   );
 }
 
+export const hasIdentity = (app: ServerApp, username: string): boolean =>
+  Object.keys(rolesOf(app, username)).length > 0;
+
 export const isIdentityOf = (app: ServerApp, username: string, identity: string): boolean =>
   Object.hasOwn(rolesOf(app, username), identity);
 

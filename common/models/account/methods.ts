@@ -23,7 +23,8 @@ export const login = method({
 
 export const logout = method({
   route: "POST /logout",
-  access: "$authenticated",
+  // Also who has no role any more may leave.
+  access: "$everyone",
   ignoresIdentity: true,
   handler: async (_args, { app, options }) => {
     if (options.accessToken) await app.models.AccessToken.deleteById(options.accessToken.id);

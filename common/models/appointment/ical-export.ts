@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import ICAL from "ical.js";
@@ -12,6 +13,8 @@ import { findInRange, loadPatients } from "./query.ts";
 
 /** Of appointments that have no id from outside. */
 export const domain = "olva.example";
+/** Which appointment left as the event, and marks of what it said: what is the same when it comes back was not changed. */
+export const originProperty = "x-olva-origin";
 const MONTHS = 3;
 const isDay = /^\d{4}-\d\d-\d\d$/;
 
@@ -46,11 +49,23 @@ export async function exportIcal(
   await replaceFile(file, `${calendar}\r\n`);
 }
 
+const mark = (...values: unknown[]): string =>
+  createHash("md5").update(values.join().trim()).digest("hex").slice(0, 8);
+
+/** Of title, words and time. */
+export const marksOf = ({ summary, description, startDate, endDate }: ICAL.Event): string[] => [
+  mark(summary),
+  mark(description),
+  mark(startDate.toJSDate().toISOString(), endDate.toJSDate().toISOString()),
+];
+
+export const uidOf = ({ id, ref }: Instance<Appointment>): string => ref?.extId ?? `${id}@${domain}`;
+
 function toEvent(appointment: Instance<Appointment>, code: string | undefined): ICAL.Component {
-  const { id, ref, start, end, title, description, type, patient } = appointment;
+  const { id, start, end, title, description, type, patient } = appointment;
   const event = new ICAL.Component("vevent");
   const moment = (date: Date): ICAL.Time => ICAL.Time.fromJSDate(date, true);
-  event.addPropertyWithValue("uid", ref?.extId ?? `${id}@${domain}`);
+  event.addPropertyWithValue("uid", uidOf(appointment));
   event.addPropertyWithValue("dtstamp", moment(new Date()));
   event.addPropertyWithValue("dtstart", moment(toDate(start)));
   event.addPropertyWithValue("dtend", moment(toDate(end)));
@@ -59,5 +74,6 @@ function toEvent(appointment: Instance<Appointment>, code: string | undefined): 
   event.addPropertyWithValue("categories", type);
   const attendee = event.addPropertyWithValue("attendee", `mailto:${code || "x"}@code`);
   if (patient) attendee.setParameter("cn", patient);
+  event.addPropertyWithValue(originProperty, [...marksOf(new ICAL.Event(event)), id].join(" "));
   return event;
 }

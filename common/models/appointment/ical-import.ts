@@ -13,7 +13,7 @@ import { isNobodys } from "../../../shared/same-person.ts";
 import { isOn } from "../../../shared/scalar.ts";
 import { localIso, toDate } from "../../../shared/time-helper.ts";
 import type { CalendarImport, CutSeries } from "../../../shared/types/appointments.ts";
-import { domain } from "./ical-export.ts";
+import { domain, marksOf, originProperty, uidOf } from "./ical-export.ts";
 import { knowCentralEurope } from "./ical-zone.ts";
 import type { Appointment } from "./model.ts";
 
@@ -82,25 +82,39 @@ function losesFirstDate({ component, startDate, uid, recurrenceId }: ICAL.Event,
   return [...leftOut, ...changed].some((date) => date.compare(startDate) === 0);
 }
 
+/** Marks that the event left with, and its appointment. Many calendars keep them, and copy them with the event. */
+function originOf({ component }: ICAL.Event): { marks: string[]; id?: string } {
+  const [title = "", words = "", time = "", ...id] = String(
+    component.getFirstPropertyValue(originProperty) ?? "",
+  ).split(" ");
+  return id.length > 0 ? { marks: [title, words, time], id: id.join(" ") } : { marks: [] };
+}
+
 /** The appointment that left this very calendar as the event. */
-const findOwn = async (model: Model<Appointment>, { uid }: ICAL.Event) =>
-  uid?.endsWith(`@${domain}`) ? model.findById(uid.slice(0, -domain.length - 1)) : undefined;
+async function findOwn(model: Model<Appointment>, event: ICAL.Event) {
+  const { uid } = event;
+  const id = originOf(event).id ?? (uid?.endsWith(`@${domain}`) && uid.slice(0, -domain.length - 1));
+  const own = id ? await model.findById(id) : undefined;
+  return own && uidOf(own) === uid ? own : undefined;
+}
 
 /** Only what was changed outside: the file has plain texts and whole seconds, and knows nothing of records. */
 async function takeOver(
   model: Model<Appointment>,
   own: Instance<Appointment>,
-  { startDate, endDate }: ICAL.Event,
+  event: ICAL.Event,
   { title, description, start, end }: Partial<Appointment>,
 ): Promise<void> {
+  const { marks } = originOf(event);
+  const [isTitle, isDescription, isTime] = marksOf(event).map((mark, place) => mark !== marks[place]);
   const isOtherText = (one: unknown, other: unknown) => htmlToText(one) !== other;
   const isOtherTime = (one: string, other: ICAL.Time) =>
     Math.abs(toDate(one).getTime() - other.toJSDate().getTime()) >= 1000;
   const changes = {
-    ...(isOtherText(own.title, title) && { title }),
-    ...(isOtherText(own.description, description) && { description }),
-    ...(isOtherTime(own.start, startDate) && { start }),
-    ...(isOtherTime(own.end, endDate) && { end }),
+    ...(isTitle && isOtherText(own.title, title) && { title }),
+    ...(isDescription && isOtherText(own.description, description) && { description }),
+    ...(isTime && isOtherTime(own.start, event.startDate) && { start }),
+    ...(isTime && isOtherTime(own.end, event.endDate) && { end }),
   };
   if (Object.keys(changes).length > 0) await model.updateAttributes(own.id, changes);
 }
@@ -175,9 +189,9 @@ async function findOrCreatePatient(
   const { code, rc, gender, birthDate } = rcToFields(number);
   try {
     // Whatever order was chosen for the names: the surname may stand on either side.
-    const { known, other } = await findPerson(app, { code, rc: number, lastName: commonName });
+    const { how, known } = await findPerson(app, { code, rc: number, lastName: commonName });
     if (known) return known;
-    if (other || isNobodys(number)) return { lastName: commonName };
+    if (how === "taken" || isNobodys(number)) return { lastName: commonName };
   } catch (error) {
     log.error({ err: error }, "Could not search for patient by RC");
   }

@@ -268,6 +268,33 @@ describe("export", () => {
     expect(await stored()).toEqual([expect.objectContaining({ ...own, start: "2026-03-29T07:00:00+02:00" })]);
   });
 
+  it("undoes nothing that was changed here since, unless another calendar has dropped what tells it", async () => {
+    const at = (hour: number) => ({
+      start: `2026-03-29T${hour}:00:00+02:00`,
+      end: `2026-03-29T${hour}:10:00+02:00`,
+    });
+    for (const extId of [undefined, "z-ineho-kalendara"])
+      await rest.models.appointment.create({
+        ...{ title: "Kontrola", description: "", type: "K", ...at(10) },
+        ref: { source: "calendar", ...(extId && { extId }) },
+      });
+    await rest.get("/appointments/export?dateFrom=2026-03-29&dateTo=2026-03-29&file=spat.ics");
+    const file = await fileOf("spat.ics");
+    const moved = { ...at(12), description: "nalačno" };
+    for (const { id } of await stored()) await rest.models.appointment.updateAttributes(id, moved);
+    const both = (expected: object) => [1, 2].map(() => expect.objectContaining(expected));
+
+    await upload(file);
+    expect(await stored()).toEqual(both({ ...moved, title: "Kontrola" }));
+    await upload(file.replaceAll("SUMMARY:Kontrola", "SUMMARY:Odber"));
+    expect(await stored()).toEqual(both({ ...moved, title: "Odber" }));
+    // A copy that was made in the other calendar is an appointment of its own.
+    await upload(file.replaceAll(/^UID:/gm, "UID:kopia-"));
+    expect(await stored()).toHaveLength(4);
+    await upload(file.replaceAll(/^X-OLVA.*\r\n( .*\r\n)*/gm, ""));
+    expect((await stored()).map(({ start }) => start)).toEqual([1, 2, 3, 4].map(() => at(10).start));
+  });
+
   it("covers the next three months, and writes nowhere but into the data folders", async () => {
     const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString();
     for (const days of [-2, 1, 80, 100]) {

@@ -1,5 +1,7 @@
-import { utimes, writeFile } from "node:fs/promises";
+import { stat, utimes, writeFile } from "node:fs/promises";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { addDays } from "../../../shared/calendar-helper.ts";
+import { dateTimeSlovak } from "../../../shared/time-helper.ts";
 import { startRestApp, type TestRestApp } from "../../../test/rest-app.ts";
 import { attachment } from "../attachment/model.ts";
 import { dashboard } from "./model.ts";
@@ -7,6 +9,12 @@ import { dashboard } from "./model.ts";
 let rest: TestRestApp;
 const hxToUI = vi.fn();
 const messages = () => hxToUI.mock.calls.map(([, { text, severity }]) => `${severity} ${text}`);
+
+/** As if the export and the workbook had been finished then: the day may end while the tests run. */
+const dateFiles = async (time: Date) => {
+  for (const name of ["ambdata.sqlite", "vystupy/olva.xlsx"])
+    await utimes(rest.app.olvaPath("tmp", name), time, time);
+};
 
 /** Ends the running export or report. */
 let finish = (_error?: Error): void => {};
@@ -68,13 +76,17 @@ describe("overviews", () => {
     const { fn, fnUrl } = (await first).body;
     expect(fn).toBe(rest.app.olvaPath("tmp", "vystupy", "olva.xlsx"));
     expect(await (await fetch(fnUrl)).text()).toBe("x");
-    expect(messages()).toEqual(["0 začina sa vytváranie prehľadov...", "1 Zostavy boli vytvorené"]);
+    expect(messages()).toEqual([
+      "0 začina sa vytváranie prehľadov...",
+      expect.stringMatching(/^1 Zostavy boli vytvorené/),
+    ]);
     expect(hxToUI.mock.lastCall?.[1]).toMatchObject({ id: "xlsx-report", grid: true, dialog: true });
   });
 
   it("are built anew when asked or no longer of today", async () => {
     const calls = () => [exportRun.mock.calls.length, reportRun.mock.calls.length];
-    const ask = async (force: number, runs: number) => {
+    const ask = async (force: number, runs: number, built = new Date()) => {
+      await dateFiles(built);
       const answer = rest.get(`/dashboard/xlsx-report?force=${force}`);
       for (let done = calls()[0]! + calls()[1]!, end = done + runs; done < end; done++) {
         await expect.poll(() => calls()[0]! + calls()[1]!).toBe(done + 1);
@@ -86,20 +98,25 @@ describe("overviews", () => {
     expect(await ask(0, 0)).toEqual([1, 1]);
     expect(await ask(1, 1)).toEqual([1, 2]);
     expect(await ask(2, 2)).toEqual([2, 3]);
-    const yesterday = new Date(Date.now() - 86_400_000);
-    for (const name of ["ambdata.sqlite", "vystupy/olva.xlsx"]) {
-      await utimes(rest.app.olvaPath("tmp", name), yesterday, yesterday);
-    }
-    expect(await ask(0, 2)).toEqual([3, 4]);
+    expect(await ask(0, 2, addDays(new Date(), -1))).toEqual([3, 4]);
+
+    // Built anew of older data, they are as old as these.
+    const morning = new Date(new Date().setHours(0, 0, 1, 0));
+    expect(await ask(1, 1, morning)).toEqual([3, 5]);
+    const { mtime } = await stat(rest.app.olvaPath("tmp", "vystupy", "olva.xlsx"));
+    expect(mtime).toEqual(morning);
+    expect(messages().at(-1)).toContain(`z údajov z ${dateTimeSlovak(morning)}`);
   });
 
   it("tell why they failed, and can be asked for again", async () => {
     hxToUI.mockClear();
+    await dateFiles(new Date());
     const failing = rest.get("/dashboard/xlsx-report?force=1");
-    await expect.poll(() => reportRun.mock.calls.length).toBe(5);
+    await expect.poll(() => reportRun.mock.calls.length).toBe(6);
     finish(new Error("disk je plný"));
     expect((await failing).status).toBe(204);
     expect(messages().at(-1)).toBe("5 disk je plný");
+    await dateFiles(new Date());
     expect((await rest.get("/dashboard/xlsx-report")).status).toBe(200);
   });
 });

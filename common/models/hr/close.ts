@@ -201,7 +201,8 @@ function doSessionClosed(
   app.get("hxToUI")("SAGA_SESSION_CLOSED", payload, emitter, deliverTo.toAll);
 
   if (session.state === hrStates.closed && lacksBarcode(session.data)) {
-    app.get("hxToUI")("SAGA_SESSION_R_WARNING", {}, emitter, deliverTo.onlyForEmitter);
+    const { patientId = "" } = session;
+    app.get("hxToUI")("SAGA_SESSION_R_WARNING", { patientId }, emitter, deliverTo.onlyForEmitter);
   }
   if (session.state === hrStates.closed) {
     warnOfClosedMonth(session, emitter, app).catch((error) =>

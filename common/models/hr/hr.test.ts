@@ -145,7 +145,7 @@ describe("closing a record", () => {
   it("asks the closing window alone to print what has no barcode", async () => {
     insurer.answer = (_code, id) => (id === "s1" ? { status: 1, barcode: "B" } : { status: 2 });
     await put(own, await openRecord(), { state: 1 });
-    expect((await own.next("SAGA_SESSION_R_WARNING")).payload).toEqual({});
+    expect((await own.next("SAGA_SESSION_R_WARNING")).payload).toEqual({ patientId: "p1" });
     await other.next("SAGA_SESSION_CLOSED");
     await other.settled();
     expect(other.frames.map(({ type }) => type)).not.toContain("SAGA_SESSION_R_WARNING");

@@ -1,4 +1,5 @@
 /** Plays the e-health gateway: the program beside the card reader, and the national system to which it leads. */
+import { EventEmitter, once } from "node:events";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -18,6 +19,8 @@ export interface Mood {
   /** Milliseconds until it answers, or never; what was asked has been done by then. */
   delay?: number;
   stalls?: boolean;
+  /** It answers as soon as it gets another mood; what was asked has been done by then. */
+  holds?: boolean;
   /** In place of any work: a refusal of the national system, a gRPC status, or this answer. */
   refusal?: { code: string; text: string };
   status?: number;
@@ -75,6 +78,7 @@ await play("ezdravie", async ({ root, folder }) => {
 
   const seen: ReturnType<EzdravieDeeds["seen"]> = [];
   let mood: Mood = {};
+  const held = new EventEmitter();
 
   type Call = { request: unknown };
   type Callback = (error: { code: number; details: string } | null, answer?: object) => void;
@@ -85,11 +89,12 @@ await play("ezdravie", async ({ root, folder }) => {
         async ({ request }: Call, callback: Callback) => {
           const name = method === "Send" ? (request as SendRequest).service : method;
           seen.push({ name, request });
-          const { delay, stalls, status } = moodFor(name);
+          const { delay, stalls, holds, status } = moodFor(name);
           try {
             if (status) throw new CallFailure(status, "Takto má brána odpovedať");
             const result = answer(request as never);
             if (delay) await wait(delay);
+            if (holds) await once(held, "end");
             if (!stalls) callback(null, result);
           } catch (error) {
             const { status = UNKNOWN, message } = error as CallFailure;
@@ -171,6 +176,7 @@ await play("ezdravie", async ({ root, folder }) => {
   const deeds: EzdravieDeeds = {
     behave: (next = {}) => {
       mood = next;
+      held.emit("end");
     },
     insertCard: (id, owner = "lekar") => reader.insert(owner, id),
     register(birthNumber) {

@@ -56,12 +56,14 @@ it("says that the insurer has the old form, once, until the change is undone", a
     }
   });
   await save(record, dose("9"));
-  await expect.poll(read).toEqual(has("pôvodnú podobu", `– Dubový Jozef 1955, Perinin, ${barcode}`));
+  await expect
+    .poll(read)
+    .toEqual(has("pôvodnú podobu", `– ${practice.named("Dubový")}, Perinin, ${barcode}`));
   await save(record, dose("9-9-9"));
   await save(record, (data) => {
     data["r"] = [];
   });
-  await expect.poll(read).toEqual(has("Odstránené", `– Dubový Jozef 1955, Perinin, ${barcode}`));
+  await expect.poll(read).toEqual(has("Odstránené", `– ${practice.named("Dubový")}, Perinin, ${barcode}`));
   await save(record, () => {});
   await expect.poll(read).toEqual([]);
   expect(messages().filter(({ payload }) => payload.text !== true)).toHaveLength(2);
@@ -83,7 +85,7 @@ it("says that nothing is sent of what comes into a closed visit", async () => {
     });
   await write("r-p");
   await write("r", "r-p");
-  await expect.poll(read).toEqual(has("predpíšte v novom dekurze", "– Dubový Jozef 1955, Novin"));
+  await expect.poll(read).toEqual(has("predpíšte v novom dekurze", `– ${practice.named("Dubový")}, Novin`));
   await write("r", "xr");
   await expect
     .poll(read)
@@ -212,7 +214,7 @@ it("says of what was sent without an answer that its correction is not sent", as
       value: { ...value, status: { value: "2" } },
     })) as SectionEntry[];
   });
-  await expect.poll(read).toEqual(has("znova sa neodošlú", "– Dubový Jozef 1955, Novilin"));
+  await expect.poll(read).toEqual(has("znova sa neodošlú", `– ${practice.named("Dubový")}, Novilin`));
 });
 
 it("says nothing of new prescriptions to a doctor who registers none", async () => {

@@ -13,10 +13,11 @@ import {
   isUnanswered,
   registeredCodes,
 } from "../../../shared/registered-prescriptions.ts";
+import { patientText } from "../../../shared/same-person.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { patientKeyOf } from "../codes.ts";
 import { identityKeyOf, keptRequest, type PrescriptionRef, postpone } from "../kept-requests.ts";
-import { itemOf, type PrescriptionNotice, patientText } from "../notices.ts";
+import { itemOf, type PrescriptionNotice } from "../notices.ts";
 import type { ZpWs } from "../zp-ws.ts";
 import { cancellations, isMeantBy } from "./cancellation.ts";
 import { refOf } from "./outcomes.ts";

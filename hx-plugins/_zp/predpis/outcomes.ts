@@ -2,9 +2,10 @@ import type { Response } from "../../../server/hxplugins/response.ts";
 import { receptStatuses } from "../../../shared/cs.ts";
 import type { SectionHelper } from "../../../shared/hr-helper.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
+import { patientText } from "../../../shared/same-person.ts";
 import type { PredpisResult } from "../../../shared/types/plugin.ts";
 import { identityKeyOf, type PrescriptionRef } from "../kept-requests.ts";
-import { itemOf, type PrescriptionNotice, patientText } from "../notices.ts";
+import { itemOf, type PrescriptionNotice } from "../notices.ts";
 import type { ZpWs } from "../zp-ws.ts";
 import type { Output } from "./answers.ts";
 import type { PrescriptionContext } from "./prescription.ts";
@@ -51,9 +52,13 @@ export async function tellOutcomes(
       outcome === "uncertain"
         ? `${escapeHtml(itemOf(section))}: ${reason}. Možno je zaregistrované, ďalšie uzavretie dekurzu ho odošle znova.`
         : reason;
-    if (outcome && !answer) response.endWithError(false, text);
-    else if (text)
-      response.send((msg) => msg.text(text).warn(), `${context.patientKey}|UlozPreskripcnyZaznam`);
+    if (outcome && !answer) response.hasError = true;
+    const id = `${context.patientKey}|${answer ? "UlozPreskripcnyZaznam" : prescription.sectionId}`;
+    if (text)
+      response.send((msg) => {
+        msg.text(text).warn();
+        if (isRefused && staysOpen) msg.untilClosed(patientText(context.patient));
+      }, id);
     await ws.notices.settle(prescription);
   }
 }

@@ -109,7 +109,7 @@ it("cancels a prescription, and says why when it can't", async () => {
 });
 
 describe("what the doctor reads when the insurer", () => {
-  const uncertain = expect.stringMatching(/^10 .*riadne neodpovedala.*– Dubový Jozef 1955, PERINDOPRIL/);
+  const uncertain = expect.stringMatching(/^10 .*riadne neodpovedala.*– Dubový Jozef \d{4}, PERINDOPRIL/);
   it.each<[string, Mood, number, string[]]>([
     ["has a fault", { fault: "ORA-01017: <b>chyba</b>" }, 0, ["5 ORA-01017: &lt;b&gt;chyba&lt;/b&gt;"]],
     ["shows a page", { page: "<html><body>Údržba</body></html>" }, 1, [uncertain]],
@@ -242,7 +242,7 @@ it("tells all windows what the insurer refuses later", async () => {
   await practice.startInsurers();
   await expect
     .poll(() => shown(colleague, 0).at(-1))
-    .toMatch(/odmietla: Chýba diagnóza, .*znova neodošlú.*Dubový Jozef 1955, PERINDOPRIL/);
+    .toMatch(/odmietla: Chýba diagnóza, .*znova neodošlú.*Dubový Jozef \d{4}, PERINDOPRIL/);
   expect(answers(await doctor.call("GET", `/hrs/${record.id}`))).toEqual([[-1, null]]);
   await expect.poll(waiting).toEqual([]);
 });

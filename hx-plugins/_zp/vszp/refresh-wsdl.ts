@@ -1,9 +1,10 @@
 /**
- * Fetches the present service descriptions of VšZP into `wsdl/test` and `wsdl/prod`; the server never runs it.
+ * Fetches the present service descriptions of VšZP into `test` and `prod` of a folder; the server never runs it.
  *
- *     OLVA_VSZP_LOGIN=user:password node --import tsx hx-plugins/_zp/vszp/refresh-wsdl.ts <test address> <production address>
+ *     OLVA_VSZP_LOGIN=user:password node --import tsx hx-plugins/_zp/vszp/refresh-wsdl.ts <test address> <production address> <folder>
  *
- * An address is that under which the services lie, such as "https://host/path".
+ * An address is that under which the services lie, such as "https://host/path". The folder is `config-pzs/wsdl/vszp` of
+ * the practice's data folder.
  */
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -58,14 +59,16 @@ export async function refresh(set: WsdlSet, base: URL, login: string, folder: st
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
-  const [test, prod] = process.argv.slice(2);
+  const [test, prod, folder] = process.argv.slice(2);
   const login = process.env["OLVA_VSZP_LOGIN"];
-  if (!test || !prod || !login) {
-    console.error("OLVA_VSZP_LOGIN=user:password refresh-wsdl.ts <test address> <production address>");
+  if (!test || !prod || !folder || !login) {
+    console.error(
+      "OLVA_VSZP_LOGIN=user:password refresh-wsdl.ts <test address> <production address> <folder>",
+    );
     process.exit(1);
   }
   for (const [set, base] of Object.entries({ test, prod }) as [WsdlSet, string][]) {
-    const missing = await refresh(set, new URL(base), login, join(import.meta.dirname, "wsdl", set));
+    const missing = await refresh(set, new URL(base), login, join(folder, set));
     console.log(`${set}: ${missing.length ? `could not be fetched: ${missing.join(", ")}` : "all fetched"}`);
   }
 }

@@ -6,6 +6,9 @@ import type { LabData, ProcessorDasta } from "./dasta.ts";
 /** By the patient code that a laboratory sends: the right one, and the patient for whom alone it holds. */
 export type Fixes = Map<string, { code: string; lastName: string }>;
 
+/** "Nováková, PhD." stands between commas as "Nováková PhD.". */
+export const withoutCommas = (text = ""): string => text.replace(/[\s,]+/g, " ").trim();
+
 /** The practice's corrections, "<code that comes>,<right code>,<last name>" in a line; the name may be missing. */
 export async function readFixes(path: string, log: ProcessorDasta["log"]): Promise<Fixes> {
   if (!existsSync(path)) return new Map();
@@ -13,7 +16,9 @@ export async function readFixes(path: string, log: ProcessorDasta["log"]): Promi
     const lines = decodeText(await readFile(path)).split(/\r?\n/);
     const rows = lines.map((line) => line.split(",").map((part) => part.trim()));
     return new Map(
-      rows.flatMap(([wrong, code, lastName = ""]) => (wrong && code ? [[wrong, { code, lastName }]] : [])),
+      rows.flatMap(([wrong, code, ...name]) =>
+        wrong && code ? [[wrong, { code, lastName: withoutCommas(name.join()) }]] : [],
+      ),
     );
   } catch (error) {
     log("error", path, error);
@@ -24,5 +29,5 @@ export async function readFixes(path: string, log: ProcessorDasta["log"]): Promi
 /** The code under which the server shall look for the patient. */
 export function fixedCode(fixes: Fixes, { patientCode, lastName }: LabData): string {
   const fix = fixes.get(patientCode);
-  return fix && (!fix.lastName || fix.lastName === lastName) ? fix.code : patientCode;
+  return fix && (!fix.lastName || fix.lastName === withoutCommas(lastName)) ? fix.code : patientCode;
 }

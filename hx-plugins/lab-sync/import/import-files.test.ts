@@ -226,18 +226,21 @@ it.each([
 it("keeps what finds no patient until the practice says whose it is", async () => {
   const [patient, other] = [patients[1]!, patients[2]!];
   const lab = new Laboratory("unknown");
-  const stranger = { code: "1234", lastName: "Šťastná" };
+  const stranger = { code: "1234", lastName: "Šťastná, PhD." };
   lab.deliver("a.xml", report(stranger, { value: "7" }));
   lab.deliver("b.xml", report(other));
   expect(await lab.import()).toEqual([`error: ${lab.folder}/a.xml; Error: neznamy patientCode '1234'`]);
-  expect(lab.failures).toEqual([`1234,Šťastná,a.xml,neznamy patientCode '1234'`]);
+  expect(lab.failures).toEqual([`1234,Šťastná PhD.,a.xml,neznamy patientCode '1234'`]);
   expect(lab.waiting).toEqual(["a.xml", ownFiles.failures]);
 
   const fixes = join(lab.folder, ownFiles.fixes);
   writeFileSync(fixes, `\ufeff1234, ${patient.code}, Niekto\r\n`);
   expect(await lab.import()).toHaveLength(1);
   // As some editors save it.
-  writeFileSync(fixes, Uint8Array.from(iconv.encode(`1234, ${patient.code}, Šťastná\r\n`, "windows-1250")));
+  writeFileSync(
+    fixes,
+    Uint8Array.from(iconv.encode(`1234, ${patient.code}, Šťastná, PhD.\r\n`, "windows-1250")),
+  );
   expect(await lab.import()).toEqual([
     `error: 1234 changed to patient code ${patient.code} based on ${fixes}`,
   ]);

@@ -4,7 +4,7 @@ import { archiveOf, moveInto, ownFiles, transferOf, waitingFiles } from "../fold
 import type { LabServiceDef } from "../services.ts";
 import type { LabData, ProcessorDasta } from "./dasta.ts";
 import { type HxLogin, insertHrByPatientCode } from "./deliver.ts";
-import { type Fixes, fixedCode, readFixes } from "./fixes.ts";
+import { type Fixes, fixedCode, readFixes, withoutCommas } from "./fixes.ts";
 import { LvDedupper } from "./known-values.ts";
 import { buildHr } from "./record.ts";
 import { inReportOrder } from "./report-order.ts";
@@ -46,8 +46,8 @@ interface Failure {
 async function tell(folder: string, failures: Failure[]): Promise<void> {
   const list = join(folder, ownFiles.failures);
   const lines = failures.map(({ path, reason, patient }) => {
-    const fields = [patient?.patientCode, patient?.lastName, relative(folder, path), reason];
-    return fields.map((field = "") => field.replace(/\s+/g, " ")).join(",");
+    const fields = [patient?.patientCode, patient?.lastName, relative(folder, path)].map(withoutCommas);
+    return [...fields, reason.replace(/\s+/g, " ")].join(",");
   });
   if (lines.length > 0) await writeFile(list, [...new Set(lines)].join("\n"));
   else await rm(list, { force: true });

@@ -29,6 +29,11 @@ const click = async (selector: string, clickCount = 1, across?: number) => {
   await editor.page.mouse.click(...(await at(selector, across)), { clickCount });
   await editor.press().pause(10);
 };
+const clickBelow = async () => {
+  await editor.page.addStyleTag({ content: ".dekurz { min-height: 400px }" });
+  await editor.page.mouse.click(300, 350);
+  await editor.press().pause(10);
+};
 const field = (name: string) => `[data-name="${name}"]`;
 
 describe("what is typed into a visit that was opened", () => {
@@ -96,6 +101,52 @@ describe("what is typed into a visit that was opened", () => {
       expect(await editor.lines()).toEqual(lines);
     }
   });
+
+  const number = section("zfp", 2, value("sys", "140"));
+  const dosage = section("r", 2, value("schedule", "1-0-1", "Field"));
+  const switched = section("td", 2, value("dispenzarizacia", "áno", "FieldSwitchLogical"));
+  const deeds: [string, string, () => PromiseLike<unknown>, string[], string[]][] = [
+    ["digits", number, () => editor.type("8"), ["zfp: 8"], ["zfp: 140", "t: 8"]],
+    ["digits", dosage, () => editor.type("2-0-2"), ["r: 2-0-2"], ["r: 1-0-1", "t: 2-0-2"]],
+    ["blank", number, () => editor.type(" 8"), ["zfp: 8"], ["zfp: 140", "t: 8"]],
+    ["switch", switched, () => editor.press("Space"), ["td: nie"], ["td: áno", "t:"]],
+    ["delete", number, () => editor.press("Backspace"), ["zfp:"], ["zfp: 140"]],
+    ["options", number, () => editor.press("F2"), ["zfp: 140"], ["zfp: 140", "t:"]],
+  ];
+  const goElsewhereAndBack = () =>
+    editor.page.evaluate(() => {
+      window.shown.editor.elEdit.blur();
+      window.shown.editor.focus();
+    });
+  const beLed = () =>
+    editor.page.evaluate(() => {
+      const { moves, elEdit } = window.shown.editor;
+      moves.section(elEdit.lastElementChild as HTMLElement, undefined, "led");
+    });
+
+  it.each<[string, string, () => PromiseLike<unknown>, string[]]>([
+    [
+      "a search",
+      text(1, "a"),
+      () => editor.press("Tab").then(goElsewhereAndBack),
+      ["digits", "switch", "delete", "options"],
+    ],
+    ["a choice", text(1, "a"), beLed, ["digits", "blank", "delete", "options"]],
+    ["what was removed", text(1, "a"), () => editor.press("Control+Delete"), ["digits", "options"]],
+    ["the opening of the visit", "", async () => {}, ["options"]],
+    ["a click below the record", "", clickBelow, []],
+  ])(
+    "changes a value to which %s has led only as far as it may be meant",
+    async (_, before, lead, allowed) => {
+      for (const [deed, record, hand, changed, kept] of deeds) {
+        await editor.start(before + record);
+        await lead();
+        await hand();
+        const lines = (await editor.lines()).filter((line) => line !== "t: a");
+        expect([deed, ...lines]).toEqual([deed, ...(allowed.includes(deed) ? changed : kept)]);
+      }
+    },
+  );
 
   it("leaves the values as they came with their section", async () => {
     const prescription = section("r", 2, value("schedule", "1-0-1", "Field") + value("qty", "2"));
@@ -228,9 +279,7 @@ describe("a mouse", () => {
       [text(1, "a") + pressure(2), ["t: a", "zfp: 140, 90", "t: b"]],
     ] as const) {
       await editor.start(record);
-      await editor.page.addStyleTag({ content: ".dekurz { min-height: 400px }" });
-      await editor.page.mouse.click(300, 350);
-      await editor.press().pause(10);
+      await clickBelow();
       await editor.type("b");
       expect(await editor.lines()).toEqual(lines);
     }
@@ -256,6 +305,30 @@ describe("a mouse", () => {
     await editor.press().pause(10);
     await editor.type("8");
     expect((await editor.lines()).at(-1)).toBe("zfp: 140, 8");
+  });
+
+  it("has with a double click the number, or the part of a dosage, on whichever half of a sign", async () => {
+    const record =
+      section("vv", 1, value("count", "1")) + section("r", 2, value("schedule", "1-0-0, ráno", "Field"));
+    for (const [name, sign, typed, lines] of [
+      ["count", 0.8, "3", ["vv: 3", "r: 1-0-0, ráno"]],
+      ["schedule", 0.8, "2", ["vv: 1", "r: 2-0-0, ráno"]],
+      ["schedule", 2.2, "2", ["vv: 1", "r: 1-2-0, ráno"]],
+      ["schedule", 1.2, "2-0-2", ["vv: 1", "r: 2-0-2"]],
+      ["schedule", 1.8, "2-0-2", ["vv: 1", "r: 2-0-2"]],
+    ] as const) {
+      await editor.start(record);
+      const place = await editor.page.locator(field(name)).evaluate((element, at) => {
+        const range = document.createRange();
+        range.setStart(element.firstChild!, Math.floor(at));
+        range.setEnd(element.firstChild!, Math.floor(at) + 1);
+        const { left, top, width, height } = range.getBoundingClientRect();
+        return [left + width * (at % 1), top + height / 2] as const;
+      }, sign);
+      await editor.page.mouse.click(...place, { clickCount: 2 });
+      await editor.press().pause(10).type(typed);
+      expect([sign, ...(await editor.lines())]).toEqual([sign, ...lines]);
+    }
   });
 
   it("that pressed twice on something else means nothing with the second press", async () => {

@@ -20,13 +20,35 @@ import {
 } from "./record-dom.ts";
 
 /**
- * Who has chosen the place: the doctor; nobody, as when a visit opens, or who has clicked below the record; the doctor
- * some time ago, as before a search; or the program, which leads on when something was chosen, and to the neighbour of
- * what was removed. What is typed where nobody has chosen gets a line of its own.
+ * What a key may do to the value that has the caret, by whoever has led there when the doctor has not chosen it just now.
+ * What isn't allowed is written in a line of its own, as letters always are.
+ * - digits: they replace a number, and every typed value that begins with one, as a date or a dosage
+ * - blank: it may precede these digits
+ * - switch: Space switches
+ * - delete: Backspace, Delete and Cut empty the value
+ * - options: the keys that offer something do so for this field
  */
-export type Choice = "chosen" | "nobody" | "below" | "earlier" | "led" | "removed";
+const ALLOWED = {
+  /** The doctor himself, before a search. */
+  earlier: ["digits", "switch", "delete", "options"],
+  /** The program, behind a choice. */
+  led: ["digits", "blank", "delete", "options"],
+  /** The program, beside what was removed. */
+  removed: ["digits", "options"],
+  /** A visit that opens, or sections that were pasted. */
+  nobody: ["options"],
+  /** A click below the record. */
+  below: [],
+} satisfies { [choice: string]: Deed[] };
 
-const isUnchosen = (choice: Choice | undefined) => choice === "nobody" || choice === "below";
+type Deed = "digits" | "blank" | "switch" | "delete" | "options";
+
+type Unsure = keyof typeof ALLOWED;
+
+/** By whom a place was chosen: "chosen" is by the doctor, and just now. */
+export type Choice = Unsure | "chosen";
+
+const allows = (choice: Unsure, deed: Deed): boolean => (ALLOWED[choice] as Deed[]).includes(deed);
 
 interface PlaceInSection {
   section: string;
@@ -95,7 +117,7 @@ function setCaretBehind(field: HTMLElement): void {
 export class CaretRule {
   readonly #editor: EditorMultiCtl;
   /** The selection that was made where nobody has chosen the place; any other one is the doctor's. */
-  #offered: { range: Range; field: HTMLElement; text: string | null; choice: Choice } | undefined;
+  #offered: { range: Range; field: HTMLElement; text: string | null; choice: Unsure } | undefined;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -114,10 +136,10 @@ export class CaretRule {
   }
 
   /** Whether a text that nobody has meant for the field would harm it, or be lost there. */
-  #hasOwnUse(field: HTMLElement, choice: Choice): boolean {
+  #hasOwnUse(field: HTMLElement, choice: Unsure): boolean {
     if (this.isOneValue(field) || !this.#editor.input.takesText(field)) return true;
     // A sentence in the empty pressure of a child would be one of 0.
-    return !isFreeText(field) && (isUnchosen(choice) || this.#isNumber(field));
+    return !isFreeText(field) && (!allows(choice, "digits") || this.#isNumber(field));
   }
 
   isEntered(field: HTMLElement): boolean {
@@ -154,12 +176,30 @@ export class CaretRule {
     if (this.isOneValue(field) && this.#isNumber(field)) this.enter(field);
   }
 
+  /**
+   * After a double click, of which the browser takes the place between two signs: from the right half of a digit on, it
+   * selects nothing or the dash that follows, and from that of a dash on, the next digit. `left` is where the mouse was.
+   */
+  selectAt(field: HTMLElement | undefined, left: number): void {
+    const selection = getSelection();
+    const range = selectedRange();
+    if (!selection || !range || !this.isOneValue(field) || !this.#takesDigits(field)) return;
+    const hasWord = () => /[\p{L}\p{N}]/u.test(selection.toString());
+    const isBehind = left < range.getBoundingClientRect().left;
+    if (hasWord() && !isBehind) return;
+    const isOfWord = isBehind && !hasWord();
+    selection.collapseToStart();
+    if (isOfWord) selection.modify("extend", "backward", "word");
+    if (this.#isNumber(field) || !hasWord()) this.enter(field);
+  }
+
   /** As after a search: to where the doctor was in a text. A number is selected again, as is what he has only entered. */
   comeBack(field: HTMLElement, place: [Node, number] | undefined, choice: Choice): void {
+    const now = choice === "chosen" ? "earlier" : choice;
     const isEntered =
-      isUnchosen(choice) || this.#isNumber(field) || (place?.[1] === 0 && this.isOneValue(field));
+      !allows(now, "digits") || this.#isNumber(field) || (place?.[1] === 0 && this.isOneValue(field));
     if (place && !isEntered) getSelection()?.setPosition(...place);
-    else this.enter(field, choice);
+    else this.enter(field, now);
   }
 
   /** Whether a key has left neither a caret in a field nor anything that is seen selected. */
@@ -288,40 +328,38 @@ export class CaretRule {
 
   // What is typed
 
-  /** The field that has the caret without being meant. Forms without free lines have no other place for a text. */
-  #unmeant(): { field: HTMLElement; choice: Choice } | undefined {
-    return this.#editor.options.disableInsertSection || !this.#isOffered() ? undefined : this.#offered;
+  /** By whom the field that has the caret was chosen. */
+  get choice(): Choice {
+    return (this.#isOffered() && this.#offered?.choice) || "chosen";
   }
 
-  /** The field that has the caret, if nobody has chosen it. */
-  get unchosen(): HTMLElement | undefined {
-    const { field, choice } = this.#unmeant() ?? {};
-    return isUnchosen(choice) ? field : undefined;
+  /** Whether a key may do this to the value that has the caret. Forms without free lines have no other place for a text. */
+  allows(deed: Deed): boolean {
+    const { choice } = this;
+    return choice === "chosen" || this.#editor.options.disableInsertSection || allows(choice, deed);
   }
 
-  /** The field in which a stray key deletes nothing, nor does the held one that has removed its neighbour. */
-  get kept(): HTMLElement | undefined {
-    return this.#unmeant()?.choice === "removed" ? this.#offered?.field : this.unchosen;
+  /** A number, or a value that was typed and begins with one. */
+  #takesDigits(field: HTMLElement): boolean {
+    const isTyped = this.#editor.input.takesText(field) && /^\s*\d/.test(field.textContent ?? "");
+    return isTyped || this.#isNumber(field);
+  }
+
+  #isMeant(text: string, field: HTMLElement): boolean {
+    if (text === " " && !this.#editor.input.takesText(field)) return this.allows("switch");
+    const deed = text === " " ? "blank" : /^[\d=]/.test(text) && "digits";
+    return Boolean(deed) && this.#takesDigits(field) && this.allows(deed as Deed);
   }
 
   /** Before a text comes, which nobody may have meant for the value that stands there. True for a new line. */
   makeRoom(text = ""): boolean {
-    const { field, choice } = this.#unmeant() ?? {};
-    if (!field) return false;
-    const isDigitForNumber = /^[\d=]/.test(text) && this.#isNumber(field);
-    const isSwitching = text === " " && !this.#editor.input.takesText(field);
-    const isMeant =
-      choice === "led"
-        ? isDigitForNumber || text === " "
-        : !isUnchosen(choice) && (isDigitForNumber || isSwitching);
-    if (isMeant) this.#offered = undefined;
-    else this.#editor.insertEmptySectionAtEnd();
+    const field = this.#isOffered() && this.#offered?.field;
+    if (!field || this.#editor.options.disableInsertSection) return false;
+    const isMeant = this.#isMeant(text, field);
+    if (!isMeant) this.#editor.insertEmptySectionAtEnd();
+    // Behind a blank, a sentence may follow as well as digits.
+    else if (text !== " ") this.#offered = undefined;
     return !isMeant;
-  }
-
-  /** Whoever has clicked below the record looks for something new there, and not for another value of its last field. */
-  makeRoomBelow(): void {
-    if (this.#unmeant()?.choice === "below") this.#editor.insertEmptySectionAtEnd();
   }
 
   // The same place, though sections have moved or their markup was written anew
@@ -335,8 +373,7 @@ export class CaretRule {
     };
     const start = range && placeOf(range.startContainer, range.startOffset);
     const end = range && placeOf(range.endContainer, range.endOffset);
-    const choice = (this.#isOffered() && this.#offered?.choice) || "chosen";
-    return start && end && { start, end, choice };
+    return start && end && { start, end, choice: this.choice };
   }
 
   /** False when the place is gone. */

@@ -159,11 +159,14 @@ it("pastes what other programs copied as lines of text, with simple formatting w
 });
 
 it("keeps the cells of a pasted table apart, and the words of a line that its source has broken", async () => {
-  const table = "<table><tr><td>K</td><td>5,1</td><td>20</td></tr>\n<tr><td>Na</td><td>140</td></tr></table>";
+  const row = (...cells: string[]) => `<tr>${cells.map((cell) => `<td>${cell}</td>`).join("")}</tr>\n`;
+  const table = `<table>${row("K", "5,1", "20")}${row("Na", "140")}${row("", "Spolu", "")}</table>`;
+  const nerves = `<table>${row("&nbsp;", "lat.", "amp.")}${row("n. suralis", "<p></p>", "6,1", "")}</table>`;
   await editor.start();
-  await copyToClipboard({ "text/plain": "K", "text/html": `<div>zo\n dňa</div>${table}` });
+  await copyToClipboard({ "text/plain": "K", "text/html": `<div>zo\n dňa</div>${table}${nerves}` });
   await editor.press("Control+KeyV");
-  expect(await editor.lines()).toEqual(["t: zo dňa|K 5,1 20|Na 140"]);
+  const lines = ["zo dňa", "K 5,1 20", "Na 140", "Spolu", "– lat. amp.", "n. suralis – 6,1"];
+  expect(await editor.lines()).toEqual([`t: ${lines.join("|")}`]);
 });
 
 it("keeps the lines and exponents of a finding as its page shows them", async () => {

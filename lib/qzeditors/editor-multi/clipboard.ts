@@ -87,6 +87,14 @@ function parseSeen(html: string): HTMLElement {
   return body;
 }
 
+/** An empty cell before a filled one, in a row of several values: without it, an amplitude would read as a latency. */
+function isGap(cell: Element): boolean {
+  const cells = [...(cell.parentElement?.children ?? [])];
+  const filled = cells.filter(({ textContent }) => textContent?.trim());
+  const last = cells.indexOf(filled.at(-1)!);
+  return filled.length > 1 && !filled.includes(cell) && cells.indexOf(cell) < last;
+}
+
 /**
  * Markup of other programs as a field takes it: lines, and simple formatting where the field has any. Lines and the
  * cells of a table stay apart, or two results would become one number.
@@ -113,9 +121,12 @@ function reduceHtml(html: string, isFieldHtml: boolean): string {
         else beginLine();
       } else if (isFieldHtml && FORMATS.has(node.tagName) && !node.querySelector(BLOCKS)) {
         write(node.outerHTML);
-      } else {
+      } else if (!/^T[DH]$/.test(node.tagName)) {
         read(node);
-        if (/^T[DH]$/.test(node.tagName)) write(" ");
+      } else {
+        if (isGap(node)) write("–");
+        else read(node);
+        write(" ");
       }
     }
   };
@@ -287,7 +298,7 @@ export class SectionClipboard {
         const sections = this.#place(nodesOf(cleanHtml(rendered)), where, current);
         const last = sections.at(-1) ?? editor.getCurrentSection();
         // Whoever goes on writing means no value of what he has pasted.
-        if (last) editor.moves.section(last, "last", "led");
+        if (last) editor.moves.section(last, "last", "nobody");
       });
     });
   }
@@ -311,7 +322,8 @@ export class SectionClipboard {
       const [first, ...others] = this.#place([...content.childNodes], position, anchor);
       const focused =
         (position === "last" ? others.at(-1) : undefined) ?? first ?? editor.getCurrentSection();
-      if (focused) editor.focusSection(focused);
+      // What he types next is no answer to a value that came along.
+      if (focused) editor.moves.section(focused, undefined, "led");
     });
   }
 

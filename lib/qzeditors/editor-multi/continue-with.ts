@@ -3,7 +3,7 @@ import { cleanHtml } from "../../../shared/clean-html.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { elementsIn, parseHtml } from "../dom.ts";
 import type { EditorTemplate } from "../editor-interface.ts";
-import { ContinueWithSectionBuilder, type Section, withNewDates } from "../sections/index.ts";
+import { ContinueWithSectionBuilder, type Section, writtenAnew } from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { isWrittenAlready } from "./inserted-html.ts";
 import { storedHtmlOf } from "./templates.ts";
@@ -79,7 +79,7 @@ export class ContinueWith {
     if (!template) return;
     if (this._continueWithSection) this.toggleContinueWithSectionMode();
     const stored = storedHtmlOf(template, this.#editor);
-    const html = cleanHtml(withNewDates(stored, this.#editor.kinds.all(), "template"));
+    const html = cleanHtml(writtenAnew(stored, this.#editor.kinds.all(), "template"));
     this._continueWithVzor = elementsIn(parseHtml(html), "section").map((section) => ({
       type: section.getAttribute("data-type") ?? "",
       html: section.outerHTML,

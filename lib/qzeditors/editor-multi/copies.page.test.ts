@@ -1,6 +1,6 @@
 /** What a document keeps that is taken over: written in January, taken over on 15 March. */
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import type { DekurzJSON } from "../../../shared/types/record.ts";
+import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import { type EditorDriver, type EditorSite, editorSite } from "../../../test/editor-driver.ts";
 
 declare const host: typeof import("../../../client/ui/dev/editor-host.ts");
@@ -61,8 +61,12 @@ const VISIT: Texts = {
   oc: { id: "Tetanus", datum: "04.01.2027" },
   "b-pd": { cislo_dokladu: "12", datum: "04.01.2027" },
   pv: { date: "04.01.2027" },
-  pot: { datum: "{{ var.den }}" },
+  pot: { datum: "{{ var.den }}", od: "08:10", do: "08:40" },
   "t-prikaz-na-prepravu": { datum: "" },
+  p: { text: "volať", done: "05.01.2027" },
+  obj: { text: "odber", time: "11.01.2027" },
+  kp: { comment: "prihláška", date: "04.01.2021" },
+  "t-zdravotny-preukaz": { druh_prace: "kuchár", platny_od: "04.01.2027" },
 };
 const NEW: Texts = {
   pn: {
@@ -80,11 +84,22 @@ const NEW: Texts = {
   vl: { text: "kardiológia", platnost: "14.03.2028", extended: "x" },
   oc: { id: "Tetanus", datum: "15.03.2027" },
   "b-pd": { cislo_dokladu: "", datum: "15.03.2027" },
-  pv: { date: "04.01.2027" },
-  pot: { datum: "{{ var.den }}" },
+  pv: { date: "" },
+  pot: { datum: "{{ var.den }}", od: "", do: "" },
   "t-prikaz-na-prepravu": { datum: "15.03.2027" },
+  p: { text: "volať", done: "" },
+  obj: { text: "odber", time: "" },
+  kp: { comment: "prihláška", date: "" },
+  "t-zdravotny-preukaz": { druh_prace: "kuchár", platny_od: "" },
 };
-const OF_HISTORY = { ...NEW, oc: VISIT["oc"]! };
+const OF_VISIT: Texts = {
+  ...NEW,
+  pv: VISIT["pv"]!,
+  // What was for then is left out.
+  p: { text: "", done: "" },
+  obj: { text: "", time: "" },
+};
+const OF_HISTORY: Texts = { ...NEW, pv: VISIT["pv"]!, oc: VISIT["oc"]! };
 const PASTED: Texts = {
   ...VISIT,
   pn: { ...VISIT["pn"]!, id: "" },
@@ -146,9 +161,9 @@ const insertVisit = async (content: DekurzJSON) => {
 };
 
 describe.each([
-  ["visit", VISIT, NEW, OF_HISTORY, PASTED],
-  ["invoice", INVOICE, NEW_INVOICE, NEW_INVOICE, PASTED_INVOICE],
-] as const)("a %s", (kind, written, ofTemplate, ofHistory, pasted) => {
+  ["visit", VISIT, NEW, OF_VISIT, OF_HISTORY, PASTED],
+  ["invoice", INVOICE, NEW_INVOICE, NEW_INVOICE, NEW_INVOICE, PASTED_INVOICE],
+] as const)("a %s", (kind, written, ofTemplate, ofVisit, ofHistory, pasted) => {
   const isInvoice = kind === "invoice";
   const old = stored(written);
 
@@ -187,7 +202,7 @@ describe.each([
     await start(undefined, {}, isInvoice);
     await insertVisit(old);
     // All of it is done again, the vaccination too.
-    expect(await textsOf(written)).toEqual(ofTemplate);
+    expect(await textsOf(written)).toEqual(ofVisit);
   });
 
   it("that is pasted has the dates that were copied", async () => {
@@ -207,12 +222,14 @@ it("leaves what was measured today when a whole earlier visit is taken over", as
   }
 });
 
-it("leaves a vaccination of the history its day, also one that was typed as yesterday", async () => {
+it("leaves days of the history what they are, also those that were typed as yesterday", async () => {
   await start(undefined, {});
-  const [vaccination] = stored({ oc: VISIT["oc"]! })["oc"]!;
-  vaccination!.value["datum"]!.props!["expr"] = "=v";
-  await history("insert_section", [vaccination]);
-  expect(await editor.lines()).toEqual(["oc: Tetanus, 04.01.2027"]);
+  const typed = { oc: VISIT["oc"]!, pv: VISIT["pv"]!, p: VISIT["p"]! };
+  const entries = entriesOf(stored(typed)) as SectionEntry[];
+  for (const { value } of entries)
+    for (const name of ["datum", "date", "done"]) if (value[name]) value[name].props!["expr"] = "=v";
+  await history("insert_section", entries);
+  expect(await textsOf(typed)).toEqual({ ...typed, p: NEW["p"] });
 });
 
 it("repeats a prescription without what was decided of the former one", async () => {

@@ -79,7 +79,13 @@ export class InputGuard {
       caret.makeRoom(event.key);
       // From an icon on, nothing is editable: the browser doesn't even ask whether the letter fits.
       if (!fieldAt(selectedRange()?.startContainer)) this.#explain(selectedRange());
-    } else if (PICKERS.some((name) => kbd[name] && matchesKey(event, kbd[name]))) caret.makeRoomBelow();
+    } else if (
+      PICKERS.some((name) => kbd[name] && matchesKey(event, kbd[name])) &&
+      !caret.allows("options")
+    ) {
+      // Whoever has clicked below the record looks for something new there, and not for another value of its last field.
+      this.#editor.insertEmptySectionAtEnd();
+    }
   }
 
   /** Until the next key or click, wherever the mouse rests. */
@@ -120,10 +126,11 @@ export class InputGuard {
 
   /** A key that deletes leaves what nobody has chosen, as one that writes does. */
   keepsUnchosen(): boolean {
-    const field = this.#editor.caret.kept;
+    if (this.#editor.caret.allows("delete")) return false;
+    const field = fieldAt(selectedRange()?.startContainer);
     this.#explained = field;
     if (field?.textContent) showMessage(field, "info", "Najprv kliknite na údaj");
-    return field !== undefined;
+    return true;
   }
 
   #rangeOf(event: InputEvent): AbstractRange | undefined {
@@ -142,12 +149,18 @@ export class InputGuard {
       return;
     }
     // Dictated words and picked signs come without a key.
-    const isElsewhere = type === "insertText" && this.#editor.caret.makeRoom(event.data ?? "");
+    const { caret } = this.#editor;
+    const isElsewhere = type === "insertText" && caret.makeRoom(event.data ?? "");
     const range = isElsewhere ? selectedRange() : this.#rangeOf(event);
     const element = this.#fieldAt(range);
     if (!range || !element || !this.#isFitting(type, element)) {
       event.preventDefault();
       if (type === "insertText") this.#explain(range);
+      return;
+    }
+    // A blank before a value that is only offered: digits may follow, or a sentence.
+    if (type === "insertText" && event.data === " " && caret.choice !== "chosen") {
+      event.preventDefault();
       return;
     }
     const isLineBreak = type === "insertParagraph" || type === "insertLineBreak";

@@ -14,7 +14,7 @@ import {
   type Section,
   type SectionAction,
   SectionText,
-  withNewDates,
+  writtenAnew,
 } from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { codeOf, findSectionById, sectionsOf } from "./record-dom.ts";
@@ -391,7 +391,7 @@ export class Pickers {
   /** Rendered by the host, its expressions expanded; nothing when the host can't. */
   async getTemplateContent(template: EditorTemplate): Promise<string | undefined> {
     const stored = await this.#editor.host.templateToHtml(template);
-    const html = stored && withNewDates(stored, this.#editor.kinds.all(), "template");
+    const html = stored && writtenAnew(stored, this.#editor.kinds.all(), "template");
     return (await this.#editor.getAppData("parseTemplate")(html, template, this.#editor)) ?? undefined;
   }
 
@@ -478,7 +478,7 @@ export class Pickers {
     const editor = this.#editor;
     const { recordKey } = editor;
     await editor.host.whileBusy(async () => {
-      const html = await this.#htmlOfToday(sections, "history");
+      const html = await this.#htmlOfToday(sections, "section");
       if (editor.recordKey === recordKey) editor.insertHtml(html, where);
     });
   }
@@ -489,18 +489,18 @@ export class Pickers {
     const { recordKey } = editor;
     const repeated = repeatedSections(sectionEntries(content)).sort((a, b) => a.order - b.order);
     const insert = async () => {
-      const html = await this.#htmlOfToday(repeated, "template");
+      const html = await this.#htmlOfToday(repeated, "visit");
       if (editor.recordKey === recordKey) editor.insertTemplateHtml(html, null, section);
     };
     this.#report(editor.host.whileBusy(insert));
   }
 
-  /** With the code-list values and dates of today. */
-  async #htmlOfToday(sections: SectionEntry[], source: "template" | "history"): Promise<string> {
+  /** New documents, with the code-list values of today. */
+  async #htmlOfToday(sections: SectionEntry[], source: "visit" | "section"): Promise<string> {
     const { kinds, options } = this.#editor;
     const patched = await this._patchHistorySections(sections);
     const html = patched.map((one, at) => JSONSectionToHtml(undefined, one, at, options.sections) ?? "");
-    return withNewDates(html.join(""), kinds.all(), source);
+    return writtenAnew(html.join(""), kinds.all(), source);
   }
 
   /** The host looks up code-list values again that may have changed since. */

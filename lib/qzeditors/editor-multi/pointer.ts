@@ -57,13 +57,15 @@ export class Pointer {
   #release(event: MouseEvent): void {
     this.#dropStray(event);
     if (!this.isPressed) return;
-    const { clientX, clientY, button, shiftKey } = event;
+    const { clientX, clientY, button, shiftKey, detail } = event;
     const { target, x, y } = this.#first!;
     const isDrag = shiftKey || Math.hypot(clientX - x, clientY - y) > DRAGGED;
     this.#waiting = () => {
       this.isPressed = false;
       // The menu of the other button has asked the rule itself.
-      if (button === 0) this.#editor.context.watchClick(target, y, isDrag);
+      if (button !== 0) return;
+      this.#editor.context.watchClick(target, y, isDrag);
+      if (detail > 1 && !isDrag) this.#editor.caret.selectAt(this.field, clientX);
     };
     setTimeout(() => this.finish());
   }

@@ -69,6 +69,11 @@ describe("typed values", () => {
     await start("zfp", "sys");
     await editor.type("130/85").press("Tab", "Shift+Tab", "Shift+Tab", "End").type("130/85").press("Tab");
     expect(await shown()).toEqual(["130", "85", ""]);
+    for (const typed of ["160 100", "130 80 mmHg"]) {
+      await start("zfp", "sys");
+      await editor.type(typed).press("Tab");
+      expect(await shown()).toEqual([...typed.split(" ", 2), ""]);
+    }
   });
 
   it("are worked out in place by the key of the field's editor", async () => {
@@ -207,6 +212,10 @@ describe("a field that was filled, and is written over", () => {
     ["obj.time", term, "9:5", ["05.01.2027 09:05", "2027-01-05T08:05:00.000Z"]],
     ["obj.time", term, "6.1.2027 8:00", ["06.01.2027 08:00", "2027-01-06T07:00:00.000Z"]],
     ["obj.time", term, "", ["", undefined]],
+    ["obj.time", term, "  ", ["05.01.2027 10:30", "2027-01-05T09:30:00.000Z"]],
+    ["r.schedule", "1-0-1", " ", ["1-0-1, denne", undefined]],
+    ["vv.count", "2", " ", ["2", undefined]],
+    ["vv.count", "2", "3 dni kašle", ["2", undefined, `Číslo ${unread("3 dni kašle", "2")}`]],
     [
       "obj.time",
       term,
@@ -230,6 +239,7 @@ describe("a field that was filled, and is written over", () => {
     ["zfp.sys", "", "130-85", ["0", undefined, `Číslo ${unread("130-85", "0")}`]],
     ["zfp.sys", "", "130/85,72", ["0", undefined, `Číslo ${unread("130/85,72", "0")}`]],
     ["zfp.sys", "", "130/85.", ["130", undefined]],
+    ["zfp.diast", "85", "160 100", ["85", undefined, `Číslo ${unread("160 100", "85")}`]],
     ["zfp.diast", "85", "130/85/72", ["85", undefined, `Číslo ${unread("130/85/72", "85")}`]],
     ["zfp.sys", "130", "(130+150)/2", ["140", undefined]],
     ["zfp.pulse", "", "10-15", ["0", undefined, `Číslo ${unread("10-15", "0")}`]],
@@ -426,7 +436,9 @@ describe("a search", () => {
   it("leads on to a number, which takes digits and leaves words to a new line", async () => {
     for (const [typed, lines] of [
       ["2", ["vv: [62] Cielené vyšetrenie, 2"]],
+      [" 2", ["vv: [62] Cielené vyšetrenie, 2"]],
       ["Poučený", ["vv: [62] Cielené vyšetrenie, 1", "t: Poučený"]],
+      [" Poučený", ["vv: [62] Cielené vyšetrenie, 1", "t: Poučený"]],
     ] as const) {
       await editor.start();
       await editor.type("vv.").choose("62").type(typed);

@@ -109,6 +109,8 @@ export class Field {
   _dontCopy = false;
   /** An official number: it stands on one document alone, so that copies begin without it. */
   _isDocumentNumber = false;
+  /** It belongs to the one case, person or day for which it was written. */
+  _isOfOneCase = false;
   /** Whoever takes the value out of a section and pastes that elsewhere finds no default there. */
   _staysEmpty = false;
   _showOnlyInEditor = false;
@@ -190,6 +192,12 @@ export class Field {
 
   documentNumber(): this {
     this._isDocumentNumber = true;
+    return this;
+  }
+
+  /** A document that is written anew from this one begins without it; what is pasted keeps it. */
+  ofOneCase(): this {
+    this._isOfOneCase = true;
     return this;
   }
 
@@ -618,7 +626,10 @@ export class Field {
     if (!node || takeBack(node)) return;
     const text = node.innerHTML;
     const typed = typedText(text);
-    if (typed && !this._canRead(typed)) this.#refuse(node, text);
+    const before = valueBefore(node);
+    // A blank alone takes no value away. Who wants none empties the field.
+    if (before && node.textContent && !this._committedText(text)) bringBack(node, before);
+    else if (typed && !this._canRead(typed)) this.#refuse(node, text);
     else this.setValue(node.getAttribute("data-expr") === null ? this.evalExpr(text) : text);
   }
 

@@ -34,5 +34,11 @@ export function unitsOfTime(counts: Partial<Record<DurationUnit, number>>): Unit
   );
 }
 
+/** "3x", "3 krát". */
+export const TIMES: Units = { x: 1, "×": 1, krát: 1, krat: 1 };
+
+/** What follows the number of a sentence, which many type right behind a choice: "3 dni kašle", "2 deti doma". */
+export const SENTENCE = /^(?:de[nň]|dn[ií]|t[yý][zž]|mes|rok|hod|min)|\p{L}{3}\s+\p{L}{3}/iu;
+
 /** Between two events, as from an invoice to its payment. */
 export const DAYS: Units = unitsOfTime({ days: 1, weeks: 7, months: 30 });

@@ -69,9 +69,9 @@ const sectionList = cachedList(() => [
       "dodanie",
       "dodanie",
       "dátum dodania / zdanitelného plnenia (dátum vytvorenia dokladu, ak prázdne)",
-    ),
+    ).ofOneCase(),
     new FieldN("dni", "dní splatnosti", "počet dní splatnosti").measuredIn(DAYS),
-    new FieldDate("splatnost", "splatnosť", "dátum splatnosti").setCalc(["dni"], dueDate),
+    new FieldDate("splatnost", "splatnosť", "dátum splatnosti").setCalc(["dni"], dueDate).ofOneCase(),
   ]).once(),
   new Section("subjekt", "Subjekt", "", [
     new Field("nazov", "názov", "názov odberateľa/dodávateľa"),

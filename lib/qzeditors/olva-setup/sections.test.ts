@@ -1,7 +1,9 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { parseSequenceParts } from "../../../shared/clever-sequence.ts";
+import { content, section as draft } from "../../../test/builders.ts";
 import { editSections } from "../../../test/edited-section.ts";
 import { fakeEditor } from "../../../test/fake-editor.ts";
+import { JSONToDekurz } from "../data/index.ts";
 import type { FieldInput, FieldSearchHistory, SearchItem } from "../fields/index.ts";
 import { getOlvaSectionsForAccountingDocument, getOlvaSectionsForTemplates } from "./index.ts";
 
@@ -40,6 +42,15 @@ describe("fields depend on others", () => {
     const visible = section.shown();
     expect(visible).toEqual(expect.arrayContaining(shown));
     expect(hidden.filter((name) => visible.includes(name))).toEqual([]);
+  });
+
+  it("a question that is asked no more, on the answer that an older record has", () => {
+    const kind = fresh("z-mr-vysetrenie");
+    const section = editSections(kind);
+    expect(section.shown()).not.toContain("rizika");
+    section.editor.elEdit.innerHTML = JSONToDekurz(content(draft(kind.code, { rizika: "Vek 80" })), [kind]);
+    section.evaluate();
+    expect(section.shown()).toContain("rizika");
   });
 });
 
@@ -91,6 +102,9 @@ it.each<[string, string, string, string, { [name: string]: FieldInput }?]>([
   ["r.qty", "4 mlieka", "4", "400 ml"],
   ["ab.cigariet", "20 denne", "20", "1 krabička", { fajciar: 1 }],
   ["doklad.dni", "2 týždne", "14", "14 eur"],
+  ["vv.count", "2 krát", "2", "2 dni"],
+  ["pp.qty", "2 páry", "2", "3 deti doma"],
+  ["pl.qty", "2 amp. i.m.", "2", "3 dni kašle"],
   ["td.dlzka", "1,5 roka", "18", "3 týždne"],
   ["td.frekvencia", "6 mes.", "6", "1 rok", { dispenzarizacia: 1, ok: "M" }],
   ["td.frekvencia", "1 rok", "1", "6 mes.", { dispenzarizacia: 1, ok: "R" }],

@@ -1,16 +1,22 @@
 /**
  * What is taken over from a template or an earlier visit is a new document: with the dates of the old one a sick leave
  * would begin months ago, and a referral have expired.
+ *
+ * | field                                                    | from a template | from a whole visit | one section       |
+ * | -------------------------------------------------------- | --------------- | ------------------ | ----------------- |
+ * | of one case, official number, what an insurer has said   | new             | new                | new               |
+ * | date that a new section has by itself                    | new             | new                | new, but an event |
+ * | any other date                                           | new             | stays              | stays             |
  */
 import type { SectionEntry } from "../../../shared/types/record.ts";
-import { elementsIn, findFieldElement, parseHtml } from "../dom.ts";
-import { FieldDateTime } from "../fields/index.ts";
+import { type DomElement, elementsIn, findFieldElement, parseHtml } from "../dom.ts";
+import { type AnyField, FieldDateTime } from "../fields/index.ts";
 import type { Section } from "./section.ts";
 
-/** All their dates belong to the one case for which they were written. */
-const OF_ONE_CASE = new Set(["pn", "xpn", "doklad"]);
+/** A section from the history of its kind, or one that is written again from a patient's summary, comes alone. */
+export type Source = "template" | "visit" | "section";
 
-/** From the history these tell when something was done, which stays so. */
+/** Taken over alone, these tell when something was done, which stays so. */
 const PAST_EVENTS = new Set(["oc"]);
 
 /** These were for then. An appointment would stand in the calendar twice. */
@@ -27,27 +33,32 @@ export function repeatedSections(visit: readonly SectionEntry[]): SectionEntry[]
   });
 }
 
-/** Stored markup, its dates those of a new section. What a template works out stays: expressions and markers. */
-export function withNewDates(
-  html: string,
-  kinds: readonly Section[],
-  source: "template" | "history",
-): string {
+function beginsAnew(field: AnyField, { code }: Section, source: Source): boolean {
+  if (field._isOfOneCase || field._isDocumentNumber || field._dontCopy) return true;
+  if (!(field instanceof FieldDateTime)) return false;
+  if (source === "template") return true;
+  return field.default !== undefined && !(source === "section" && PAST_EVENTS.has(code));
+}
+
+/** What a template works out stays: expressions and markers. */
+const isWorkedOut = (element: DomElement): boolean =>
+  Boolean(element.getAttribute("data-expr") || element.textContent?.includes("{{"));
+
+/** Stored markup as that of new documents. */
+export function writtenAnew(html: string, kinds: readonly Section[], source: Source): string {
   const root = parseHtml(html);
   for (const section of elementsIn(root, "section")) {
     const kind = kinds.find(({ code }) => code === section.getAttribute("data-type"));
-    if (!kind) continue;
-    const isPast = source === "history" && PAST_EVENTS.has(kind.code);
-    for (const field of kind.fields) {
-      if (!(field instanceof FieldDateTime)) continue;
-      const isRenewed = field.default !== undefined || OF_ONE_CASE.has(kind.code);
-      const element = isRenewed ? findFieldElement(section, field.name) : undefined;
-      // Typed as "=v", it would be worked out again.
-      if (isPast) element?.removeAttribute("data-expr");
-      const isWorkedOut = element?.getAttribute("data-expr") || element?.textContent?.includes("{{");
-      if (!element || isPast || isWorkedOut) continue;
+    for (const field of kind?.fields ?? []) {
+      const element = findFieldElement(section, field.name);
+      if (!element) continue;
+      const isNew = beginsAnew(field, kind!, source);
+      // Typed as "=v", a day that stays would be worked out again, and a reminder done again.
+      const isOfThen = source !== "template" && (!isNew || field.default === undefined);
+      if (isOfThen && field instanceof FieldDateTime) element.removeAttribute("data-expr");
+      if (!isNew || isWorkedOut(element)) continue;
       field.node = element;
-      field.setValue(field.newValue(), true);
+      field.setValue(field._isDocumentNumber ? "" : field.newValue(), true);
       field.node = undefined;
     }
   }

@@ -4,7 +4,7 @@ import { asText } from "../../../shared/scalar.ts";
 import type { SectionEntry } from "../../../shared/types/record.ts";
 import { getDefaultCatalogue, JSONSectionToHtml } from "../data/index.ts";
 import { elementsIn, parseHtml } from "../dom.ts";
-import { withNewDates } from "../sections/index.ts";
+import { writtenAnew } from "../sections/index.ts";
 import type { HistoryEntry } from "./context.ts";
 import { markerAlone, markersIn, replaceMarkers } from "./markers.ts";
 
@@ -14,7 +14,7 @@ export type Render = (entries: readonly HistoryEntry[]) => Promise<string[]>;
 
 export const sectionsToHtml = (sections: readonly SectionEntry[]): string[] =>
   sections.map((section, at) =>
-    withNewDates(JSONSectionToHtml(undefined, section, at) ?? "", getDefaultCatalogue(), "history"),
+    writtenAnew(JSONSectionToHtml(undefined, section, at) ?? "", getDefaultCatalogue(), "section"),
   );
 
 /**

@@ -10,10 +10,11 @@ const toEditor =
   (action: string): ResultAction["callback"] =>
   (store, _index, item) => {
     store.dispatch(redSearchSaveUi({ isOpen: false }));
-    for (const { payloadSlim } of [item].flat() as SearchItem[]) {
-      const section = payloadSlim?.props?.["section"];
-      publish(EDITOR_FIELD_ACTION, { executeOnLastFocusedField: true, data: { action, section } });
-    }
+    // All at once: of sections that replace one by one, only the last would stay.
+    const section = ([item].flat() as SearchItem[]).flatMap(({ payloadSlim }) =>
+      [payloadSlim?.props?.["section"] ?? []].flat(),
+    );
+    publish(EDITOR_FIELD_ACTION, { executeOnLastFocusedField: true, data: { action, section } });
   };
 
 const openInHistory: ResultAction = {

@@ -5,7 +5,7 @@ import { createError, extendError, handleErrorFromApi } from "../../features/err
 import { Store } from "../../features/store-adaptor.ts";
 import { addLiveCurrentSession } from "../../models/index.ts";
 import { selPrinterProfilesCurrent } from "../../reducers/app.ts";
-import { selPrinterProfiles } from "../../reducers/current-user.ts";
+import { selCurrentUser, selPrinterProfiles } from "../../reducers/current-user.ts";
 import {
   selCurrentPatientId,
   selCurrentPatientSummary,
@@ -35,6 +35,22 @@ async function stampOf(location: string | undefined): Promise<string | undefined
     await handleErrorFromApi("stamp", extendError(error, createError(text, { severity: 5 })));
     return undefined;
   }
+}
+
+/**
+ * The user in the place of the record's doctor, whose identity he may not have. Imported records are nobody's, and new
+ * ones of the user himself.
+ */
+function asDoctorOf({ s, u }: JobData): PrintData["u"] {
+  const { owner = "", ownerId = "" } = s ?? {};
+  const identity = selCurrentUser(Store.instance.getState())?.identities[ownerId]?.info;
+  if (identity) return { ...u, identity };
+  const [code = "", provider] = ownerId.split("@");
+  if (!provider) return u;
+  const { telephone: _, ...user } = u ?? {};
+  const { pzs = {} } = u?.identity ?? {};
+  // "MUDr. Katarína Lipová [101]"
+  return { ...user, identity: { name: owner.replace(/\s*\[[^\]]*\]$/, ""), code, pzs } };
 }
 
 async function printedUser(user: PrintData["u"]): Promise<PrintData["u"]> {
@@ -103,7 +119,8 @@ async function withContent({ s, sessions, ...data }: JobData): Promise<JobData> 
 /** The finished job, with what the data step has added. */
 export async function finishJob(job: PrintJob & { data: JobData }, added: object): Promise<PrintJob> {
   const data = job["_dataToHtml"] ? await withContent(job.data) : job.data;
-  const merged: { [name: string]: unknown } = { ...data, u: await printedUser(data.u) };
+  const user = job["_namesOwner"] ? asDoctorOf(data) : data.u;
+  const merged: { [name: string]: unknown } = { ...data, u: await printedUser(user) };
   for (const [name, value] of Object.entries(added)) merged[name] = deepMerge(merged[name], value);
   return { ...job, data: merged };
 }

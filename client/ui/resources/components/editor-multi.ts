@@ -3,7 +3,7 @@
  * page. What it asks of the page is answered in `editor-requests.ts`.
  */
 
-import type { SelectionPlace } from "../../../../lib/qzeditors/editor-multi/caret-rule.ts";
+import type { Choice, SelectionPlace } from "../../../../lib/qzeditors/editor-multi/caret-rule.ts";
 import {
   EditorMultiCtl,
   type EditorMultiOptions,
@@ -49,8 +49,7 @@ export interface CaretPlace {
   within: MarkupPlace;
   /** The text around it. Another window may write something before it. */
   text?: string;
-  /** The doctor has only opened the record there. */
-  isUnchosen: boolean;
+  choice: Choice;
 }
 
 /** The same place, when sections have got other ids. */
@@ -84,14 +83,10 @@ function readCaret({ el, caret }: EditorMultiCtl): CaretPlace | undefined {
   const within = placeIn(field, node, offset ?? 0);
   const text = textAround(node);
   const place = { section: section.dataset["xId"] ?? "", field: field.dataset["name"] ?? "" };
-  const isUnchosen = caret.unchosen !== undefined;
-  return within && { ...place, within, isUnchosen, ...(text !== undefined && { text }) };
+  return within && { ...place, within, choice: caret.choice, ...(text !== undefined && { text }) };
 }
 
-function setCaret(
-  editor: EditorMultiCtl,
-  { section, field: name, within, text, isUnchosen }: CaretPlace,
-): void {
+function setCaret(editor: EditorMultiCtl, { section, field: name, within, text, choice }: CaretPlace): void {
   const home = editor.elEdit.querySelector(`section[data-x-id="${CSS.escape(section)}"]`);
   // Empty lines are not saved: whoever was about to write into one goes on behind the rest.
   if (!home && !editor.isEmpty()) editor.insertEmptySectionAtEnd();
@@ -103,7 +98,7 @@ function setCaret(
   const offset = isMoved ? movedOffset(text, now, within.offset) : within.offset;
   const place = findPlace(field, { ...within, offset });
   if (editor.getContext() !== field) editor.focusEditable(field, true);
-  editor.caret.comeBack(field, place, isUnchosen ? "nobody" : "earlier");
+  editor.caret.comeBack(field, place, choice);
 }
 
 export class EditorMulti {

@@ -1,7 +1,8 @@
 /** What can be done with the patient who is shown; the speed dial lists it, and its keys work on the whole page. */
-import { JSONToDekurz } from "../../../../lib/qzeditors/data/index.ts";
+import { JSONToDekurz, sectionEntries } from "../../../../lib/qzeditors/data/index.ts";
 import { getOlvaSectionsForAccountingDocument } from "../../../../lib/qzeditors/olva-setup/index.ts";
 import { hrStates } from "../../../../shared/cs.ts";
+import type { DekurzJSON } from "../../../../shared/types/record.ts";
 import {
   createCbFlushModels,
   createCbGotoPatient,
@@ -139,10 +140,22 @@ function createRecord(): void {
   createCbGotoPatient(null, isIn(MODE_SPLIT) ? MODE_SPLIT : MODE_SESSION)();
 }
 
+/** Remarks about the patient say nothing about the next one. */
+function withoutRemarks(content: DekurzJSON): DekurzJSON {
+  const own = structuredClone(content);
+  for (const { props } of sectionEntries(own)) {
+    delete props.comment;
+    delete props.priority;
+  }
+  return own;
+}
+
 function createTemplate(): void {
   const [key = null] = chosen();
-  const { data, type } = selSession(state(), selCurrentPatientId(state()), key) ?? {};
-  if (!data) return;
+  const record = selSession(state(), selCurrentPatientId(state()), key);
+  if (!record?.data) return;
+  const data = withoutRemarks(record.data);
+  const { type } = record;
   // An invoice has sections of its own, which only a template of its kind takes.
   const template = isAccounting(type)
     ? { type, content: JSONToDekurz(data, getOlvaSectionsForAccountingDocument()) }

@@ -124,6 +124,8 @@ export class SessionEditor implements SessionView {
   private stop = (): void => {};
   /** For the preview of the record's content. */
   onContent = (): void => {};
+  /** What was typed as the record's time and can't be read. */
+  unreadTime = (): string => "";
 
   constructor(patientModel: PatientData, model: SessionData) {
     this.patientModel = patientModel;
@@ -287,6 +289,14 @@ export class SessionEditor implements SessionView {
     if (!this.isEmptied || this.armed?.binding !== this.model.binding) return false;
     this.refill();
     qzDispatchUiMessage({ id: "record-emptied", text: keepsText, severity: 5, autoremove: 30_000 });
+    return true;
+  }
+
+  tellOfUnreadTime(): boolean {
+    const typed = this.unreadTime();
+    if (!typed) return false;
+    const text = `Čas vyšetrenia "${escapeHtml(typed)}" sa nedá prečítať, opravte ho.`;
+    qzDispatchUiMessage({ id: "unread-time", text, severity: 5, autoremove: 30_000 });
     return true;
   }
 

@@ -446,6 +446,24 @@ describe("the page answers the editor", () => {
     expect(await window.lines()).toEqual(["z: Stary zaver, kasel"]);
   });
 
+  it("with ticked sections once, and not again with the next search", async () => {
+    const patient = practice.patients[2]!.id;
+    for (const code of ["J06", "J03"]) {
+      const value = { id: { value: `[${code}] angína`, props: { id: code, idClassid: "diagnoza" } } };
+      await addRecord(patient, { props: { type: "vd" }, value });
+    }
+    await window.open(patient);
+    await window.press("Control+End", "F1").type("vd.").found().press("F3").found();
+    await page.locator(".result", { hasText: "J03" }).first().waitFor();
+    await window.press("Alt+Space", "Enter").inEditor();
+    // Enter in the next search may take one that an earlier test has chosen.
+    const diagnoses = async () => (await window.lines()).filter((line) => /^vd: \[J/.test(line));
+    await expect.poll(diagnoses).toHaveLength(1);
+    await window.press("F1").type("vd.").found().press("Enter").pause(500);
+    await window.press("Escape").inEditor();
+    expect(await diagnoses()).toHaveLength(1);
+  });
+
   it("with a whole earlier visit, written anew: at today's prices, without its appointments", async () => {
     const patient = practice.patients[0]!.id;
     const drug = (id: string, propDpl: number) => ({
@@ -785,6 +803,13 @@ describe("the bar below", () => {
     const stored = await practice.call("GET", `/patients/${patient}/hrs/${id}`);
     expect(stored).toMatchObject({ type: "accounting-document", data: { _: {} } });
     expect(stored.data.t).toBeUndefined();
+
+    // An invoice without a number would have no variable symbol.
+    await window.press("Escape").inEditor().type("doklad.").press("Tab", "F6");
+    await page.getByText("Doklad nemá číslo.").waitFor();
+    await window.press().read().press("Escape");
+    await window.inEditor();
+    expect(await practice.call("GET", `/patients/${patient}/hrs/${id}`)).toMatchObject({ state: 0 });
   });
 
   it("shows the time that a record keeps when its field is emptied", async () => {

@@ -189,14 +189,9 @@ it("brings the sections of a kind from the patient's other records by one key", 
   await expect.poll(() => window.lines()).toEqual(["oa: Astma", "oa: Alergia"]);
 });
 
-it("is made of an invoice with the invoice's own sections", async () => {
-  const { id } = bornBefore(1990)[5]!;
-  const invoice = content(section("doklad", { ks: "0308" }), section("riadok", { text: "Potvrdenie" }));
-  const record = { ownerId: "A90001020@P90001020101", u: "doktor", state: 1, data: invoice };
-  const time = "2026-05-06T08:00:00.000Z";
-  await practice.call("POST", `/patients/${id}/hrs`, { ...record, time, type: "accounting-document" });
-  await window.open(id, "history");
-  await page.locator(".history-header", { hasText: "06.05.26" }).getByRole("checkbox").check();
+/** Ticks the visit of that day in the history, and leads to the new template's page. */
+async function makeOf(day: string): Promise<void> {
+  await page.locator(".history-header", { hasText: day }).getByRole("checkbox").check();
   const make = page.locator(".speed-dial-actions-dropdown li", { hasText: "Vytvoriť vzor z dekurzu" });
   // The menu hears of a chosen record a moment later.
   const offered = async () => {
@@ -206,6 +201,54 @@ it("is made of an invoice with the invoice's own sections", async () => {
   await expect.poll(offered).toBe(1);
   await make.click();
   await page.locator("[name=title]").waitFor();
+}
+
+it("is made of a visit without what belongs to its patient, and the next words are written behind it", async () => {
+  const [first, next] = bornBefore(1990).slice(8) as [{ id: string }, { id: string }];
+  const day: FieldDraft = ["06.05.2026", { propValue: "2026-05-06T08:00:00.000Z" }];
+  const remark = section("oa", { text: "Astma" }, { comment: "dlhuje za výpis", priority: 2 });
+  const referral = section("od", {
+    reason: ["na základe odoslania lekárom", { propValue: "O" }],
+    datum: day,
+  });
+  const appointment = section("obj", { text: "kontrola", time: day });
+  await addRecord(first.id, "2026-05-06T08:00:00.000Z", vd("I10"), referral, appointment, remark);
+  await window.open(first.id, "history");
+  await makeOf("06.05.26");
+  await page.locator("[name=title]").fill("Z dekurzu");
+  await page.locator("[name=shortcut]").fill("zdek");
+  await expect
+    .poll(() =>
+      page.evaluate(
+        `import("/sagas/apis/templates.ts").then(({ default: all }) => all.getByShortcut("zdek"))`,
+      ),
+    )
+    .toHaveLength(1);
+
+  await window.open(next.id);
+  await window.type("zdek#");
+  await expect.poll(async () => (await window.lines()).length).toBe(4);
+  await page.keyboard.type("Kontrola o tyzden.", { delay: 60 });
+  await window.saved();
+  const { data } = (await practice.records(next.id)).find(({ state }) => !state)!;
+  const fields = (code: string) =>
+    Object.fromEntries(
+      Object.entries(data![code]![0]!.value).flatMap(([name, { value }]) => (value ? [[name, value]] : [])),
+    );
+  expect(fields("t")).toEqual({ t: "Kontrola o tyzden.<br>" });
+  expect(fields("od")).toEqual({ reason: "na základe odoslania lekárom" });
+  expect(fields("obj")).not.toHaveProperty("time");
+  expect(data!["oa"]![0]!.props).toEqual({ type: "oa" });
+});
+
+it("is made of an invoice with the invoice's own sections", async () => {
+  const { id } = bornBefore(1990)[5]!;
+  const invoice = content(section("doklad", { ks: "0308" }), section("riadok", { text: "Potvrdenie" }));
+  const record = { ownerId: "A90001020@P90001020101", u: "doktor", state: 1, data: invoice };
+  const time = "2026-05-06T08:00:00.000Z";
+  await practice.call("POST", `/patients/${id}/hrs`, { ...record, time, type: "accounting-document" });
+  await window.open(id, "history");
+  await makeOf("06.05.26");
   expect(await page.getByRole("button", { name: /Typ záznamu/ }).getAttribute("aria-label")).toContain(
     "oklad",
   );

@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, expect, it } from "vitest";
-import { content, type SectionDraft, section, vv } from "../../../../test/builders.ts";
+import { formatDateTime } from "../../../../lib/qzeditors/date-time.ts";
+import { content, type FieldDraft, type SectionDraft, section, vv } from "../../../../test/builders.ts";
 import { type Desktop, installDesktop } from "../../../../test/desktop.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
 import { shareForTries } from "../../../../test/tries.ts";
@@ -139,6 +140,27 @@ it("marks a planned item as done for all windows, and follows what is written", 
   await window.type("zfp.").type("135/85").press("Tab");
   await chip("135/85mmHg").waitFor();
   await other.page.close();
+});
+
+it("writes a certificate anew, with a number and dates of its own", async () => {
+  const { id } = patient("Šípková");
+  const day: FieldDraft = ["04.01.2024", { propValue: "2024-01-04T08:00:00.000Z" }];
+  const certificate = { EC: "202401-008", sposobily: ["spôsobilý", { propValue: 1 }], datum: day } as const;
+  await write(id, section("t-drzanie-zbrane", certificate));
+  await window.open(id);
+  await chip("ZBRAŇ").click({ button: "right" });
+  await page.locator(".actions-dropdown li", { hasText: "Vložiť do dekurzu" }).click();
+  const today = formatDateTime(new Date(), "DD.MM.YYYY");
+  await expect
+    .poll(async () => {
+      const written = (await practice.records(id)).find(({ state }) => !state)?.data?.["t-drzanie-zbrane"];
+      return written?.map(({ value }) => [
+        value["EC"]?.value ?? "",
+        value["datum"]?.value,
+        value["sposobily"]?.value,
+      ]);
+    })
+    .toEqual([["", today, "spôsobilý"]]);
 });
 
 it("goes on warning of a positive stool test when an old colonoscopy is written down", async () => {

@@ -1,5 +1,6 @@
-import { expect, it } from "vitest";
-import { parseTypedDate, toMoment, toStoredDay } from "./typed-date.ts";
+import { expect, it, vi } from "vitest";
+import { formatDateTime } from "../../../../lib/qzeditors/date-time.ts";
+import { parseTypedDate, parseTypedMoment, toMoment, toStoredDay } from "./typed-date.ts";
 
 const text = (typed: string) => {
   const date = parseTypedDate(typed);
@@ -29,6 +30,28 @@ it.each([
   ["", undefined],
 ])("reads %j day first", (typed, expected) => {
   expect(text(typed)).toBe(expected);
+});
+
+it("takes the nearest such day where a visit's year was left out", () => {
+  vi.setSystemTime(new Date(2027, 0, 2, 12));
+  const read = (typed: string) => {
+    const date = parseTypedMoment(typed);
+    return date && formatDateTime(date, "DD.MM.YYYY HH:mm");
+  };
+  for (const [typed, expected] of [
+    ["1.1. 17:30", "01.01.2027 17:30"],
+    ["31.12. 9.05", "31.12.2026 09:05"],
+    ["5. 1. 1420", "05.01.2027 14:20"],
+    ["5/1 0830", "05.01.2027 08:30"],
+    ["2.1", "02.01.2027 00:00"],
+    ["29.2.", "29.02.2028 00:00"],
+    ["1.2.23 8:05", "01.02.2023 08:05"],
+    ["1.2. 2023", "01.02.2023 00:00"],
+  ] as const)
+    expect([typed, read(typed)]).toEqual([typed, expected]);
+  const unread = ["32.1.", "31.2.", "31.2.23", "5.1. 25.00", "1223", "5", "5.", "17:30", "+3", "2 dni", ""];
+  expect(unread.filter(read)).toEqual([]);
+  vi.useRealTimers();
 });
 
 it("reads no birth date that lies in the future", () => {

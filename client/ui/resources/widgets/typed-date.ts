@@ -1,3 +1,5 @@
+import { stringToDate } from "../../../../lib/qzeditors/string-to-date.ts";
+
 /** The date that was typed day first, in one of the short ways: "1.2.23", "01022023", "1/2/2023 8:05". */
 export interface TypedDate {
   year: number;
@@ -44,6 +46,22 @@ export function parseTypedDate(text: string, latest?: Date): TypedDate | undefin
 /** As a moment on this workstation's clock. */
 export const toMoment = ({ year, month, day, hour, minute }: TypedDate): Date =>
   new Date(year, month - 1, day, hour, minute);
+
+const WITHOUT_YEAR = /^\s*(\d{1,2})[./] ?(\d{1,2})[./]?(?: +(\d{1,2})[.:]?(\d\d))?\s*$/;
+
+/** The same as `toMoment` gives. Without a year, the nearest such day is meant: "1.1.", "1.1. 17:30", "5.1. 1420". */
+export function parseTypedMoment(text: string): Date | undefined {
+  const typed = parseTypedDate(text);
+  const [, day, month, hour = "0", minute = "00"] = WITHOUT_YEAR.exec(text) ?? [];
+  // Nobody means the year 1420.
+  if (!day || (typed && typed.year >= 1900)) return typed && toMoment(typed);
+  const now = Date.now();
+  const dates = (["behind", "ahead"] as const).flatMap((lies) => {
+    const { date } = stringToDate(`${day}.${month}. ${hour}:${minute}`, "", undefined, false, lies);
+    return date ? new Date(date) : [];
+  });
+  return dates.sort((a, b) => Math.abs(+a - now) - Math.abs(+b - now))[0];
+}
 
 /** As a stored day, which is midnight UTC: the local midnight of a birth date would be saved as the day before. */
 export const toStoredDay = ({ year, month, day }: TypedDate): Date =>

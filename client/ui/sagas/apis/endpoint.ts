@@ -83,9 +83,12 @@ export const accessToken = (): string | null => session.token;
 /** One side of the data server's API: calls with the user's access token, or without. */
 export class Endpoint {
   private readonly isSecured: boolean;
+  private readonly identity: string | undefined;
 
-  constructor(isSecured: boolean) {
+  /** `identity`: another one than the window works in by now. */
+  constructor(isSecured: boolean, identity?: string) {
     this.isSecured = isSecured;
+    this.identity = identity;
   }
 
   get baseUrl(): string {
@@ -98,7 +101,8 @@ export class Endpoint {
   }
 
   headers(): { [name: string]: string } {
-    const { token, identity, spark } = session;
+    const { token, spark } = session;
+    const identity = this.identity ?? session.identity;
     if (!this.isSecured) return {};
     return {
       ...(token ? { Authorization: token } : {}),
@@ -167,3 +171,5 @@ export class Endpoint {
 
 export const apiS = new Endpoint(true);
 export const apiU = new Endpoint(false);
+/** For what goes on in the identity in which it began, whoever is chosen meanwhile. Without one, it is that of now. */
+export const apiAs = (identity: string | undefined): Endpoint => new Endpoint(true, identity);

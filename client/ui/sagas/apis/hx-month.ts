@@ -1,11 +1,11 @@
 import type { ListedMonth } from "../../../../shared/types/months.ts";
 import { UiError } from "../../features/errors.ts";
 import type { Month } from "../../reducers/month.ts";
-import { apiS } from "./endpoint.ts";
+import { apiAs, apiS } from "./endpoint.ts";
 
-/** The closing months, oldest first. */
-export async function fetchMonths(contextId = "auto"): Promise<Month[]> {
-  const months = await apiS.get<{ [id: string]: ListedMonth } | Month[]>(["months", "list"], {
+/** The closing months, oldest first: those of the practice in which the identity works. */
+export async function fetchMonths(contextId = "auto", identity?: string): Promise<Month[]> {
+  const months = await apiAs(identity).get<{ [id: string]: ListedMonth } | Month[]>(["months", "list"], {
     contextId,
   });
   if (Array.isArray(months)) return months;

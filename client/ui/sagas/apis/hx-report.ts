@@ -1,18 +1,24 @@
 import { orReport } from "../../features/errors.ts";
 import { orErr } from "./api-helpers.ts";
-import { apiS, type Query } from "./endpoint.ts";
+import { apiAs, apiS, type Query } from "./endpoint.ts";
 import { hxRebuildInfo } from "./hx-admin.ts";
 import { fetchCodeSystemItems } from "./hx-codesystem.ts";
 
 /** Under which the failures of a closing are told. */
 export const closing = "uzavierka";
 
-export const postRemoteDavka = (zp: string, refDate: string, action: string, config?: object) =>
+export const postRemoteDavka = (
+  zp: string,
+  refDate: string,
+  action: string,
+  config?: object,
+  identity?: string,
+) =>
   orReport("postRemoteDavka", () =>
-    apiS.post(["months", "remoteDavka"], { zp, refDate, action, config, speakToUi: true }),
+    apiAs(identity).post(["months", "remoteDavka"], { zp, refDate, action, config, speakToUi: true }),
   );
 
-/** Calculates a month, or closes it. That takes up to minutes. */
+/** Calculates a month, or closes it, for the practice in which the identity works. That takes up to minutes. */
 export const postMonthContext = (
   contextId: string,
   refDate: string,
@@ -21,8 +27,9 @@ export const postMonthContext = (
   faOpts?: object,
   serveBundle?: boolean,
   debugSessionIds?: readonly string[],
+  identity?: string,
 ): Promise<unknown> =>
-  apiS.post(["months", close ? "finishContext" : "makeContext"], {
+  apiAs(identity).post(["months", close ? "finishContext" : "makeContext"], {
     contextId,
     refDate,
     reset,

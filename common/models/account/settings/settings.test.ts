@@ -136,23 +136,16 @@ describe("the user's own settings", () => {
   });
 
   it("change the password as it was typed", async () => {
-    const { id } = await rest.models.account.create({
-      username: "novy",
-      email: "novy@example.com",
-      password: "x",
-    });
+    const { userId: id } = await rest.loginAs("novy");
     const login = async (password: string) =>
       (await rest.post("/accounts/login", { username: "novy", password })).status;
-    rest.headers["authorization"] = (
-      await rest.post("/accounts/login", { username: "novy", password: "x" })
-    ).body.id;
     const send = (value: string) =>
       rest.post(
         `/accounts/${id}/settings`,
         settingsForm([{ code: "a_details", fields: [password("_password", value)] }]),
       );
     expect((await send("&nbsp;<br>")).status).toBe(204);
-    expect(await login("x")).toBe(200);
+    expect(await login("novy-heslo")).toBe(200);
     expect((await send("a&amp;b&nbsp;&lt;c")).status).toBe(204);
     expect(await login("a&b <c")).toBe(200);
     // The window that changed it stays logged in.

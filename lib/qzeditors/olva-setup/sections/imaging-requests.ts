@@ -1,10 +1,11 @@
 import { Field, FieldBool, FieldDateTime, FieldHtml, FieldSearch } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
+import { hasText } from "../rules.ts";
 
 const question = (examination: string) => `Ktorú otázku má ${examination} vyšetrenie zodpovedať`;
 
 const beginning = (examination: string) => [
-  new FieldDateTime("termin", "Termín objednania").ahead(),
+  new FieldDateTime("termin", "Termín objednania").ahead().ofOneCase(),
   new FieldSearch("dg", "Klinická diagnóza", "", ["diagnoza"], "@diagnoza ").expandHistory("vd"),
   new FieldHtml("oblast", "Ktorá oblasť má byť vyšetrená:"),
   new FieldHtml("epikriza", "Epikríza:"),
@@ -49,7 +50,12 @@ export class SectionMrRequest extends Section {
         "Implentovaný kardiostimuláror",
         "je absolútnou kontraindikáciou k vyšetreniu MR",
       ),
-      risks(),
+      new FieldHtml(
+        "implantaty",
+        "Prítomnosť kovových implantátov a úlomkov, ciev. scoriek, umelej chlopne, gravidita pacientky:",
+      ),
+      // Nobody asks for it any more. Older visits and templates have answers to it.
+      risks().showIf(hasText("rizika")),
     ]);
     this.collapsible();
   }

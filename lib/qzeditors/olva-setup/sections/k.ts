@@ -7,5 +7,5 @@ export const k = () =>
       { id: "me", label: "u mňa" },
       { id: "O", label: "obvodný/detský lekár" },
     ]),
-    new FieldDate("after", "najskôr dňa").ahead(),
+    new FieldDate("after", "najskôr dňa").ahead().ofOneCase(),
   ]).once();

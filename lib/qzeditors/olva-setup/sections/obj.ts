@@ -43,7 +43,7 @@ export class SectionObjednanie extends Section {
       new FieldList("cal", "kalendár", "", calendars)
         .setDefault((field: FieldList) => (field.values[0] as ListItem | undefined)?.id)
         .showIf((_data, field: FieldList) => field.values.length > 1),
-      new FieldDateTime("time", "termín").ahead(),
+      new FieldDateTime("time", "termín").ahead().ofOneCase(),
       ofType("duration", "trvanie", "dĺžka trvania v minútach").measuredIn(
         unitsOfTime({ minutes: 1, hours: 60 }),
       ),

@@ -11,7 +11,7 @@ export class SectionPoznamka extends Section {
         { id: 10, label: "stredne" },
         { id: 20, label: "veľmi" },
       ]).setDefault(0),
-      new FieldDate("done", "vybavené dňa"),
+      new FieldDate("done", "vybavené dňa").ofOneCase(),
     ]);
     this.setHistoryActions([
       { label: "vybavené/nevybavené", action: "createCbAlterSectionPToggleDone" },

@@ -1,4 +1,4 @@
-import { FieldList, FieldN, FieldR, FieldSearch } from "../../fields/index.ts";
+import { FieldList, FieldN, FieldR, FieldSearch, SENTENCE } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
 
 /** How to count in the unit by which the insurer pays a drug. */
@@ -16,6 +16,7 @@ export class SectionAplikovanyLiek extends Section {
     super("pl", "Podaný liek", "Liek podaný v ambulancii", [
       new FieldSearch("id", "", "", ["liek"], "@liek @pomocka amb=1 ").expandHistory("pl"),
       new FieldN("qty", "množstvo ZVJ", "množstvo podaného lieku v základnej vykazovacej jednotke")
+        .notIn(SENTENCE)
         .setDefault(1)
         .info(EXAMPLES.map((example) => `${example}<br />\n`).join("")),
       new FieldR("payoff", "vlastná cena ZVJ", "ak je zadaná táto cena použije sa namiesto cenníkovej"),

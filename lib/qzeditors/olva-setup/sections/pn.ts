@@ -10,14 +10,18 @@ export class SectionPraceNeschopnost extends Section {
         defaultPattern: "`pref;A;[A-Z]{1}`{NNNNNN}",
         patchable: true,
       }),
-      new FieldDate("date", "odo dňa").setDefault(today()),
-      new FieldDate("date_vystavene", "Vystavené dňa").setDefault(today()),
+      new FieldDate("date", "odo dňa").setDefault(today()).ofOneCase(),
+      new FieldDate("date_vystavene", "Vystavené dňa").setDefault(today()).ofOneCase(),
       new Field("for", "pre zamestnávateľa").onNextLine(),
       new Field("adresa_pocas_PN", "Adresa počas PN"),
-      new FieldDate("vychadzky_datum", "Vychádzky povolené od").onNextLine(),
+      new FieldDate("vychadzky_datum", "Vychádzky povolené od").onNextLine().ofOneCase(),
       new Field("vychadzky_od", "v čase od"),
       new Field("vychadzky_do", "do"),
-      new FieldDate("vyziadane_datum", "Dátum vyžiadania (pre tzv 400)", "Dátum vyžiadania pre tzv. 400"),
+      new FieldDate(
+        "vyziadane_datum",
+        "Dátum vyžiadania (pre tzv 400)",
+        "Dátum vyžiadania pre tzv. 400",
+      ).ofOneCase(),
       new Field("comment", "poznámka"),
     ]);
   }

@@ -1,4 +1,4 @@
-import { Field, FieldList, FieldN, FieldSwitchLogical } from "../../fields/index.ts";
+import { Field, FieldList, FieldN, FieldSwitchLogical, SENTENCE } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
 import { FieldPrescribed } from "../prescribed-item.ts";
 import { _validateRecommendation } from "../prescription-checks.ts";
@@ -14,7 +14,7 @@ export class SectionPredpisanaPomocka extends Section {
     const { recommendedBy, recommendedDate, untilDate } = recommendation();
     super("pp", "Zdravotná pomôcka", "Lekársky poukaz na predpísanú pomôcku", [
       new FieldPrescribed("id", "", "", ["pomocka"], "@pomocka ").expandHistory("pp"),
-      new FieldN("qty", "počet").setDefault(1),
+      new FieldN("qty", "počet").notIn(SENTENCE).setDefault(1),
       new FieldList("need", "potreba", "poteba pomôcky", [
         { id: "0", label: "dočasná" },
         { id: "1", label: "trvalá" },

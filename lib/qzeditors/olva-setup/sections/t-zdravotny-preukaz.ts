@@ -12,6 +12,6 @@ export const tZdravotnyPreukaz = () =>
       { id: 1, label: "určitú" },
       { id: 0, label: "neurčitú" },
     ]),
-    new FieldDate("platny_od", "Plati od"),
-    new FieldDate("platny_do", "do").ahead().showIf(chosen("doba_urcita", 1)),
+    new FieldDate("platny_od", "Plati od").ofOneCase(),
+    new FieldDate("platny_do", "do").ahead().ofOneCase().showIf(chosen("doba_urcita", 1)),
   ]);

@@ -1,11 +1,11 @@
-import { FieldN, FieldSearch } from "../../fields/index.ts";
+import { FieldN, FieldSearch, TIMES } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
 
 export class SectionVV extends Section {
   constructor() {
     super("vv", "Vykázaný výkon", "", [
       new FieldSearch("id", "", "", ["vykon"], "@vykon ").expandHistory("vv"),
-      new FieldN("count", "počet").setDefault(1),
+      new FieldN("count", "počet").measuredIn(TIMES).setDefault(1),
     ]);
     this.continueWithSection("vv");
   }

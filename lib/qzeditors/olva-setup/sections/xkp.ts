@@ -4,7 +4,7 @@ import { Section } from "../../sections/index.ts";
 export class SectionKapitovanyCanceled extends Section {
   constructor() {
     super("xkp", "Kapitácia ukončená", "Kapitácia ukončená", [
-      new FieldDate("date", "do dňa"),
+      new FieldDate("date", "do dňa").ofOneCase(),
       new FieldList("dovod", "dôvod ukončenia", "", [
         { id: "1", label: "úmrtie" },
         { id: "2", label: "zmena poisťovne" },

@@ -11,7 +11,7 @@ export class SectionPraceNeschopnostEnd extends Section {
   constructor() {
     super("xpn", "Koniec PN", "Ukončenie práce neschopnosti", [
       new FieldSearchHistory("id", "číslo", "", ["pn"]).allowUserOverride().setDefault(numberOfFirstPn),
-      new FieldDate("date", "práceschopný od"),
+      new FieldDate("date", "práceschopný od").ofOneCase(),
     ]);
   }
 }

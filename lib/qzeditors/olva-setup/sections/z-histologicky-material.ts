@@ -7,7 +7,7 @@ export const zHistologickyMaterial = () =>
       "odoslane",
       "čas",
       "deň a hodina odoslania (ak zostane nevyplnené, použije sa deň dekurzu)",
-    ),
+    ).ofOneCase(),
     new FieldHtml("predmet", "predmet:", "Predmet vyšetrenia a lokalizácia"),
     new Field("fixacia", "fixácia", "Fixačná tekutina (druh)").setDefault("formalín"),
     new Field("trvanie", "trvanie", "Trvanie choroby"),

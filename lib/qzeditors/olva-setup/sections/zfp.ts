@@ -34,22 +34,24 @@ function bodyMassIndex(data: SectionData): number | "" | undefined {
 }
 
 class FieldPressure extends FieldN {
-  /** Nobody divides or subtracts pressures: "130/85/72", "130-85", "130/85" typed into the one that stands there. */
-  _isMeant(expression: string): boolean {
-    return !/^[\d\s.,]+(?:[-*/][\d\s.,]+)+$/.test(expression);
-  }
-
+  /**
+   * Nobody divides or subtracts pressures, nor has one of thousands: "130/85/72", "130-85", "160 100", and "130/85" typed
+   * into the one that stands there.
+   */
   override _canRead(typed: string): boolean {
-    return this._isMeant(splitUnit(typed).expression) && super._canRead(typed);
+    const isOther = /^[\d\s.,]+(?:[-*/][\d\s.,]+)+$|\d\s+\d/.test(splitUnit(typed).expression);
+    return !isOther && super._canRead(typed);
   }
 }
 
-const PRESSURES = /^(\d{2,3})\s*\/\s*(\d{2,3})[.,]?$/;
+const PRESSURES = /^(\d{2,3})(?:\s*\/\s*|\s+)(\d{2,3})[.,]?$/;
 
-/** "130/85" is how a pressure is written; the lower value goes to its own field. */
+/** "130/85" or "130 85" is how a pressure is written; the lower value goes to its own field. */
 class FieldUpperPressure extends FieldPressure {
-  override _isMeant(expression: string): boolean {
-    return PRESSURES.test(expression) || super._isMeant(expression);
+  override _canRead(typed: string): boolean {
+    const { expression, unit } = splitUnit(typed);
+    const [, upper] = PRESSURES.exec(expression) ?? [];
+    return super._canRead(upper ? `${upper} ${unit}` : typed);
   }
 
   #bothIn(text: string): { upper: number; lower: number; lowerNode: DomElement } | undefined {

@@ -83,6 +83,15 @@ it("names the patient of an answer that came too late, and opens only what is ab
   expect(await row("iný pacient").count()).toBe(1);
 });
 
+it("tells a father's answer from that of his son, who has the same name", async () => {
+  const smreks = practice.patients.filter(({ lastName }) => lastName === "Smrek");
+  const [father, son] = smreks.sort((a, b) => (a.birthDate! < b.birthDate! ? -1 : 1));
+  await doctor.open(father!.id);
+  await doctor.open(son!.id);
+  await send({ id: "karta", text: "lieková karta", patient: father!.id });
+  await row(`Smrek Ján ${new Date(father!.birthDate!).getFullYear()}`).waitFor();
+});
+
 it("searches for a field of the record that an answer is about, and for no field of the next patient's", async () => {
   const [open, other] = practice.patients as [{ id: string }, { id: string }];
   await doctor.open(open.id);

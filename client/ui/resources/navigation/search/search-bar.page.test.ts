@@ -103,7 +103,9 @@ async function find(text: string): Promise<string[]> {
   return names();
 }
 
-const orech = buildCast().find(({ lastName }) => lastName === "Orech");
+const cast = buildCast();
+const orech = cast.find(({ lastName }) => lastName === "Orech");
+const breza = cast.find(({ lastName }) => lastName === "Breza");
 
 describe("a patient", () => {
   it.each([
@@ -138,7 +140,8 @@ describe("a patient", () => {
     await type("breza");
     await press("Alt+c");
     await isClosed();
-    await eventually(() => page.locator(".patient-line").allTextContents()).toContain("Breza M, 1982");
+    const year = String(breza?.["birthDate"]).slice(0, 4);
+    await eventually(() => page.locator(".patient-line").allTextContents()).toContain(`Breza M, ${year}`);
     await eventually(() => page.evaluate(() => document.activeElement?.matches(".reason"))).toBe(true);
   });
 

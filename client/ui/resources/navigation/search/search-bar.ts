@@ -21,7 +21,7 @@ import {
   publish,
 } from "../../../libs/events.ts";
 import { forgetFocus } from "../../../libs/focus.ts";
-import { dropSentence, givenUp, goalOf, holdUntilEnd } from "../../../libs/key-line.ts";
+import { dropSentence, givenUp, goalOf, holdKeys, holdUntilEnd, pasteFirst } from "../../../libs/key-line.ts";
 import { matchesKey } from "../../../libs/keys.ts";
 import { aSpeedDial, searchbarSpeedDialPath, statusBarMessage } from "../../../reducers/app.ts";
 import {
@@ -47,6 +47,7 @@ export interface SearchBarView {
     focus(): void;
     blur(): void;
     select(): void;
+    selectWords(): void;
     isEditorDropdownOpen(): boolean;
     closeEditorDropdownAndMoveCarretToTheEnd(): void;
   };
@@ -207,7 +208,7 @@ export class SearchBar {
     if (wasOpen && !state.isOpen) {
       // A field that waits no longer would get whatever is found next.
       this.token = null;
-      Object.assign(writeBack, { token: null, context: null, contextParams: null });
+      Object.assign(writeBack, { token: null, context: null, contextParams: null, selectedIds: [] });
       later.push(() => this.onClosed());
     }
     if (!wasOpen && state.isOpen) later.push(() => this.onOpened());
@@ -231,6 +232,8 @@ export class SearchBar {
     this.early = undefined;
     this.awaited = undefined;
     const meant = early && (this.rowMeant() ?? this.rowSeen(early.seen));
+    const sentence = item ? undefined : this.sentence;
+    const isSentence = early?.isEnter && sentence !== undefined;
     if (typeof follow === "string" && item && others.length === 0) {
       const params = slice.get("followParams");
       setTimeout(() => {
@@ -247,18 +250,29 @@ export class SearchBar {
         if (!this.isOutdated) this.moveTo(this.state.items.indexOf(meant));
         awaited?.end(this.isOutdated ? undefined : goalOf(early.deed));
       });
-    } else {
+    } else if (isSentence) setTimeout(() => awaited?.end(this.writeDown(sentence)));
+    else {
       awaited?.end();
       // The line keeps its words, and the next Enter takes what he sees by then.
       if (early?.isEnter && (!item || this.isWanted(early, item))) dropSentence();
     }
     const hasSearched = slice.get("query").trim() && slice.get("sources").length > 0 && !slice.get("error");
     const isWaited = this.state.isOpen || typeof follow === "string";
-    if (follow !== false && !item && hasSearched && isWaited) {
-      later.push(() =>
-        qzDispatchUiMessage({ id: "search-empty", text: "Nenašli sa žiadne výsledky.", autoremove: 3000 }),
-      );
+    if (follow !== false && !item && hasSearched && isWaited && !isSentence) {
+      const text = `Nenašli sa žiadne výsledky.${sentence ? " Enter zapíše text do vyšetrenia." : ""}`;
+      later.push(() => qzDispatchUiMessage({ id: "search-empty", text, autoremove: 3000 }));
     }
+  }
+
+  /** "S: boli ho hrdlo": the colon has opened the history of that section, and the words behind it are for the record. */
+  private get sentence(): string | undefined {
+    if (this.slice?.get("context") !== "section-history-search") return undefined;
+    return /^\s*@zz t=s s=\S+\s+(\S.*)$/.exec(plain(this.state.query))?.[1]?.trim();
+  }
+
+  private writeDown(sentence: string): ReturnType<typeof goalOf> {
+    pasteFirst(sentence);
+    return goalOf(() => this.uiDeactivate(true));
   }
 
   /**
@@ -504,6 +518,7 @@ export class SearchBar {
     const isSelecting = this.state.selectedIds.length > 0;
     const hasRow = this.focusedItem !== undefined;
     const isEnter = is("sbSelectFocusedItem") || is("sbDefaultAction");
+    const { sentence } = this;
     // The rows don't belong to what the line says by now, or are still to come.
     const isEarly = this.isOutdated || (this.state.isLoading && !hasRow);
     if (isEarly && (isEnter || this.isForRow(event, is)))
@@ -513,6 +528,9 @@ export class SearchBar {
     else if (is("sbCreateNew")) this.actions.onCreateItem(event, false);
     else if (is("sbCreateNewAlt")) this.actions.onCreateItem(event, true);
     else if (is("sbSelectFocusedItem") && hasRow && this.token) this.doItemSelected();
+    else if (isEnter && !hasRow && sentence) void holdKeys(() => this.writeDown(sentence));
+    // The field's scopes are not what he wants to name anew.
+    else if (this.token && matchesKey(event, "ctrl+a")) this.view.editor.selectWords();
     else if (is("sbDeactivate")) this.uiDeactivate(true);
     else if (is("sbMoveUp")) this.focusItem(-1);
     else if (is("sbMoveDown")) this.focusItem(1);
