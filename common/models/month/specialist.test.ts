@@ -140,7 +140,7 @@ it("what a specialist is claimed as follows from his settings where his code say
   const { rows, findings } = await run("2026/12");
   expect(rows).toEqual(["Malá 12-02 > davka-101-751a-N-25.001"]);
   expect(findings).toContainEqual(
-    expect.stringContaining('v súbore config-pzs/P90001020101-A90002004.json chýba "care"'),
+    expect.stringContaining('P90001020101-A90002004.json: lekárovi chýba "care"'),
   );
 
   config[neurologist].care = 5;

@@ -71,13 +71,13 @@ export class DavkaVV extends DavkaReportHrs {
   #missingCare(): Finding[] {
     const [first] = Object.entries(this.company.configHelper.getAllLekarIdentities());
     if (!first || first[1].care !== undefined || this.contextId !== "751a") return [];
-    const [identity, { name }] = first;
+    const [identity] = first;
     const { vseobecny, gynekolog } = starostlivost;
     const typ = getTypStarostlivostiLekara(identity);
     if (typ === vseobecny || typ === gynekolog) return [];
-    const file = `${identity.split("@").reverse().join("-")}.json`;
-    const message = `v súbore config-pzs/${file} chýba "care", preto sa vykazuje dávkou 751a. Špecialista má "care": 5. Doplňte ho a reštartujte server.`;
-    return [{ message, comment: name ?? identity }];
+    const message =
+      'lekárovi chýba "care", preto sa vykazuje dávkou 751a. Špecialista má 5. Doplňte ho v config-pzs a reštartujte server.';
+    return [{ message, comment: `${identity.split("@").reverse().join("-")}.json` }];
   }
 
   /** Who becomes another company with the new year still claims December as the old one. */
