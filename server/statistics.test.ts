@@ -51,7 +51,7 @@ it("builds the overviews once when two windows ask", async () => {
   const heard = [...messages(first), ...messages(second)];
   expect(heard.filter((text) => text === "0 začina sa vytváranie prehľadov...")).toHaveLength(1);
   expect(heard).toContain("0 vytváranie prehľadov (100%)");
-  expect(heard.at(-1)).toBe("1 Zostavy boli vytvorené");
+  expect(heard.at(-1)).toMatch(/^1 Zostavy boli vytvorené/);
   expect(Buffer.from(await (await fetch(answer.fnUrl)).arrayBuffer())).toEqual(
     readFileSync(join(folder(), "olva.xlsx")),
   );

@@ -1,4 +1,5 @@
 import {
+  care,
   charakterPat,
   chPoistencaLabel,
   findTypStarostBySpec,
@@ -196,8 +197,10 @@ export function getTypStarostlivostiLekara(lekarCode: Text): ReturnType<typeof f
   return findTypStarostBySpec(specialisationOf(lekarCode));
 }
 
-export function jeSpecialista(lekarCode: Text): boolean {
-  return getTypStarostlivostiLekara(lekarCode)?.code === starostlivost.specialista.code;
+/** Few codes say what kind of care a doctor gives. Where his says nothing, the `care` of his settings does. */
+export function jeSpecialista(lekarCode: Text, ownCare?: unknown): boolean {
+  const typ = getTypStarostlivostiLekara(lekarCode);
+  return typ ? typ.code === starostlivost.specialista.code : ownCare === care.specialista;
 }
 
 export function jeLekarKapitujuci(lekarCode: Text): boolean {

@@ -64,6 +64,23 @@ describe("laboratory results", () => {
     );
   });
 
+  it("that came under another surname say so, apart from the patient's own of that time", () => {
+    const named = (lab: string) =>
+      section("b-lv", { date: ["", { propValue: "2027-01-01T07:00:00Z" }], lab });
+    const own = [named("Laboratórium Údolie"), lv("CRP", "5")];
+    const strange = [named("Laboratórium Údolie, na meno Kováčik"), lv("CRP", "186")];
+    const time = "01.01.2027 08:00";
+    expect(lvToText(content(...own, ...strange))).toBe(`${time}. CRP:5<br>${time}, na meno Kováčik. CRP:186`);
+    expect(lvToText(content(...strange))).toBe(`${time}, na meno Kováčik. CRP:186`);
+    expect(lvToText(content(...strange), false, {})).toBe("01.01.2027, na meno Kováčik<br>CRP: 186");
+    expect(lvToText(content(...own, ...strange), false, {})).toBe(
+      "01.01.2027<br>CRP: 5<br>01.01.2027, na meno Kováčik<br>CRP: 186",
+    );
+    expect(lvToText(content(section("b-lv", { lab: "na meno Kováčik" }), lv("CRP", "186")))).toBe(
+      "na meno Kováčik. CRP:186",
+    );
+  });
+
   it("of several records go by the block that they know, not by their order", () => {
     const [one, other] = [batch("2026-12-31T08:00:00Z"), batch("2027-01-01T08:00:00Z")].map((block) => {
       const { "b-lv": blocks, lv: values } = content(block, lv("CRP", "1"));

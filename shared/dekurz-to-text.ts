@@ -56,30 +56,42 @@ const formatBatchTime = (date: Date): string =>
 
 const timeOf = (block: SectionHelper): Date => toDate(asText(block.getPropertyValueFromField("date")));
 
+/** Results that came under another surname may be somebody else's. The laboratory stands before that. */
+const strangerOf = (block: SectionHelper): string =>
+  /(?:^|, )(na meno .+)$/.exec(block.print("lab"))?.[1] ?? "";
+
+/** The time of a block, and whose it may be. */
+function headingOf(block: SectionHelper, format: (time: Date) => string): string {
+  const time = timeOf(block);
+  return [Number.isNaN(time.getTime()) ? "" : format(time), strangerOf(block)].filter(Boolean).join(", ");
+}
+
 /**
- * Results by the time of their blocks, the earliest first. Those without a block or a time come before them, where
+ * Results by the headings of their blocks, the earliest first. Those without a block or a time come before them, where
  * they stand below nobody's date.
  */
 function byTime(
   content: DekurzJSON,
   format: (time: Date) => string,
-): [time: string, results: SectionHelper[]][] {
+): [heading: string, results: SectionHelper[]][] {
   const record = new HrHelper({ data: content });
-  const blocks = new Map(sectionsOf(content, "b-lv").map((block) => [block.data, timeOf(block)]));
-  const times = new Map<string, { at: number; results: SectionHelper[] }>();
+  const blocks = new Map(sectionsOf(content, "b-lv").map((block) => [block.data, block]));
+  const headings = new Map<string, { at: number; results: SectionHelper[] }>();
   for (const lv of sectionsOf(content, "lv")) {
     // Results that were gathered from several records know their block; there the order says nothing.
     const { _parentBlv: known } = lv.data as { _parentBlv?: SectionEntry | false };
-    const block = known ?? (record.findBefore("b-lv", lv) || undefined)?.data;
-    const time = block && blocks.get(block);
-    const isTimed = time && !Number.isNaN(time.getTime());
-    const text = isTimed ? format(time) : "";
-    const group = times.get(text) ?? { at: Number.NEGATIVE_INFINITY, results: [] };
-    if (isTimed) group.at = time.getTime();
+    const data = known ?? (record.findBefore("b-lv", lv) || undefined)?.data;
+    const block = data && blocks.get(data);
+    const heading = block ? headingOf(block, format) : "";
+    const group = headings.get(heading) ?? { at: Number.NEGATIVE_INFINITY, results: [] };
+    const at = block ? timeOf(block).getTime() : Number.NaN;
+    if (!Number.isNaN(at)) group.at = at;
     group.results.push(lv);
-    times.set(text, group);
+    headings.set(heading, group);
   }
-  return [...times].sort(([, a], [, b]) => a.at - b.at || 0).map(([time, { results }]) => [time, results]);
+  return [...headings]
+    .sort(([, a], [, b]) => a.at - b.at || 0)
+    .map(([heading, { results }]) => [heading, results]);
 }
 
 /** The result, marked when the laboratory ranked it out of range. A table stands on lines of its own. */
@@ -94,13 +106,13 @@ const inOneLine = (results: string[]): string =>
 
 function plainLvToText(content: DekurzJSON): string {
   const blocks = sectionsOf(content, "b-lv");
-  const all: [time: string, results: SectionHelper[]] = ["", sectionsOf(content, "lv")];
   const [only] = blocks;
-  if (only && !Number.isNaN(timeOf(only).getTime())) all[0] = formatBatchTime(timeOf(only));
+  const heading = only ? headingOf(only, formatBatchTime) : "";
+  const all: [heading: string, results: SectionHelper[]] = [heading, sectionsOf(content, "lv")];
   return (blocks.length > 1 ? byTime(content, formatBatchTime) : [all])
-    .map(([time, results]) => {
+    .map(([above, results]) => {
       const texts = results.map((lv) => `${lv.print("id")}:${resultOf(lv)}`);
-      return (time && `${time}. `) + inOneLine(texts);
+      return (above && `${above}. `) + inOneLine(texts);
     })
     .join("<br>");
 }
@@ -122,10 +134,11 @@ function inBatches(results: SectionHelper[]): SectionHelper[] {
   return [...batches.values()].flat();
 }
 
-/** A date is only needed where results of several days stand together. */
+/** A date is only needed where results of several days stand together, or some that may be somebody else's. */
 function configuredLvToText(content: DekurzJSON, config: LabConfig): string {
   const days = byTime(content, formatDay);
-  if (days.filter(([day]) => day).length < 2) return groupedToText(sectionsOf(content, "lv"), config);
+  const isPlain = days.filter(([day]) => day).length < 2 && !sectionsOf(content, "b-lv").some(strangerOf);
+  if (isPlain) return groupedToText(sectionsOf(content, "lv"), config);
   return days
     .flatMap(([day, results]) => [...(day ? [day] : []), groupedToText(results, config)])
     .join("<br>");

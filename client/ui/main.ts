@@ -1,3 +1,5 @@
+// Before all that listens to the window.
+import "../double-click.ts";
 import { createApp } from "vue";
 import App from "./app.vue";
 import "./styles/theme.css";

@@ -41,6 +41,9 @@ async function readJson<T>(path: string): Promise<T | undefined> {
   }
 }
 
+/** Somebody may have put a copy beside the folder, and what it holds is claimed by nobody. */
+const isIco = (name: string): boolean => /^\d{1,8}$/.test(name.replace(/\s/g, ""));
+
 /** Not what is in them: a closing that ends removes some of it meanwhile, and no month at all would be found. */
 async function namesIn(folder: string): Promise<string[]> {
   try {
@@ -66,7 +69,7 @@ export class UzavierkyIndex {
   /** All closings of the server, also of other companies and of IČOs that nobody has any more. */
   async everywhere(): Promise<UzavierkyIndex[]> {
     const names = await namesIn(this.company.app.olvaPath("uzavierka"));
-    return names.map((ico) => this.under(ico));
+    return names.filter(isIco).map((ico) => this.under(ico));
   }
 
   /** The closings under another IČO. */

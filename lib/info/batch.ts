@@ -28,7 +28,10 @@ export function batchAddPatientInfo(
       infos[identity] ? [[identity, infos[identity]] as const] : [],
     );
     item._info = Object.fromEntries(own);
-    item._infoStatus = own.length === doctors.length && own.every(([, info]) => isByPresentRules(info));
+    item._infoStatus = doctors.every((doctor) => {
+      const info = infos[doctor.identity];
+      return info !== undefined && isByPresentRules(info, doctor);
+    });
   }
   return chunk;
 }

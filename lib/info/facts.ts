@@ -10,7 +10,12 @@ import type { DerivedInfo, DiagnosisEntry, Doctor, LogEntry, PatientInfo } from 
 /** Counts up when the same records come to say something else: what was stored until then counts as missing. */
 const RULES = 4;
 
-export const isByPresentRules = ({ rules }: PatientInfo): boolean => rules === RULES;
+/** Also whether it has the logs that the doctor needs: he may have become a specialist since it was built. */
+export const isByPresentRules = (
+  { rules, kapLog, tdLog }: PatientInfo,
+  doctor: Pick<Doctor, "capitates" | "isSpecialist"> | undefined,
+): boolean =>
+  rules === RULES && (!doctor?.capitates || Boolean(kapLog)) && (!doctor?.isSpecialist || Boolean(tdLog));
 
 /** What a patient's records say, whichever doctor asks. Records are added one by one and need not be kept. */
 export interface RecordFacts {

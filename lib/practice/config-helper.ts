@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
-import { getTypStarostlivostiLekara } from "../../shared/clever-utils.ts";
-import { care, specsKapitujuce, starostlivost } from "../../shared/cs.ts";
+import { jeSpecialista } from "../../shared/clever-utils.ts";
+import { care, specsKapitujuce } from "../../shared/cs.ts";
 import { specializationsOf } from "../../shared/odbornost.ts";
 import type { ServerApp } from "../application.ts";
 import { createLogger } from "../logger.ts";
@@ -230,7 +230,7 @@ export class ConfigHelper {
   }
 
   jeLekarSecialista(identityKey: string): boolean {
-    return getTypStarostlivostiLekara(identityKey)?.code === starostlivost.specialista.code;
+    return jeSpecialista(identityKey, this.#entry(identityKey)?.care);
   }
 }
 

@@ -73,8 +73,9 @@ export class DatePicker {
     this.#place(element);
     const { signal } = this.#handlers;
     addEventListener("keydown", (event) => this.#handleKey(event), { signal, capture: true });
-    const closeOutside = ({ target }: Event) => {
-      if (!this.#panel.contains(target as Node)) this.close();
+    // The second press of a double click belongs to the one that has opened the calendar.
+    const closeOutside = ({ target, detail }: MouseEvent) => {
+      if (detail < 2 && !this.#panel.contains(target as Node)) this.close();
     };
     addEventListener("mousedown", closeOutside, { signal, capture: true });
   }

@@ -14,6 +14,9 @@ beforeAll(async () => {
   browser = await openBrowser();
   page = await (await openContext(browser)).newPage();
   await page.setContent("<body></body>");
+  // As in every page that opens such lists.
+  const doubleClick = `${import.meta.dirname}/../../client/double-click.ts`;
+  await page.addScriptTag({ content: await bundleForPage(doubleClick, "doubleClick") });
   await page.addScriptTag({
     content: await bundleForPage(`${import.meta.dirname}/dropdown.ts`, "dropdowns"),
   });

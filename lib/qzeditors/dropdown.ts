@@ -180,13 +180,7 @@ export class Dropdown<Value = unknown> {
       const row = this.#rowAt(target);
       if (row && row !== this.$selected) this._gotoItem(row);
     });
-    let hasBegun = false;
-    list.addEventListener("mousedown", (event) => {
-      // The first press of a double click has opened the list, which came to lie under the mouse.
-      hasBegun ||= event.detail < 2;
-      if (hasBegun) this.#press(event);
-      else event.preventDefault();
-    });
+    list.addEventListener("mousedown", (event) => this.#press(event));
     return list;
   }
 

@@ -40,6 +40,11 @@ export class Msg {
     return this.#set({ severity: 10 });
   }
 
+  /** For what keeps its visit open: whoever has gone on to the next patient still has to see it, and whose it is. */
+  untilClosed(patientName: string): this {
+    return this.#set({ stays: true, untilClosed: true, patientName });
+  }
+
   html(html: string): this {
     return this.#set({ html });
   }

@@ -5,7 +5,7 @@ import { asText } from "../scalar.ts";
 import { toDate } from "../time-helper.ts";
 import type { Hr } from "../types/record.ts";
 import { sectionsOf } from "./sections.ts";
-import { failWithAll, type Validator } from "./validator.ts";
+import { failWithAll, type SpecialistOption, type Validator } from "./validator.ts";
 
 /** Reason "O": sent by a doctor, who must be named with the day of the referral. */
 function checkReferral(od: SectionHelper, hr: Hr): string[] {
@@ -23,8 +23,8 @@ function checkReferral(od: SectionHelper, hr: Hr): string[] {
   return errors;
 }
 
-export const validateOdMissing: Validator = async (_patient, hr, hrHelper) => {
-  const isSpecialist = jeSpecialista(hr.ownerId);
+export const validateOdMissing: Validator<SpecialistOption> = async (_patient, hr, hrHelper, options) => {
+  const isSpecialist = options?.isSpecialist ?? jeSpecialista(hr.ownerId);
   const referrals = sectionsOf(hrHelper, "od");
   if (isSpecialist && referrals.length === 0) failWithAll(["chýba sekcia OD"]);
 

@@ -7,6 +7,11 @@ export interface SummaryForValidators {
   tdLog?: readonly TdLogEntry[] | null;
 }
 
+/** Whoever knows more of the doctor than his code says it. */
+export interface SpecialistOption {
+  isSpecialist: boolean;
+}
+
 /**
  * Resolves when the record keeps the rule. Rejects with an error whose message the user reads, as HTML,
  * or with one of empty message whose `data` lists such errors.

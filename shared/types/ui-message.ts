@@ -39,6 +39,8 @@ export interface UiMessagePayload {
   processId?: string | null;
   /** Ids of the patient and the visit record that it is about. */
   patient?: string;
+  /** His name, for windows that have not loaded him. */
+  patientName?: string;
   session?: string;
   user?: unknown;
   html?: string;
@@ -61,6 +63,8 @@ export interface UiMessagePayload {
   onDelete?: Pick<UiMessageAction, "code" | "payload">;
   /** It concerns the user whoever is open: the next patient does not clear it. */
   stays?: boolean;
+  /** It goes by itself with the visit that it names: that has to be corrected and closed. */
+  untilClosed?: boolean;
   /** Wanted delivery mode: 0 all windows, 1 the emitter, 2 all others. */
   limitTo?: number;
   modal?: boolean;

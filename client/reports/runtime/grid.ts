@@ -1,4 +1,5 @@
 /** A table of thousands of rows, of which only those in sight are drawn. Its rows are read, copied and opened. */
+import "../../double-click.ts";
 
 export interface GridColumn {
   title: string;

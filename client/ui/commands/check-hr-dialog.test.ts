@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { Hr } from "../../../shared/types/record.ts";
-import { content, r, type SectionDraft, section } from "../../../test/builders.ts";
+import { content, r, type SectionDraft, section, td } from "../../../test/builders.ts";
 import { Workflows } from "../../../test/workflows.ts";
 import type { PromptModel } from "../libs/prompt.ts";
 import { cuUpdated, selCurrentUser } from "../reducers/current-user.ts";
@@ -16,10 +16,10 @@ vi.mock("../libs/prompt.ts", () => ({
 
 let ui: Workflows;
 /** The identity of the user, with its own validators when some are given. */
-const workAs = (specialization: string, validators?: object) => {
+const workAs = (specialization: string, validators?: object, care?: number) => {
   const user = selCurrentUser(ui.state)!;
   const config = validators ? { _validators: { examination: validators } } : {};
-  const identity = { roles: [], info: { specialization, config } };
+  const identity = { roles: [], info: { specialization, config, care } };
   ui.dispatch(cuUpdated({ user: { ...user, identities: { [user.ci]: identity } } }));
 };
 const visit: Hr = { id: "h", type: "examination", billTo: "25", time: new Date().toISOString(), data: {} };
@@ -41,6 +41,26 @@ describe("checking a record", () => {
     expect(errors.map(({ text }) => text).join()).toContain("chýba vykázaný výkon");
     expect(await check({ ...visit, type: "default" })).toEqual({ confirmed: true, errors: [] });
     expect(ui.messages()).toEqual(["Záznam o vyšetrení je valídny."]);
+  });
+
+  it("asks every specialist for the referral, also one whose field has no rules of its own", async () => {
+    const errorsAs = async (care?: number, validators?: object) => {
+      workAs("004", validators, care);
+      const followed = td("G40", { dispenzarizacia: ["áno", { propValue: 1 }] });
+      return (await check({ ...visit, data: content(followed) })).errors.map(({ text }) => text);
+    };
+    const own = { validateVysetrenieTdDisperzacia: {} };
+    const notHis = expect.stringContaining("disperzácia nie je možná");
+    const usual = await errorsAs();
+    expect(usual).not.toContain("chýba sekcia OD");
+    const specialist = await errorsAs(5);
+    expect(specialist.slice(0, usual.length)).toEqual(usual);
+    expect(specialist[usual.length]).toBe("chýba sekcia OD");
+    expect(specialist).not.toContainEqual(notHis);
+    expect([await errorsAs(1, own), await errorsAs(5, own)]).toEqual([
+      expect.arrayContaining([notHis]),
+      expect.not.arrayContaining([notHis]),
+    ]);
   });
 
   it("uses the identity's own validators instead, those that exist and are on", async () => {
@@ -83,6 +103,18 @@ describe("checking a record", () => {
     );
     const { errors } = await check({ ...visit, data }, true);
     expect(errors).toEqual([{ text: expect.stringMatching(/^Predpis .*Perinin &lt;5&gt; má počet 0/) }]);
+  });
+
+  it("warns at a closing of an accounting document without a number", async () => {
+    workAs("020");
+    const errorsOf = async (cs: string) => {
+      const data = content(section("doklad", { cs }));
+      return (await check({ ...visit, type: "accounting-document", data }, true)).errors;
+    };
+    expect(await errorsOf("<br>")).toEqual([
+      { text: 'Doklad nemá číslo. Dostane ho v poli "číslo" klávesom F2.' },
+    ]);
+    expect(await errorsOf("20270001")).toEqual([]);
   });
 
   it("lets the user go back only from a closing", async () => {

@@ -1,5 +1,7 @@
 /** Runs the rules over a record and shows what they found. */
 import { cleanHtml } from "../../../shared/clean-html.ts";
+import { jeSpecialista } from "../../../shared/clever-utils.ts";
+import { hrTypes } from "../../../shared/cs.ts";
 import { HrHelper } from "../../../shared/hr-helper.ts";
 import { type SummaryForValidators, setUpValidatorStore } from "../../../shared/hrval/index.ts";
 import { escapeHtml, htmlToText } from "../../../shared/html-text.ts";
@@ -10,7 +12,7 @@ import {
   registeredCodes,
 } from "../../../shared/registered-prescriptions.ts";
 import { asNumber } from "../../../shared/scalar.ts";
-import type { Hr, Patient } from "../../../shared/types/record.ts";
+import type { Hr, Patient, SectionEntry } from "../../../shared/types/record.ts";
 import { allValidations, getValidationPlan, type PlanEntry } from "../configs/validation-plan.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { prompt } from "../libs/prompt.ts";
@@ -18,6 +20,7 @@ import { promisesSettle } from "../libs/texts.ts";
 import { addLiveCurrentSession } from "../models/index.ts";
 import {
   selCurrentIdentityValidators,
+  selCurrentUser,
   selCurrentUserIdentity,
   selCurrentUserSpecialization,
 } from "../reducers/current-user.ts";
@@ -44,9 +47,15 @@ export interface HrCheck {
   errors: { text: string }[];
 }
 
-function validatorsFor({ type }: Hr): readonly PlanEntry[] {
+function isBySpecialist({ ownerId }: Hr): boolean {
+  const user = selCurrentUser(state());
+  const owner = ownerId ?? user?.ci ?? "";
+  return jeSpecialista(owner, user?.identities[owner]?.info["care"]);
+}
+
+function validatorsFor({ type }: Hr, isSpecialist: boolean): readonly PlanEntry[] {
   const own = selCurrentIdentityValidators(state(), type ?? "");
-  if (!own) return getValidationPlan(selCurrentUserSpecialization(state()), type);
+  if (!own) return getValidationPlan(selCurrentUserSpecialization(state()), type, isSpecialist);
   return Object.entries(own).flatMap(([name, { enabled }]) => {
     const f = Object.hasOwn(allValidations, name) ? allValidations[name] : undefined;
     return f && enabled !== false ? [{ f }] : [];
@@ -96,6 +105,13 @@ function findEmpty({ data = {} }: Hr): string[] {
     });
 }
 
+/** Its invoice would be printed without a variable symbol, and nobody could tell what was paid. */
+function findUnnumbered({ type, data = {} }: Hr): string[] {
+  const hasNumber = ({ value }: SectionEntry): boolean => htmlToText(value?.["cs"]?.value).trim() !== "";
+  if (type !== hrTypes.accountingDocument || data["doklad"]?.some(hasNumber)) return [];
+  return ['Doklad nemá číslo. Dostane ho v poli "číslo" klávesom F2.'];
+}
+
 /** With `isClosing`, the user can go back to the record instead of closing it as it is. */
 export async function checkHrDialog(
   patient: StorePatient,
@@ -104,13 +120,23 @@ export async function checkHrDialog(
   isClosing = false,
 ): Promise<HrCheck> {
   const reader = new HrHelper(record as never);
+  const isSpecialist = isBySpecialist(record);
   const results = await promisesSettle(
-    validatorsFor(record).map(async ({ f, opts }) =>
-      f(patient as unknown as Patient, record, reader, opts, patientInfo as SummaryForValidators | null),
-    ),
+    validatorsFor(record, isSpecialist).map(async ({ f, opts }) => {
+      const options = { ...opts, isSpecialist };
+      return f(
+        patient as unknown as Patient,
+        record,
+        reader,
+        options,
+        patientInfo as SummaryForValidators | null,
+      );
+    }),
   );
   const texts = results.filter(({ resolved }) => !resolved).flatMap(({ err }) => textsOf(err as Error));
-  if (isClosing) texts.push(...findLost(record), ...findIdleCancellation(record), ...findEmpty(record));
+  if (isClosing)
+    for (const find of [findLost, findIdleCancellation, findEmpty, findUnnumbered])
+      texts.push(...find(record));
   const errors = texts.map((text) => ({ text: cleanHtml(text) }));
   if (errors.length === 0) {
     qzDispatchUiMessage({ text: "Záznam o vyšetrení je valídny.", severity: 1, autoremove: 4000 });

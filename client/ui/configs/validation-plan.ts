@@ -72,20 +72,17 @@ const treatment = (drugsGiven: PlanEntry): PlanEntry[] => [
 ];
 const diagnoses = [rule(hrval.validateVdEmpty), rule(hrval.validateVdExtra)];
 
-const specialist = [
-  rc,
-  time,
-  billTo,
-  ...treatment(plWithProcedure),
-  ...diagnoses,
+const ofSpecialists = [
   rule(hrval.validateOdMissing),
   rule(hrval.validateTDDisperzacia),
   rule(hrval.validateXTDDisperzacia),
 ];
+const specialist = [rc, time, billTo, ...treatment(plWithProcedure), ...diagnoses, ...ofSpecialists];
+
+const usual = [rc, time, billTo, ...treatment(pl), ...diagnoses, length, cisloPN, kupele];
 
 /** Of a visit; the failures are told in this order. */
 const examinations: { readonly [specialisation: string]: readonly PlanEntry[] } = {
-  _: [rc, time, billTo, ...treatment(pl), ...diagnoses, length, cisloPN, kupele],
   [specializationCodes.vseobecny]: [
     rc,
     time,
@@ -114,10 +111,12 @@ const examinations: { readonly [specialisation: string]: readonly PlanEntry[] } 
   ],
 };
 
+/** Most fields have no plan of their own: their specialists go by the usual one, and by what holds for all of them. */
 export function getValidationPlan(
   specialisation: string | undefined,
   hrType: string | undefined,
+  isSpecialist = false,
 ): readonly PlanEntry[] {
   if (hrType !== hrTypes.examination) return [];
-  return examinations[specialisation ?? "_"] ?? examinations["_"]!;
+  return examinations[specialisation ?? ""] ?? (isSpecialist ? [...usual, ...ofSpecialists] : usual);
 }

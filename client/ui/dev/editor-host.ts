@@ -2,6 +2,7 @@
  * A small host for the record editor: all that the visit view gives it, from a handful of invented data. The
  * development page shows it, and the editor's tests run against it.
  */
+import "../../double-click.ts";
 import MiniSearch from "minisearch";
 import { JSONSectionToHtml, JSONToDekurz, sectionEntries } from "../../../lib/qzeditors/data/index.ts";
 import type { EditorTemplate } from "../../../lib/qzeditors/editor-interface.ts";

@@ -563,7 +563,7 @@ function giveUp(): void {
 }
 
 /** Who clicks means what he sees there, and no more what he has typed before. */
-function onPointerdown({ isTrusted, target }: Event): void {
+function onMousedown({ isTrusted, target }: Event): void {
   if (!isTrusted || (target as Element).closest?.(".dialog-frame")) return;
   goOn();
   if (isLineFree()) return;
@@ -579,7 +579,7 @@ if (hasPage) {
   window.addEventListener("keypress", onKeypress, true);
   window.addEventListener("keyup", onKeyup, true);
   window.addEventListener("paste", onPaste, true);
-  window.addEventListener("pointerdown", onPointerdown, true);
+  window.addEventListener("mousedown", onMousedown, true);
   window.addEventListener("focus", onReturn);
   watch(() => openDialogs.at(-1), followDialogs, { flush: "sync" });
 }

@@ -65,5 +65,7 @@ const lostConnection =
 export const isLostConnection = (error: unknown): boolean =>
   error instanceof Error && lostConnection.test(error.message);
 
+export const connectionIsLost = "spojenie so serverom prerušené...";
+
 export const readableMessage = (error: Error): string =>
-  isLostConnection(error) ? "spojenie so serverom prerušené..." : error.message;
+  isLostConnection(error) ? connectionIsLost : error.message;

@@ -97,6 +97,28 @@ it("keeps an unregistered prescription in sight while the next patient is there,
   await insurers.deeds.behave("vszp");
 });
 
+it("names whose prescription was refused until that visit is closed, in the waiting room too", async () => {
+  const [refused, next] = [idOf("Lopúchová"), idOf("Smrek")];
+  await doctor.open(refused);
+  await doctor.press().add("vd", "i10").press("F1").add("r", "perind").type("1-0-1");
+  await close();
+  await doctor.open(next);
+  const notice = doctor.page.locator(".messages [role=option]", { hasText: "Lopúchová Silvia" });
+  await notice.waitFor();
+  await doctor.press("F7").pause(300);
+  await doctor.open(idOf("Agát"));
+  await doctor.press("F7").pause(300);
+  expect(await notice.innerText()).toContain("VšZP");
+
+  // Her insurer is mended by somebody who has none of the messages.
+  const card = await practice.call("GET", `/patients/${refused}`);
+  await practice.call("PUT", `/patients/${refused}`, { ...card, billTo: "99" });
+  await doctor.open(refused);
+  await close();
+  await notice.waitFor({ state: "detached" });
+  expect((await practice.records(refused)).map(({ state }) => state)).not.toContain(0);
+});
+
 it("has a debtor pay at the doctor's, from the question to the registered payment", async () => {
   await doctor.dispatch("sagaSwitchCurrentPatient", { patientId: idOf("Jedľa"), changeMode: "session" });
   for (const choice of ["Áno", "Získať detailnú štruktúru dlhu poistenca", "Začať proces úhrady", "Uhradiť"])

@@ -102,6 +102,9 @@ describe("the patient's card", () => {
         return (await stored(patient.id))["firstName"];
       })
       .toBe("žofia");
+    await field("Priezvisko").fill("Žilková");
+    await expect.poll(() => page.locator(".top-bar-patient").innerText()).toContain("Žilková");
+    await field("Priezvisko").fill(patient.lastName as string);
     await field("Telefón").fill("0905 123 456");
     await field("Dátum narodenia").fill("1.7.76");
     await press("Tab");

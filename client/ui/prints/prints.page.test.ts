@@ -85,6 +85,22 @@ it("prints a visit by keyboard alone: it is written, printed, mended and printed
   await closeByKey(other);
 });
 
+it("says in its window that a report did not load", async () => {
+  // Routes would keep real report windows from loading.
+  const report = await doctor.page.evaluate<string>(
+    `import("/prints/run/report-window.ts").then(({ renderReportHTML }) =>
+      renderReportHTML("http://127.0.0.1:9/potvrdenie.report.js", {}))`,
+  );
+  const page = await doctor.page.context().newPage();
+  await page.evaluate("qzprintData = {}");
+  await page.evaluate((html) => {
+    document.write(html);
+    document.close();
+  }, report);
+  await page.getByText("Zostava sa nenačítala.").waitFor();
+  await page.close();
+});
+
 it("keeps copies and printer profile, and prints with them from then on", async () => {
   await doctor.open(patientCalled("Breza"));
   await doctor.type("Platil").press("F1").type("b-pd.");

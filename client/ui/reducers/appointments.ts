@@ -92,7 +92,10 @@ export const redReplaceAppointment = createAction<Appointment>("RED_REPLACE_APPO
 export const redSetHolidays = createAction<readonly string[]>("RED_SET_HOLIDAYS");
 
 /** What was typed and could not be saved, until its form is open again. */
-export type UnsavedAppointment = Pick<SaveAppointment, "data" | "before">;
+export interface UnsavedAppointment extends Pick<SaveAppointment, "data" | "before"> {
+  /** The server may have it all the same. */
+  isUnanswered?: boolean;
+}
 export const redKeepUnsavedAppointment = createAction<UnsavedAppointment>("RED_KEEP_UNSAVED_APPOINTMENT");
 export const redTakeUnsavedAppointment = createAction<UnsavedAppointment>("RED_TAKE_UNSAVED_APPOINTMENT");
 

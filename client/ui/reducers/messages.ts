@@ -2,6 +2,8 @@ import { Map as ImmutableMap, type MapOf } from "immutable";
 import { type Person, patientText } from "../../../shared/same-person.ts";
 import type { UiMessagePayload } from "../../../shared/types/ui-message.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
+import { connectionIsLost } from "../libs/ui-error.ts";
+import { primusOpen } from "./app.ts";
 import { type ActionCreator, createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
@@ -17,8 +19,6 @@ export interface UiMessage extends Omit<UiMessagePayload, "id" | "patient" | "dr
   id?: string | number;
   /** Patient key; true when the message concerns whoever is open. */
   patient?: string | true;
-  /** His name, once he is no longer loaded. */
-  patientName?: string;
   dropdown?: readonly { label: string; action?: () => void; callback?: () => void }[];
   /** Runs when the user acts on a message of this window's own making. */
   action?: () => void;
@@ -47,9 +47,12 @@ export const redAddUiMessage: ActionCreator<UiMessage> = Object.assign(
     addMessage(message.id || message.text === true ? message : { ...message, id: timeId() }),
   addMessage,
 );
-export const redCleanMessages = createAction<{ processId?: string; keepPatientId?: string | null }>(
-  "RED_CLEAN_MESSAGES",
-);
+export const redCleanMessages = createAction<{
+  processId?: string;
+  /** A visit that is open no longer. */
+  closedId?: string;
+  keepPatientId?: string | null;
+}>("RED_CLEAN_MESSAGES");
 
 const remove = (state: MessagesState, matches: (message: UiMessage) => boolean): MessagesState => {
   const items = state.get("items").filterNot(matches);
@@ -106,8 +109,13 @@ export const messages = createReducer<MessagesState>(initial, (on) => {
   on(redRefreshStoreKey, (state, { type, patientId, key, id: newId }) => {
     const old = buildRefKey(type, patientId, type === "patient" ? null : key);
     const others = remove(state, ({ id }) => id === old);
-    return type === "patient" ? followPatient(others, patientId, newId) : others;
+    if (type === "patient") return followPatient(others, patientId, newId);
+    const follow = (message: UiMessage) =>
+      message.session === key ? { ...message, session: newId } : message;
+    return others.set("items", others.get("items").map(follow));
   });
+  // The single requests that failed meanwhile say nothing more.
+  on(primusOpen, (state) => remove(state, ({ text }) => text === connectionIsLost));
   on(redSwitchCurrentPatient, (state, { patientId }, root) =>
     (patientId || null) === root.get("patient").get("currentPatient")
       ? state
@@ -120,8 +128,10 @@ export const messages = createReducer<MessagesState>(initial, (on) => {
       .map((message) => (message.patient === patientId ? { ...message, patientName } : message));
     return state.set("items", items);
   });
-  on(redCleanMessages, (state, { processId, keepPatientId }) => {
+  on(redCleanMessages, (state, { processId, closedId, keepPatientId }) => {
     if (processId) return remove(state, (message) => message.processId === processId);
+    if (closedId)
+      return remove(state, ({ untilClosed, session }) => untilClosed === true && session === closedId);
     if (keepPatientId) return remove(state, ({ stays, patient }) => !stays && patient !== keepPatientId);
     return state;
   });

@@ -183,7 +183,8 @@ export function* workSagaSaveAppointment({ payload }: { payload: SaveAppointment
   const outcome = yield* call(saveInTurn, payload);
   if (!isTyped || outcome === "saved") return;
   const asNew = { ...data, id: undefined, ref: { patientId: data.ref?.patientId } };
-  yield* put(redKeepUnsavedAppointment(outcome === "gone" ? { data: asNew } : { data, before }));
+  const unsaved = { data, before, isUnanswered: outcome === undefined };
+  yield* put(redKeepUnsavedAppointment(outcome === "gone" ? { data: asNew } : unsaved));
 }
 
 export function* workSagaDeleteAppointment({

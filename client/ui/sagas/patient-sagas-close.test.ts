@@ -198,6 +198,26 @@ describe("when the connection breaks while a record closes", () => {
     ui.server.hold = new Promise(() => {});
   };
 
+  it("one that never began is told when the text has saved itself, over the next patient too, until it is repeated", async () => {
+    const isTold = () => ui.messages().some((text) => String(text).startsWith("Dekurz ostal otvorený"));
+    await openRecord();
+    sessionDataModel.content = "napísané";
+    ui.server.writes = "cut";
+    close();
+    await ui.until(isTold);
+    ui.server.writes = "normal";
+    reconnects();
+    await ui.ready();
+    ui.dispatch(patient.sagaSwitchCurrentPatient({ patientId: "p2", changeMode: "history" }));
+    await ui.until(() => patient.selCurrentPatientId(ui.state) === "p2" && ui.queue().length === 0);
+    await ui.ready();
+    expect(ui.messages()).toHaveLength(1);
+    expect(isTold()).toBe(true);
+    // In the other room.
+    announce({ ...stored(), state: 1 });
+    await ui.until(() => !isTold());
+  });
+
   it("a closing that got no answer, but was stored, ends as if it had come", async () => {
     await closeWhile(() => {
       ui.server.writes = "cut after storing";
@@ -303,7 +323,7 @@ describe("in another window", () => {
     const before = ui.actions.length;
     announce(record({ id: "other", patientId: "p9", state: 1 }), { spark: "w7" });
     const types = ui.actions.slice(before + 1).map(({ type }) => type);
-    expect(types.filter((type) => type !== "RED_STORE_DISMISS_CHANGE")).toEqual([]);
+    expect(types).toEqual(["RED_STORE_DISMISS_CHANGE", "RED_CLEAN_MESSAGES"]);
   });
 });
 

@@ -10,7 +10,7 @@ import { Busy } from "../commands/busy.ts";
 import { createCbAddPatientFromStoreToStack, stackEntryOf } from "../commands/callbacks.ts";
 import { shownPage } from "../commands/goals.ts";
 import { blurActiveElement, pushEditorsToModel } from "../commands/ui-helpers.ts";
-import { createError, normalizeError } from "../features/errors.ts";
+import { createError, isLostConnection, normalizeError } from "../features/errors.ts";
 import { logStory, qzSafeNet } from "../features/journal.ts";
 import type { Goal } from "../libs/key-line.ts";
 import { missingSections } from "../libs/merge-content.ts";
@@ -23,7 +23,7 @@ import { lastSaved, noteOutcome } from "../models/last-saved.ts";
 import { sagaNavigateTo, selRouteName } from "../reducers/app.ts";
 import { selCurrentUser, selCurrentUserName } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
-import { redAddUiMessage } from "../reducers/messages.ts";
+import { redAddUiMessage, redCleanMessages } from "../reducers/messages.ts";
 import {
   AFTER_CLOSE_HR,
   patientModes,
@@ -97,6 +97,7 @@ function* whileBusy<T>(work: () => Generator<unknown, T>): Generator<unknown, T>
 function* takeOverRecord(session: Hr) {
   const { patientId = "", id = "" } = session;
   yield* put(redStoreDismissChange({ id: sessionKey(patientId, id) }));
+  if (session.state !== hrStates.open) yield* put(redCleanMessages({ closedId: id }));
   if (!selPatient(yield* state(), patientId)) return;
   noteOutcome(id, session);
   yield* put(redSessionPartialUpdate({ patientId, sessionId: id, data: apiToValues({ ...session }) }));
@@ -114,9 +115,14 @@ function* leaveRecord(session: Hr) {
   if (holdsRecord(session)) destroyModel(sessionDataModel);
 }
 
-function* tellReason(sessionId: string, { error }: NonNullable<StateAnswer["dataForAfterSave"]>) {
+/** Why the record is still open: whoever has gone on has to see that, too. */
+function* tellReason(
+  { id = "", patientId = "" }: Pick<Hr, "id" | "patientId">,
+  { error }: Pick<NonNullable<StateAnswer["dataForAfterSave"]>, "error">,
+) {
   const text = typeof error === "object" ? (error.message ?? true) : (error ?? true);
-  yield* put(redAddUiMessage({ id: messageIdOf(sessionId), text, severity: 10 }));
+  const about = { patient: patientId, session: id, stays: true, untilClosed: true };
+  yield* put(redAddUiMessage({ id: messageIdOf(id), text, severity: 10, ...about }));
 }
 
 const isRefused = ({ dataForAfterSave }: StateAnswer): boolean => Boolean(dataForAfterSave?.error);
@@ -150,8 +156,15 @@ function* saveOpenRecord() {
     return true;
   }
   // Otherwise an empty new record is passed over in silence; here the user waits for it to close.
-  const { message, details } = yield* call(normalizeError, result.err);
+  const failure = yield* call(normalizeError, result.err);
+  const { message, details } = failure;
   yield* call(handlePostToHxErrorResponse, refKey, createError(message, { ...details, mute: false }));
+  // What is written saves itself when the line is back, and takes that message with it.
+  if (isLostConnection(failure)) {
+    const { primId: patientId, secId: id } = reduxChangeKeyToRef(refKey);
+    const error = "Dekurz ostal otvorený, lebo spojenie so serverom je prerušené. Uzavrite ho znova.";
+    yield* call(tellReason, { id, patientId }, { error });
+  }
   return false;
 }
 
@@ -275,10 +288,10 @@ export function* workSagaRemoteSessionClosedWe(answer: StateAnswer) {
   yield* call(takeOverRecord, session);
   if (isRefused(answer)) {
     yield* call(goOn, session);
-    yield* call(tellReason, id, dataForAfterSave);
+    yield* call(tellReason, session, dataForAfterSave);
     return;
   }
-  yield* call(tellReason, id, {});
+  yield* call(tellReason, session, {});
   yield* call(leaveRecord, session);
   const patient = selPatient(yield* state(), patientId);
   if (patient && !wasSilent) createCbAddPatientFromStoreToStack(patient, true, false, true)();
@@ -309,7 +322,7 @@ function* endLateClose(answer: StateAnswer) {
     return;
   }
   yield* call(takeOverRecord, session);
-  yield* call(tellReason, session.id, dataForAfterSave);
+  yield* call(tellReason, session, dataForAfterSave);
   if (isRefused(answer)) return;
   yield* call(leaveRecord, session);
   const patient = selPatient(yield* state(), session.patientId);
@@ -362,7 +375,7 @@ function* endCancel(answer: StateAnswer) {
   const { session } = answer.dataForAfterSave ?? {};
   if (!session?.id) return;
   yield* call(takeOverRecord, session);
-  yield* call(tellReason, session.id, answer.dataForAfterSave ?? {});
+  yield* call(tellReason, session, answer.dataForAfterSave ?? {});
   if (isRefused(answer)) return;
   yield* call(leaveRecord, session);
   const now = yield* state();

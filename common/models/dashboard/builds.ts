@@ -1,11 +1,12 @@
 import { existsSync, statSync } from "node:fs";
-import { mkdir } from "node:fs/promises";
+import { mkdir, stat, utimes } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import type { ServerApp } from "../../../lib/application.ts";
 import { createLogger } from "../../../lib/logger.ts";
 import { Notifier } from "../../../lib/notifier.ts";
 import type { Request } from "../../../lib/rest/index.ts";
 import { deliverTo, makeHxError } from "../../../lib/utils.ts";
+import { dateTimeSlovak } from "../../../shared/time-helper.ts";
 
 const log = createLogger("dashboard");
 
@@ -67,7 +68,9 @@ export async function buildOverviews(
     notifier.print({ text: "začina sa vytváranie prehľadov...", severity: 0 });
     const workbook = `${gridFolder(app)}/olva.xlsx`;
     if (force > 0 || needsRebuild(workbook)) await build(app, workbook, force, notifier);
-    notifier.print({ text: "Zostavy boli vytvorené", severity: 1, grid: true, dialog: true });
+    const { mtime } = await stat(workbook);
+    const text = `Zostavy boli vytvorené z údajov z ${dateTimeSlovak(mtime)}`;
+    notifier.print({ text, severity: 1, grid: true, dialog: true });
     return { fn: workbook, fnUrl: app.models.attachment.buildDownloadUrl(workbook, req, false) };
   } catch (error) {
     log.error({ err: error }, "the overviews are not built");
@@ -85,4 +88,7 @@ async function build(app: ServerApp, workbook: string, force: number, notifier: 
   const sqlite = app.olvaPath("tmp", "ambdata.sqlite");
   if (force > 1 || needsRebuild(sqlite)) await toSqlite(app, "ambdata.sqlite", notifier);
   await app.get("statistics").buildOverviews(sqlite, workbook, notifier);
+  // Who looks for unread results has to see how old the list is.
+  const { atime, mtime } = await stat(sqlite);
+  await utimes(workbook, atime, mtime);
 }

@@ -1,6 +1,7 @@
-import { utimes, writeFile } from "node:fs/promises";
+import { stat, utimes, writeFile } from "node:fs/promises";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { addDays } from "../../../shared/calendar-helper.ts";
+import { dateTimeSlovak } from "../../../shared/time-helper.ts";
 import { startRestApp, type TestRestApp } from "../../../test/rest-app.ts";
 import { attachment } from "../attachment/model.ts";
 import { dashboard } from "./model.ts";
@@ -75,7 +76,10 @@ describe("overviews", () => {
     const { fn, fnUrl } = (await first).body;
     expect(fn).toBe(rest.app.olvaPath("tmp", "vystupy", "olva.xlsx"));
     expect(await (await fetch(fnUrl)).text()).toBe("x");
-    expect(messages()).toEqual(["0 začina sa vytváranie prehľadov...", "1 Zostavy boli vytvorené"]);
+    expect(messages()).toEqual([
+      "0 začina sa vytváranie prehľadov...",
+      expect.stringMatching(/^1 Zostavy boli vytvorené/),
+    ]);
     expect(hxToUI.mock.lastCall?.[1]).toMatchObject({ id: "xlsx-report", grid: true, dialog: true });
   });
 
@@ -95,13 +99,20 @@ describe("overviews", () => {
     expect(await ask(1, 1)).toEqual([1, 2]);
     expect(await ask(2, 2)).toEqual([2, 3]);
     expect(await ask(0, 2, addDays(new Date(), -1))).toEqual([3, 4]);
+
+    // Built anew of older data, they are as old as these.
+    const morning = new Date(new Date().setHours(0, 0, 1, 0));
+    expect(await ask(1, 1, morning)).toEqual([3, 5]);
+    const { mtime } = await stat(rest.app.olvaPath("tmp", "vystupy", "olva.xlsx"));
+    expect(mtime).toEqual(morning);
+    expect(messages().at(-1)).toContain(`z údajov z ${dateTimeSlovak(morning)}`);
   });
 
   it("tell why they failed, and can be asked for again", async () => {
     hxToUI.mockClear();
     await dateFiles(new Date());
     const failing = rest.get("/dashboard/xlsx-report?force=1");
-    await expect.poll(() => reportRun.mock.calls.length).toBe(5);
+    await expect.poll(() => reportRun.mock.calls.length).toBe(6);
     finish(new Error("disk je plný"));
     expect((await failing).status).toBe(204);
     expect(messages().at(-1)).toBe("5 disk je plný");

@@ -53,7 +53,7 @@ const visits = [
   visit("20. 8:00", breza, [kp("2026-03-20T08:00:00Z"), vd("I10"), vv("62", {}, 2)]),
   visit("5. 8:00", huber, [vd("S93.4"), vv("60", {}, 1)]),
   visit("6. 8:00", tulak, [vd("T14"), vv("60", {}, 1)]),
-  visit("7. 8:00", huber, [vd("T14"), vv("1", {}, 1)], { billTo: "0" }),
+  visit("7. 8:00", huber, [vd("T14"), vv("1", {}, 1)], { billTo: "0", hasOwnPayer: true }),
   visit(
     "12. 8:00",
     novak,
@@ -433,7 +433,9 @@ it("each visit that nobody would pay is named once, and one that the patient pay
     june(21, novak, [...performance, ...sick], { billTo: "" }),
     june(22, novak, performance, { billTo: "", state: 0 }),
     june(23, novak, [vd("I10")], { billTo: "" }),
-    june(24, novak, performance, { billTo: "0" }),
+    june(24, novak, performance, { billTo: "0", hasOwnPayer: true }),
+    // His card has got its insurer since.
+    june(28, novak, performance, { billTo: "0" }),
     june(25, novak, [...performance, ...sick], { billTo: "0", state: 0 }),
     // Only one of the two doctors has agreed on prices with his insurer.
     june(26, huber, [...performance, vv("1", {}, 1)]),
@@ -452,6 +454,7 @@ it("each visit that nobody would pay is named once, and one that the patient pay
     "Výkony | Novák22 | dekurz s výkonmi nie je uzavretý, preto sa nevykáže",
     "Výkony | Novák21 | poistovňa pacienta nie je uvedená",
     "Výkony | Huber27 | neznámy cenník pre ZP 27",
+    "Výkony | Novák28 | dekurz nemá poisťovňu, preto sa nevykáže. Na karte je ZP 25: ak ho má zaplatiť, opravte ju aj tam.",
   ]);
 });
 

@@ -1,3 +1,5 @@
+import { cpSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { DavkaData, Doklad } from "../../../lib/closing/types.ts";
 import type { ConfigEntry } from "../../../lib/practice/types.ts";
@@ -115,11 +117,52 @@ it("each visit is in one batch, or named with its reason", async () => {
       "Malá 12-07: dekurz s výkonmi nie je uzavretý, preto sa nevykáže",
       "Malá 12-08: dekurz s výkonmi nie je uzavretý, preto sa nevykáže",
       "Malá 12-10: dekurz s výkonmi bez diagnózy",
+      "Novák 12-05: dekurz nemá poisťovňu, preto sa nevykáže. Na karte je ZP 25: ak ho má zaplatiť, opravte ju aj tam.",
       "Novák 12-05: zaradenie do dispenzárnej starostlivosti sa nevykáže, lebo dekurz nemá poisťovňu: I20.0",
       "Novák 12-06: výkon bez počtu, preto sa neuhradí: 5702",
     ],
     invoices: ["sp 6.50", "24 17.20", "25 38.20"],
   });
+});
+
+it("what a specialist is claimed as follows from his settings where his code says nothing", async () => {
+  const config = rest.app.get("pzsConfig");
+  const neurologist = "A90002004@P90001020101";
+  const { [javor]: settings } = config;
+  const { care: _, specialization: _none, ...own } = settings!;
+  delete config[javor];
+  config[neurologist] = { ...own, code: "A90002004" };
+  rest.headers["identity"] = neurologist;
+  const seen = on("12-02", mala, [...performed, followed("2026-12-02")], { ownerId: neurologist });
+  await rest.store([seen]);
+  // What he knows of her was stored before anybody said that he is a specialist.
+  await rest.models.patientInfo.buildByPatientCode(mala.code ?? "", neurologist, true);
+  const { rows, findings } = await run("2026/12");
+  expect(rows).toEqual(["Malá 12-02 > davka-101-751a-N-25.001"]);
+  expect(findings).toContainEqual(
+    expect.stringContaining('P90001020101-A90002004.json: lekárovi chýba "care"'),
+  );
+
+  config[neurologist].care = 5;
+  const specialist = await run("2026/12", true);
+  expect(specialist.findings).toEqual([]);
+  expect(specialist.rows).toEqual([
+    "Malá 12-02 > davka-101-753a-N-25.001",
+    "Malá 12-02 > davka-101-799a-N-25-pocet.001",
+  ]);
+  const folder = rest.app.olvaPath("uzavierka", "90001020", "202612");
+  const headers = ["davka-101-753a-N-25.001", "davka-101-799a-N-25-pocet.001"].map(
+    (fn) => readFileSync(join(folder, fn), "utf8").split("\r\n")[1]?.split("|")[5],
+  );
+  expect(headers).toEqual(["845", "845"]);
+});
+
+it("a month whose folder was removed is claimed again, also when a copy lies beside it", async () => {
+  const { rows } = await closeDecember();
+  const folder = rest.app.olvaPath("uzavierka", "90001020");
+  cpSync(folder, `${folder} - zaloha`, { recursive: true });
+  rmSync(join(folder, "202612"), { recursive: true });
+  expect((await run("2026/12", true)).rows).toEqual(rows);
 });
 
 const closeJanuary = async () => {

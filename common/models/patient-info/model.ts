@@ -7,6 +7,7 @@ import {
   type EnsureOptions,
   type PatientStats,
 } from "../../../lib/info/batch.ts";
+import { configuredDoctors } from "../../../lib/info/doctors.ts";
 import { isByPresentRules, type RecordFacts } from "../../../lib/info/facts.ts";
 import { buildAllOverwrite } from "../../../lib/info/full-rebuild.ts";
 import { RebuildQueue } from "../../../lib/info/queue.ts";
@@ -114,7 +115,8 @@ function operations(model: Model<PatientInfoDoc>): PatientInfoOperations {
   const getMergedInfo: PatientInfoOperations["getMergedInfo"] = async (identity, patientCode) => {
     if (!identity || !patientCode) return {};
     const stored = stripInfo(await model.findById(makeIdPerIdentity(identity, patientCode)));
-    if (isByPresentRules(stored)) return stored;
+    const doctor = configuredDoctors(app).find((one) => one.identity === identity);
+    if (isByPresentRules(stored, doctor)) return stored;
     return (await buildByPatientCode(app, patientCode, identity, true)) ?? stored;
   };
 

@@ -52,9 +52,13 @@ export async function tellOutcomes(
       outcome === "uncertain"
         ? `${escapeHtml(itemOf(section))}: ${reason}. Možno je zaregistrované, ďalšie uzavretie dekurzu ho odošle znova.`
         : reason;
-    if (outcome && !answer) response.endWithError(false, text);
-    else if (text)
-      response.send((msg) => msg.text(text).warn(), `${context.patientKey}|UlozPreskripcnyZaznam`);
+    if (outcome && !answer) response.hasError = true;
+    const id = `${context.patientKey}|${answer ? "UlozPreskripcnyZaznam" : prescription.sectionId}`;
+    if (text)
+      response.send((msg) => {
+        msg.text(text).warn();
+        if (isRefused && staysOpen) msg.untilClosed(patientText(context.patient));
+      }, id);
     await ws.notices.settle(prescription);
   }
 }

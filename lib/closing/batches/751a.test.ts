@@ -1,6 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { content, type FieldDraft, pl, type SectionDraft, section, vd, vv } from "../../../test/builders.ts";
-import { claimsRun, filesOf, findingsOf, javor, person, visit } from "../../../test/claims.ts";
+import {
+  claimsRun,
+  filesOf,
+  findingsOf,
+  javor,
+  person,
+  lipova as practitioner,
+  visit,
+} from "../../../test/claims.ts";
 import { BulkBuilder751a } from "./751a.ts";
 
 beforeEach(() => vi.useFakeTimers({ now: new Date(2026, 3, 2, 0, 30), toFake: ["Date"] }));
@@ -111,6 +119,30 @@ test("drugs, supplements and scores follow the performance in which they were us
   ]);
 });
 
+test("an emergency service and a practitioner are each claimed as what they are, whoever comes first", async () => {
+  for (const isFirst of [false, true]) {
+    const run = claimsRun();
+    const { pzsConfig } = run.masterState.company;
+    const { [practitioner]: settings, [javor]: service } = pzsConfig;
+    Object.assign(service!, { care: 9 });
+    if (isFirst) {
+      delete pzsConfig[practitioner];
+      pzsConfig[practitioner] = settings!;
+    }
+    const batch = new BulkBuilder751a(run);
+    for (const ownerId of [practitioner, javor])
+      await batch.addHr(visit("9. 8:00", novak, [vd("I10"), vv("1", {}, 1), section("z-lab")], { ownerId }));
+    const claimed = Object.values(await filesOf(batch)).map((text) => {
+      const [, header = "", ...rows] = text.split("\r\n");
+      return [header.split("|")[5], ...rows.map((row) => row.split("|")[5])];
+    });
+    expect(claimed).toEqual([
+      ["841", "1", "299a"],
+      ["849", "1"],
+    ]);
+  }
+});
+
 test("a score goes out with its performance, wherever it was written", async () => {
   const score = section("h-score", { risk: "4" });
   const risk = vv("H0006", {}, 1);
@@ -217,7 +249,21 @@ test.each([
     { billTo: "24" },
     [],
   ],
-  ["an insurer without a price list", {}, { billTo: "99" }, ["neznámy cenník pre ZP 99"]],
+  [
+    "another insurer on the card of who is not capitated",
+    {},
+    { billTo: "27" },
+    [
+      "tip: poisťovňa na karte je iná (ZP 25), vykáže sa z dekurzu (ZP 27). Ak je nesprávna, opravte ju aj tam.",
+    ],
+  ],
+  [
+    "nothing of an insurer that may have changed on 1 January",
+    {},
+    { billTo: "27", time: "2025-12-09T08:00:00Z" },
+    ["zly timezone! [2025/12 !== 2026/03]"],
+  ],
+  ["an insurer without a price list", {}, { billTo: "99", hasOwnPayer: true }, ["neznámy cenník pre ZP 99"]],
   [
     "an unknown performance, and a range of diagnoses",
     {},
@@ -271,7 +317,7 @@ test.each([
   const mato = person("Mato", "Ivan", fields);
   await batch.addHr(visit("9. 8:00", mato, [vd("I10"), vv("1", {}, 1)], record));
   await batch.finito();
-  const usual = / \| \d\d\.\d\d\.2026 Mato Ivan , nar\. 76 /;
+  const usual = / \| \d\d\.\d\d\.\d{4} Mato Ivan , nar\. 76 /;
   expect(findingsOf(batch).map((finding) => finding.replace(usual, ""))).toEqual(expected);
 });
 

@@ -1,3 +1,4 @@
+import { starostlivost } from "../../../shared/cs.ts";
 import { asText } from "../../../shared/scalar.ts";
 import { createLogger } from "../../logger.ts";
 import type { Lekar as LekarSource } from "../../sources/lists/lekar.ts";
@@ -106,15 +107,16 @@ export abstract class BulkBuilderBase<Report extends AnyReport = AnyReport> impl
           log.debug("%s: %s", identity, error.message);
           return undefined;
         });
-    return (
-      item && {
-        identifikatorPzs: ctlLekar.getIdentifikatorPzs(item) || "",
-        kodPzs: ctlLekar.getKodPzs(item) || "",
-        kodLekara: ctlLekar.getKodLekara(item) || "",
-        uvazok: ctlLekar.getUvazokLekara(),
-        typStarostlivosti: ctlLekar.getTypStarostlivosti(item, configHelper.getCare()) || "",
-      }
-    );
+    if (!item) return undefined;
+    const typ = ctlLekar.getTypStarostlivosti(item, own?.care ?? configHelper.getCare());
+    const isSpecialist = configHelper.jeLekarSecialista(identity);
+    return {
+      identifikatorPzs: ctlLekar.getIdentifikatorPzs(item) || "",
+      kodPzs: ctlLekar.getKodPzs(item) || "",
+      kodLekara: ctlLekar.getKodLekara(item) || "",
+      uvazok: ctlLekar.getUvazokLekara(),
+      typStarostlivosti: typ || (isSpecialist ? starostlivost.specialista.code : ""),
+    };
   }
 
   /** The points of a performance; nothing when the code list has none. */

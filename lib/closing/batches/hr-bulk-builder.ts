@@ -41,7 +41,8 @@ export abstract class BulkBuilderHr<Report extends HrReport = HrReport>
   async addHr({ hr: stored, data, _info, _kap }: RecordItem): Promise<void> {
     const poistovna = billto2ZP(stored.billTo);
     // Who pays himself is nothing to an insurer.
-    if (poistovna === false || (!poistovna && !this.isMissed(stored))) return;
+    if (poistovna === false) return this.leaveSelfPayer(stored, data);
+    if (!poistovna && !this.isMissed(stored)) return;
     const hr = this.#claimed(stored);
     const patient = data && { ...data, ...(_info && { _info }), ...(_kap && { _kap }) };
     const tell = (message: string) => this.addError(message, hr._id, autoComment(hr, patient));
@@ -69,6 +70,9 @@ export abstract class BulkBuilderHr<Report extends HrReport = HrReport>
   protected isMissed(_hr: ReportedHr): boolean {
     return false;
   }
+
+  /** Gets a record that no insurer pays for. */
+  protected leaveSelfPayer(_hr: ReportedHr, _patient: RecordItem["data"]): void {}
 
   /** What is wrong with a record, whatever its rows will say. */
   protected check(_visit: ClaimedVisit): string[] {

@@ -13,7 +13,7 @@ import type { SectionEntry } from "../../../shared/types/record.ts";
 import { giveWay } from "../../give-way.ts";
 import { dateToMonthId } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
-import type { DavkaSummaryEntry, ReportedHr, ReportedPatient } from "../types.ts";
+import type { DavkaSummaryEntry, RecordItem, ReportedHr, ReportedPatient } from "../types.ts";
 import { type Block, blocksOf, diagnosesOf, unclaimedOf } from "./blocks.ts";
 import {
   type Column,
@@ -105,7 +105,8 @@ export abstract class ReportBuilderVV<Additional extends object>
     const { hr, patient, poistovna } = this.visit;
     const blocks = [...blocksOf(this.reader, hr.billTo), ...this.#generateBlocks()];
     if (blocks.length === 0) return;
-    const cenniky = await this.bulkBuilder.company.configHelper.getPriceBuilders(hr.ownerId ?? "");
+    const { configHelper } = this.bulkBuilder.company;
+    const cenniky = await configHelper.getPriceBuilders(hr.ownerId ?? "");
     const cennik = cenniky?.[poistovna];
     if (!cennik) {
       // A batch without rows is looked at by nobody.
@@ -122,9 +123,12 @@ export abstract class ReportBuilderVV<Additional extends object>
     } catch (error) {
       this.addError((error as Error).message);
     }
-    await validateOdMissing(patient, hr, this.reader).catch(({ data }: ValidationErrors) => {
-      for (const { message } of data) this.addErrorOfLastRow(message);
-    });
+    const isSpecialist = configHelper.jeLekarSecialista(hr.ownerId ?? "");
+    await validateOdMissing(patient, hr, this.reader, { isSpecialist }).catch(
+      ({ data }: ValidationErrors) => {
+        for (const { message } of data) this.addErrorOfLastRow(message);
+      },
+    );
   }
 
   /** General practitioners are paid for taking the sample that they send to a laboratory. */
@@ -236,14 +240,18 @@ export abstract class ReportBuilderVV<Additional extends object>
   }
 }
 
+const DECEMBER = 11;
+
 /**
- * Whether he was capitated with the insurer of his card already when he came, and another one gets the claim: a card
- * that is corrected days after 1 January leaves the visits that were closed until then.
+ * Whether another insurer gets the claim than the patient had when he came: a card that is corrected leaves the visits
+ * that were closed until then. Since when he has the insurer of his card is known of capitated patients alone. Of the
+ * others it is taken to be long ago, but not in December, as insurers change on 1 January.
  */
 function hadChangedInsurer(hr: ReportedHr, { billTo, _kap }: ReportedPatient): boolean {
   const zp = billto2ZP(billTo);
-  if (!zp || hr.hasOwnPayer || zp === billto2ZP(hr.billTo) || zp !== billto2ZP(_kap?.zp)) return false;
-  return toDate(_kap?.d) <= toDate(hr.time);
+  if (!zp || hr.hasOwnPayer || zp === billto2ZP(hr.billTo)) return false;
+  if (!_kap?.d) return toDate(hr.time).getMonth() !== DECEMBER;
+  return zp === billto2ZP(_kap.zp) && toDate(_kap.d) <= toDate(hr.time);
 }
 
 export abstract class BulkBuilderVV extends BulkBuilderHr {
@@ -255,6 +263,14 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
   /** Nobody pays for its performances; who pays himself has an insurer "0". */
   protected override isMissed({ data }: ReportedHr): boolean {
     return Boolean(data?.["vv"]?.length);
+  }
+
+  /** The card may have got its insurer when the visit was closed already. */
+  protected override leaveSelfPayer(hr: ReportedHr, patient: RecordItem["data"]): void {
+    const zp = billto2ZP(patient?.billTo);
+    if (!zp || hr.hasOwnPayer || !hr.data?.["vv"]?.length) return;
+    const tip = `dekurz nemá poisťovňu, preto sa nevykáže. Na karte je ZP ${zp}: ak ho má zaplatiť, opravte ju aj tam.`;
+    this.addError(tip, hr._id, autoComment(hr, patient), 0);
   }
 
   protected override check({ hr, patient, poistovna, charakter }: ClaimedVisit): string[] {

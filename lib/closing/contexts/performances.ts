@@ -1,4 +1,5 @@
-import { billto2ZP } from "../../../shared/clever-utils.ts";
+import { billto2ZP, getTypStarostlivostiLekara } from "../../../shared/clever-utils.ts";
+import { starostlivost } from "../../../shared/cs.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import { byText } from "../../lists.ts";
 import { createLogger } from "../../logger.ts";
@@ -54,6 +55,7 @@ export class DavkaVV extends DavkaReportHrs {
       ...(await unusedVariables(this.company)),
       ...(await changedVariables(this.masterState)),
       ...(await this.#changedIco()),
+      ...this.#missingCare(),
     ];
     for (const { name, name_short, ico } of this.company.parted) {
       if (!(await this.masterState.closed.isCommonWith(String(ico)))) continue;
@@ -63,6 +65,19 @@ export class DavkaVV extends DavkaReportHrs {
     }
     for (const { message, comment } of findings) this.bulkBuilder.addError(message, undefined, comment);
     await super.make();
+  }
+
+  /** The first doctor decides in which batch all are claimed, and few codes say that somebody is a specialist. */
+  #missingCare(): Finding[] {
+    const [first] = Object.entries(this.company.configHelper.getAllLekarIdentities());
+    if (!first || first[1].care !== undefined || this.contextId !== "751a") return [];
+    const [identity] = first;
+    const { vseobecny, gynekolog } = starostlivost;
+    const typ = getTypStarostlivostiLekara(identity);
+    if (typ === vseobecny || typ === gynekolog) return [];
+    const message =
+      'lekárovi chýba "care", preto sa vykazuje dávkou 751a. Špecialista má 5. Doplňte ho v config-pzs a reštartujte server.';
+    return [{ message, comment: `${identity.split("@").reverse().join("-")}.json` }];
   }
 
   /** Who becomes another company with the new year still claims December as the old one. */

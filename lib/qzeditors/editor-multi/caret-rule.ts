@@ -356,8 +356,9 @@ export class CaretRule {
     const field = this.#isOffered() && this.#offered?.field;
     if (!field || this.#editor.options.disableInsertSection) return false;
     const isMeant = this.#isMeant(text, field);
-    if (isMeant) this.#offered = undefined;
-    else this.#editor.insertEmptySectionAtEnd();
+    if (!isMeant) this.#editor.insertEmptySectionAtEnd();
+    // Behind a blank, a sentence may follow as well as digits.
+    else if (text !== " ") this.#offered = undefined;
     return !isMeant;
   }
 

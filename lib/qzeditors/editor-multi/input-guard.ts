@@ -149,12 +149,18 @@ export class InputGuard {
       return;
     }
     // Dictated words and picked signs come without a key.
-    const isElsewhere = type === "insertText" && this.#editor.caret.makeRoom(event.data ?? "");
+    const { caret } = this.#editor;
+    const isElsewhere = type === "insertText" && caret.makeRoom(event.data ?? "");
     const range = isElsewhere ? selectedRange() : this.#rangeOf(event);
     const element = this.#fieldAt(range);
     if (!range || !element || !this.#isFitting(type, element)) {
       event.preventDefault();
       if (type === "insertText") this.#explain(range);
+      return;
+    }
+    // A blank before a value that is only offered: digits may follow, or a sentence.
+    if (type === "insertText" && event.data === " " && caret.choice !== "chosen") {
+      event.preventDefault();
       return;
     }
     const isLineBreak = type === "insertParagraph" || type === "insertLineBreak";

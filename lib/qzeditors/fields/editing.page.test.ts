@@ -436,7 +436,9 @@ describe("a search", () => {
   it("leads on to a number, which takes digits and leaves words to a new line", async () => {
     for (const [typed, lines] of [
       ["2", ["vv: [62] Cielené vyšetrenie, 2"]],
+      [" 2", ["vv: [62] Cielené vyšetrenie, 2"]],
       ["Poučený", ["vv: [62] Cielené vyšetrenie, 1", "t: Poučený"]],
+      [" Poučený", ["vv: [62] Cielené vyšetrenie, 1", "t: Poučený"]],
     ] as const) {
       await editor.start();
       await editor.type("vv.").choose("62").type(typed);

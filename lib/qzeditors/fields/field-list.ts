@@ -170,6 +170,9 @@ export class FieldList extends Field {
       .then((entries) => {
         // The histories take their time; the doctor may have gone on.
         if (editor.getCurrentField() !== this || this.node !== node) return;
+        // The right button has opened a menu here: the keys are its own.
+        const open = editor._dropdownOpened;
+        if (open && open !== this._dropdown) return;
         this._dropdown ??= this.#createDropdown();
         this._dropdown.setItems(entries);
         this._dropdown.open(node as unknown as Element);

@@ -20,6 +20,15 @@ const spinner = `
     100% { transform: perspective(120px) rotateX(-180deg) rotateY(-180deg); }
   }`;
 
+/** Without a connection, a browser may ask for the page for minutes. One that comes all the same takes the place of this. */
+const longestLoad = 20_000;
+const whenLost = `
+  function tellLoss() {
+    var sign = document.querySelector(".spinner");
+    if (sign) sign.outerHTML = "<p>Zostava sa nenačítala. Zatvorte toto okno a vytlačte ju znova.</p>";
+  }
+  setTimeout(tellLoss, ${longestLoad});`;
+
 /** The page finds its data in the window already, as `qzprintData`: as text in the page, long lists take seconds. */
 export function renderReportHTML(scriptAddress: string, job: Omit<PrintJob, "data">): string {
   // A text that ends a script element would run as markup.
@@ -27,8 +36,8 @@ export function renderReportHTML(scriptAddress: string, job: Omit<PrintJob, "dat
   return `<!doctype html>
 <html lang="sk">
 <head><meta charset="utf-8"><title>Tlač</title><style>${spinner}</style>
-<script>var qzprint = ${text}; qzprint.data = qzprintData;</script></head>
-<body><div class="spinner"></div><script src="${escapeHtml(scriptAddress)}"></script></body>
+<script>var qzprint = ${text}; qzprint.data = qzprintData;${whenLost}</script></head>
+<body><div class="spinner"></div><script src="${escapeHtml(scriptAddress)}" onerror="tellLoss()"></script></body>
 </html>`;
 }
 

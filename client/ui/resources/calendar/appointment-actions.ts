@@ -113,8 +113,9 @@ export async function openUnsaved(): Promise<void> {
   const [unsaved] = selUnsavedAppointments(state());
   if (!unsaved || pendingForm.value || selRouteName(state()) !== "calendar") return;
   dispatch(redTakeUnsavedAppointment(unsaved));
-  const { data, before } = unsaved;
-  const title = "Termín sa neuložil, skúste to znova.";
+  const { data, before, isUnanswered } = unsaved;
+  const what = isUnanswered ? "Server nepotvrdil uloženie termínu" : "Termín sa neuložil";
+  const title = `${what}, skúste to znova.`;
   void (before ? edit(data, before, title) : book(data, title));
 }
 

@@ -56,12 +56,15 @@ class ContextMenu {
     this.dropdown.close();
     this.options = options;
     this.dropdown.setItems(entries.map((entry) => ({ key: keyOf(entry), value: entry })));
+    // A field's menu stands at its lower edge.
+    const owner = document.elementFromPoint(x - scrollX, y - scrollY - 1);
     this.dropdown.open(null, { left: x, top: y });
     if (!this.dropdown.isOpen()) return;
     this.stopListening = new AbortController();
     const { signal } = this.stopListening;
+    // What it belongs to moves away. A calendar beside it that has just loaded, and scrolls to the hour, takes no menu along.
     const onScroll = ({ target }: Event): void => {
-      if (target !== this.dropdown.$dropdown) this.dropdown.close();
+      if ((target as Node).contains(owner)) this.dropdown.close();
     };
     addEventListener("scroll", onScroll, { signal, capture: true });
   }

@@ -803,6 +803,13 @@ describe("the bar below", () => {
     const stored = await practice.call("GET", `/patients/${patient}/hrs/${id}`);
     expect(stored).toMatchObject({ type: "accounting-document", data: { _: {} } });
     expect(stored.data.t).toBeUndefined();
+
+    // An invoice without a number would have no variable symbol.
+    await window.press("Escape").inEditor().type("doklad.").press("Tab", "F6");
+    await page.getByText("Doklad nemá číslo.").waitFor();
+    await window.press().read().press("Escape");
+    await window.inEditor();
+    expect(await practice.call("GET", `/patients/${patient}/hrs/${id}`)).toMatchObject({ state: 0 });
   });
 
   it("shows the time that a record keeps when its field is emptied", async () => {

@@ -1,0 +1,44 @@
+/**
+ * The second press of a double click belongs to what the first one hit. Menus, lists and questions close at the first
+ * press, or come to lie under the mouse: nobody means what is there by then, and it hears nothing of the second one.
+ *
+ * Imported before all else that listens to the window, which would have heard it already.
+ */
+
+/** What lies over the page. A row that has gone or moved up is another one; a calendar draws its days anew. */
+const layers = [
+  ".editor-dropdown > li",
+  ".editor-dropdown",
+  ".date-picker",
+  ".dialog-frame",
+  ".result",
+  ".search-results",
+  ".search-overlay",
+  ".side-overlay",
+  ".toolbox",
+  ".grid-menu",
+].join();
+
+/** Nothing when it belongs to the page itself. */
+export const layerAt = (target: EventTarget | null): Element | null =>
+  target instanceof Element ? target.closest(layers) : null;
+
+let first: Element | null = null;
+let isStray = false;
+
+function hear(event: MouseEvent): void {
+  const { type, target, detail } = event;
+  if (type === "mousedown") {
+    const layer = layerAt(target);
+    if (detail < 2) first = layer;
+    isStray = detail > 1 && layer !== first;
+  }
+  // A click by keyboard has no count.
+  if (!isStray || detail < 2) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+for (const type of ["mousedown", "mouseup", "click", "dblclick"] as const) {
+  window.addEventListener(type, hear, true);
+}
