@@ -145,7 +145,7 @@ function createRecord(): void {
 }
 
 /** As markup that says nothing about the patient: no remarks, no numbers, and no "=v" that was typed for his visit. */
-function asTemplate(record: DekurzJSON, kinds: readonly Section[]): string {
+function asTemplate(record: DekurzJSON, kinds: Section[]): string {
   const own = structuredClone(record);
   for (const { props } of sectionEntries(own)) {
     delete props.comment;
