@@ -56,9 +56,12 @@ export function writtenAnew(html: string, kinds: readonly Section[], source: Sou
       // Typed as "=v", a day that stays would be worked out again, and a reminder done again.
       const isOfThen = source !== "template" && (!isNew || field.default === undefined);
       if (isOfThen && field instanceof FieldDateTime) element.removeAttribute("data-expr");
-      if (!isNew || isWorkedOut(element)) continue;
+      // What a template computes may need values that it gets later.
+      const expression = source !== "template" && element.getAttribute("data-expr");
+      if (!isNew || (!expression && isWorkedOut(element))) continue;
       field.node = element;
-      field.setValue(field._isDocumentNumber ? "" : field.newValue(), true);
+      if (expression) field.setValue(field.evalExpr(expression), true);
+      else field.setValue(field._isDocumentNumber ? "" : field.newValue(), true);
       field.node = undefined;
     }
   }
