@@ -168,6 +168,15 @@ export const stackEntryOf = (patient: StorePatient): { query: string; person: St
   };
 };
 
+/** Whoever is opened comes onto the day's list as the latest of the handled ones, unless he waits. */
+export const noteOnStack = (patient: StorePatient) =>
+  redStackAddPatient({
+    ...stackEntryOf(patient),
+    unshift: true,
+    lazy: true,
+    targetList: "pastPatientsList",
+  });
+
 /** To the waiting list, or to the handled ones; `lazy` leaves one who waits where he is. */
 export const createCbAddPatientFromStoreToStack =
   (patient: StorePatient, past = false, resetCurrent = false, unshift = false, lazy = false) =>

@@ -29,9 +29,14 @@ const field = async ({ page }: PracticeWindow, name: string) => {
 /** The middle of a time's line on one of the shown days. */
 async function placeOf({ page }: PracticeWindow, time: string, day = 0): Promise<{ x: number; y: number }> {
   return page.evaluate(
-    ([clockTime, column]) => {
+    async ([clockTime, column]) => {
       const slot = document.querySelector(`.cal-slot[data-time="${clockTime}:00"]`) as Element;
-      slot.scrollIntoView({ block: "nearest" });
+      // Once the lines are measured, the page goes to the time at which it was left.
+      for (let place = Number.NaN; place !== slot.getBoundingClientRect().top; ) {
+        slot.scrollIntoView({ block: "nearest" });
+        place = slot.getBoundingClientRect().top;
+        await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
+      }
       const { top, height } = slot.getBoundingClientRect();
       const { left, width } = document
         .querySelectorAll(".cal-lane[data-date]")
@@ -265,9 +270,9 @@ it("that can't be saved comes back with all that was typed", async () => {
   practice.line.cut();
   await doctor.press("Shift+Enter");
   await returned();
-  // Through the open record.
+  // Through the open record, which can't be saved, so that the appointment has not left.
   await doctor.press("Control+Shift+Enter");
-  await returned();
+  await returned("Termín sa neuložil");
   practice.line.mend();
   await doctor.page.locator(".topBarNormal").waitFor();
   await field(doctor, "duration");
@@ -275,6 +280,7 @@ it("that can't be saved comes back with all that was typed", async () => {
   await isCalendar(doctor);
   await expect.poll(stored).toMatchObject([{ description, end: localIso(at(10 * 60 + 25)) }]);
 
+  await shows(doctor, [expect.stringMatching(/^10:00 /)]);
   await choose(doctor, "10:00", "Upraviť");
   await form(doctor);
   const [{ id }] = await stored();
@@ -561,6 +567,30 @@ it("books the time that is pointed at, however few lines the day has", async () 
   }
 });
 
+it("stays at the afternoon in which the last one was booked, to the line", async () => {
+  const { page } = doctor;
+  const lane = page.locator(".page-calendar .cal-lane[data-date]").first();
+  // So that there is room below it.
+  await placeOf(doctor, "15:00");
+  const { x, y } = await placeOf(doctor, "14:00");
+  for (const below of [0, 1, 2]) {
+    // At the same place of the screen, a line further down each time.
+    await page.mouse.dblclick(x, y + below * 17);
+    await form(doctor);
+    await doctor.press("Shift+Enter");
+    await isCalendar(doctor);
+  }
+  await shows(
+    doctor,
+    ["14:00", "14:05", "14:10"].map((time) => expect.stringMatching(`^${time} `)),
+  );
+  const top = (await lane.boundingBox())?.y;
+  await doctor.press("F7");
+  await lane.waitFor({ state: "detached" });
+  await showCalendar(doctor);
+  await expect.poll(async () => (await lane.boundingBox())?.y).toBe(top);
+});
+
 it("follows the present week, and stays with one that somebody has chosen", async () => {
   const other = await practice.openWindow("doktor", (page) =>
     page.clock.install({ time: new Date("2027-01-08T17:00") }),
@@ -590,5 +620,14 @@ it("follows the present week, and stays with one that somebody has chosen", asyn
   await page.locator(".page-calendar").waitFor({ state: "detached" });
   await showCalendar(other);
   expect(await firstDay()).toBe("2027-01-11");
+
+  // Of a week that holds today, its day is today.
+  await page.clock.setSystemTime(new Date("2027-01-12T07:00"));
+  await other.press("F7");
+  await page.locator(".page-calendar").waitFor({ state: "detached" });
+  await showCalendar(other);
+  await page.locator(".calendar-bar").getByRole("button", { name: "Týždeň" }).click();
+  await page.getByText("Deň", { exact: true }).click();
+  await expect.poll(firstDay).toBe("2027-01-12");
   await page.context().close();
 });

@@ -148,6 +148,45 @@ it("loses nothing while the line to the server is down", async () => {
   expect(await inStep()).toEqual(["Slivka T: písané bez siete", "- Topoľ O: PN"]);
 });
 
+it("keeps everybody when the title of one of them is written after he came", async () => {
+  await begin("Topoľ O: PN");
+  const { id } = practice.patients.find(({ lastName }) => lastName === "Agát")!;
+  await nurse.open(id, "demographics");
+  await nurse.saved();
+  await nurse.page.getByLabel("Titul", { exact: true }).fill("MVDr.");
+  await nurse.press("Tab");
+  await nurse.saved();
+  await nurse.press("F7");
+  await add(nurse, "Breza", "odbery");
+  await nurse.press("Escape");
+  await nurse.open(id);
+  await nurse.press("F7");
+  await nurse.page.locator(".patient-line").first().waitFor();
+  expect(await inStep()).toEqual(["Topoľ O: PN", "Breza M: odbery", "- Agát D: "]);
+});
+
+it("keeps everybody else when a line is taken away while the other room writes into it", async () => {
+  await begin("Agát D: odbery", "Topoľ O: PN", "Slivka T: teplota");
+  let letGo = (): void => {};
+  const deleted = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  await nurse.page.route("**/stacks/data", async (route) => {
+    if (route.request().method() === "POST") await deleted;
+    await route.continue();
+  });
+  await nurse.page.locator(".patient-line input").first().fill("odbery nalačno");
+  await add(nurse, "Breza", "odbery");
+  await nurse.press("Escape").pause(900);
+  await doctor.page.locator(".patient-line .name").first().click();
+  await doctor.press("Control+Delete");
+  await doctor.saved();
+  letGo();
+  expect(await inStep()).toEqual(["Topoľ O: PN", "Slivka T: teplota", "Breza M: odbery"]);
+  await nurse.page.unrouteAll({ behavior: "wait" });
+  expect(nurse.faults.splice(0)).toEqual([expect.stringMatching(/^422 .*stacks/)]);
+});
+
 it("keeps what was written a moment before the page is loaded anew", async () => {
   await begin("Slivka T: písané bez siete", "- Topoľ O: PN");
   const before = await lines(nurse);
@@ -411,6 +450,49 @@ it("has one line of him also when the doctor has him open while his birth number
   await doctor.press("Alt+c").pause(300);
   for (const window of [doctor, nurse]) await window.press("F7").pause(300);
   expect((await inStep()).filter((line) => line.includes("Lipnická"))).toEqual(["Lipnická K: "]);
+});
+
+it("has twins as soon as their cards are saved, tells them apart, and says when both got one birth number", async () => {
+  const { page } = nurse;
+  for (const window of [nurse, doctor]) await window.press("F7").pause(300);
+  await begin("Agát D: recept");
+  const ids: string[] = [];
+  for (const [firstName, code, keys] of [
+    ["Adela", "BE900001", "Control+Insert"],
+    ["Anna", "BE900002", "Control+Alt+Insert"],
+  ] as const) {
+    await nurse.press("Alt+h").type(`Malinka ${firstName}`).found();
+    await nurse.press(keys);
+    const number = page.getByLabel("Identifikátor pacienta/IČP");
+    await page.getByText("Povinný údaj.").first().waitFor();
+    await number.fill(code);
+    await page.getByLabel("Dátum narodenia").fill("01.12.2020");
+    await nurse.press("Tab");
+    await nurse.saved();
+    ids.push(
+      (await practice.call("GET", "/patients")).find((patient: { code: string }) => patient.code === code).id,
+    );
+    await nurse.press("F7").pause(300);
+  }
+  expect(await inStep()).toEqual(["Agát D: recept", "- Malinka Anna: ", "- Malinka Adela: "]);
+
+  const told = page.locator(".messages .rows > div", { hasText: "Malinka" });
+  for (const [place, id] of ids.entries()) {
+    await nurse.open(id, "demographics");
+    await page.getByLabel("Rodné číslo", { exact: true }).fill("206201/1006");
+    await nurse.press("Tab");
+    await nurse.saved();
+    await expect.poll(() => told.count()).toBe(place);
+  }
+  for (const name of ["Malinka Adela", "Malinka Anna"]) expect(await told.innerText()).toContain(name);
+  await page.getByLabel("Dátum narodenia").fill("02.12.2020");
+  await nurse.press("Tab");
+  await page.getByText("Nezodpovedá rodnému číslu.").waitFor();
+  await page.getByLabel("Rodné číslo", { exact: true }).fill("206202/1005");
+  await nurse.press("Tab");
+  await nurse.saved();
+  await expect.poll(() => told.count()).toBe(0);
+  expect(await page.getByText("Nezodpovedá rodnému číslu.").count()).toBe(0);
 });
 
 describe("a request for a prescription", () => {

@@ -12,6 +12,12 @@ shareForTries(async () => {
   return () => practice.close();
 });
 
+const [hers, colleagues] = ["A90001020@P90001020101", "A90002001@P90001020101"] as const;
+/** The nurse works for two doctors. */
+const choose = async (place: string) => {
+  await nurse.page.getByLabel("Vybrať identitu").click();
+  await nurse.press(place).pause(300);
+};
 const called = (name: string) => practice.patients.find(({ lastName }) => lastName === name)!;
 /** The patient's record with this text; sections "t" end with a line break. */
 const withText = async ({ id }: { id: string }, text: string) =>
@@ -21,14 +27,9 @@ const withText = async ({ id }: { id: string }, text: string) =>
 
 it("belongs to the doctor whom the window shows, whoever was opened before", async () => {
   const { page } = nurse;
-  const [hers, colleagues] = ["A90001020@P90001020101", "A90002001@P90001020101"] as const;
   const { code: ofColleague } = called("Klenová");
   const shown = () =>
     page.evaluate(() => window.ui["Store"].instance.getState().get("currentUser").get("user").ci);
-  const choose = async (place: string) => {
-    await page.getByLabel("Vybrať identitu").click();
-    await nurse.press(place).pause(300);
-  };
   // The answer comes when her first words are on the server already.
   await page.route("**/checkKapitovany?*", async (route) => {
     await new Promise((resolve) => setTimeout(resolve, 2500));
@@ -87,6 +88,36 @@ it("belongs to the doctor whom the window shows, whoever was opened before", asy
   await nurse.saved();
   expect(await withText(patient, "Ďalší Recept")).toMatchObject({ id: older?.id, ownerId: hers });
   await page.unrouteAll({ behavior: "wait" });
+});
+
+it("says whose it is once the nurse has chosen another doctor, and is his by a click, with every word", async () => {
+  const { page } = nurse;
+  const { id } = called("Topoľ");
+  const owner = page.locator(".session-bar").getByRole("button", { name: "MUDr." });
+  await choose("1");
+  await nurse.open(id);
+  await nurse.type("Tlak 130/80.");
+  await nurse.saved();
+  expect(await owner.count()).toBe(0);
+  await choose("2");
+  await nurse.type(" Kašeľ.");
+  expect(await owner.innerText()).toContain("Lipová");
+  await nurse.press("Alt+k", "Alt+h");
+  await page.locator(".history-header.current .chip", { hasText: "Lipová" }).waitFor();
+  await nurse.open(id);
+  await nurse.press("End").type(" Teplota.");
+  await owner.dblclick();
+  await nurse.type(" Recept.");
+  await expect.poll(() => owner.count()).toBe(0);
+  await nurse.press("F6");
+  await page
+    .getByRole("button", { name: /Pokračovať|Potvrdiť/ })
+    .first()
+    .waitFor();
+  await nurse.press("Enter");
+  await expect
+    .poll(() => withText({ id }, "Tlak 130/80. Kašeľ. Teplota. Recept."))
+    .toMatchObject({ state: 1, ownerId: colleagues, owner: expect.stringContaining("Javor") });
 });
 
 /** Two windows have the same visit open. */

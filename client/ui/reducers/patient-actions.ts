@@ -219,6 +219,8 @@ export const sagaSessionCloseAlreadyClosed = createAction<{ [key: string]: unkno
 export const sagaKeepDeletedSession = createAction<{ patientId: string; sessionId: string }>(
   "SAGA_KEEP_DELETED_SESSION",
 );
+/** The open visit goes to the doctor whom the window shows. */
+export const sagaTakeOverVisit = createAction("SAGA_TAKE_OVER_VISIT");
 export const sagaSessionCancel = createAction<{ [key: string]: unknown } | undefined>("SAGA_SESSION_CANCEL");
 
 export const sagaReportingLoadOrPrecreate = createAction<{

@@ -125,6 +125,14 @@ describe("stack", () => {
     expect(stack.selStack(state).get("_changes")[0]).toMatchObject({ path: "/patients/B/reason" });
   });
 
+  it("asks for the whole stack when both rooms wrote into one line", () => {
+    dispatch(add("A"), stack.redStackClearChanges());
+    dispatch(stack.redUpdateStackPatients({ patients: { A: { reason: "here" } } }));
+    const payload = [{ op: "replace", path: "/patients/A/reason", value: "there" }];
+    dispatch({ type: "REMOTE_STACK_APPLY_UPDATES", payload } as Action<string>);
+    expect(stack.selStackForceSync(state)).toBe(true);
+  });
+
   it("asks for the whole stack when an update does not fit", () => {
     dispatch({
       type: "REMOTE_STACK_APPLY_UPDATES",

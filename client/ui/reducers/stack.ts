@@ -26,7 +26,7 @@ type StackShape = {
   moved: { readonly [query: string]: string };
   /** The server's stack has to be loaded anew. */
   forceSync: boolean;
-  /** What this window changed since its last post. */
+  /** What this window changed and the server has not confirmed yet. */
   _changes: readonly jsonPatch.Operation[];
 };
 export type StackState = MapOf<StackShape>;
@@ -55,7 +55,10 @@ export const redStackDeletePatient = createAction<string>("RED_STACK_DELETE_PATI
 export const redStackSetData = createAction<StackData>("RED_STACK_SET_DATA");
 export const redStackSetFilter = createAction<number>("RED_STACK_SET_FILTER");
 export const redStackClearChanges = createAction("RED_STACK_CLEAR_CHANGES");
-/** Changes whose post got no answer go back before newer ones. */
+/** They were posted, or refused. Newer ones stay. */
+export const redStackDismissChanges =
+  createAction<readonly jsonPatch.Operation[]>("RED_STACK_DISMISS_CHANGES");
+/** Those of a day that could not be begun anew go back before newer ones. */
 export const redStackRestoreChanges =
   createAction<readonly jsonPatch.Operation[]>("RED_STACK_RESTORE_CHANGES");
 export const redStackForceSync = createAction("RED_STACK_FORCE_SYNC");
@@ -84,9 +87,12 @@ function withPatients(state: StackState, patients: StackPatients): StackState {
     );
 }
 
-/** A change made here: the difference waits for its post. */
+/**
+ * A change made here: the difference waits for its post. The server has no member that is undefined here, and would
+ * refuse to replace it.
+ */
 function change(state: StackState, patients: StackPatients): StackState {
-  const changes = jsonPatch.compare({ patients: state.get("patients") }, { patients });
+  const changes = jsonPatch.compare({ patients: jsonPatch.deepClone(state.get("patients")) }, { patients });
   if (changes.length === 0) return state;
   return withPatients(state, patients).update("_changes", (old) => [...old, ...changes]);
 }
@@ -232,7 +238,9 @@ export const stack = createReducer<StackState>(initial, (on) => {
     const { patients, applied } = applyChanges(state.get("patients"), updates);
     const moves = updates.filter((update) => update.op === "move");
     const next = moves.reduce(followMove, withPatients(state, patients));
-    return applied.length === updates.length ? next : next.set("forceSync", true);
+    // Which of two changes of one line came last, this room's or the other's, only the server knows.
+    const isCertain = applied.length === updates.length && state.get("_changes").length === 0;
+    return isCertain ? next : next.set("forceSync", true);
   });
   on("REMOTE_ECASENKA_DATA", (state, payload) => {
     const data = (payload || false) as readonly EcasenkaQueue[] | false;
@@ -245,6 +253,9 @@ export const stack = createReducer<StackState>(initial, (on) => {
 
   on(redStackSetFilter, (state, filter) => state.set("filter", filter));
   on(redStackClearChanges, (state) => state.set("_changes", []));
+  on(redStackDismissChanges, (state, changes) =>
+    state.update("_changes", (all) => all.filter((change) => !changes.includes(change))),
+  );
   on(redStackRestoreChanges, (state, changes) => state.update("_changes", (newer) => [...changes, ...newer]));
   on(redStackForceSync, (state) => state.set("forceSync", true));
 });

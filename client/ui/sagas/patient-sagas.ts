@@ -115,6 +115,7 @@ import {
   sagaSwitchCurrentPatient,
   sagaSwitchCurrentSession,
   sagaSwitchCurrentSessionDone,
+  sagaTakeOverVisit,
   selCurrentPatient,
   selCurrentPatientId,
   selCurrentPatientMode,
@@ -259,9 +260,15 @@ export function* workSagaCreatePatient({ query }: { query: string }) {
 }
 
 export function* workSagaCreatePatientHx({ query }: { query: string }) {
+  const data = prepareNewPatient(query) as unknown as StorePatient;
+  // The server takes nobody without a number or a name. His card says what is missing.
+  if (!data.code || !data.lastName) {
+    yield* put(sagaCreatePatient({ query }));
+    return;
+  }
   Busy.instance.on();
   try {
-    const patient = yield* call(hxPostPatient, prepareNewPatient(query) as unknown as StorePatient);
+    const patient = yield* call(hxPostPatient, data);
     if (!patient?.code) return;
     yield* put(
       sagaSearchEmit({ query: `kod=${patient.code}`, isOpen: true, focusEditor: true, focusedIndex: 0 }),
@@ -483,6 +490,15 @@ function* adoptNewRecord() {
   if (record && isEmptyRecord(record)) yield* call(workGiveRecord, ci);
 }
 
+/** The form is bound anew, so what is written goes into the store first. */
+function* workTakeOverVisit() {
+  const ci = selCurrentIdentity(yield* state());
+  if (!ci) return;
+  pushEditorsToModel();
+  yield* call(workPushModelsToStore);
+  yield* call(workGiveRecord, ci);
+}
+
 /** The new identity has other groups of the summary, other rules, and its own appointments with the patient. */
 function* workIdentityChanged() {
   yield* call(adoptNewRecord);
@@ -653,6 +669,7 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
   [sagaDevKillDoklady, workSagaDevKillDoklady],
   [sagaDevFixHrs, hxFixHrs],
 
+  [sagaTakeOverVisit, inTurn(workTakeOverVisit)],
   [sagaKeepDeletedSession, inTurn(ofPayload(workKeepDeletedSession))],
   [sagaSessionCloseAlreadyClosed, holding(inTurn(workSagaSessionCloseAlreadyClosed))],
   ["REMOTE_SAGA_SESSION_CLOSED", ofPayload(workRemoteStateChanged)],

@@ -9,7 +9,7 @@ import { hrStates, hrTypesDontCheckAge } from "../../../shared/cs.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
-import { stackEntryOf } from "../commands/callbacks.ts";
+import { noteOnStack } from "../commands/callbacks.ts";
 import { openPatient, samePlace } from "../commands/goals.ts";
 import { blurActiveElement, blurEditors, exclusiveTimeout } from "../commands/ui-helpers.ts";
 import { createError, extendError } from "../features/errors.ts";
@@ -69,7 +69,6 @@ import {
   selSeesSessionEditor,
   selSession,
 } from "../reducers/patient.ts";
-import { redStackAddPatient } from "../reducers/stack.ts";
 import { hasErr, valuesToApi } from "./apis/api-helpers.ts";
 import { type FetchedPatient, hxFetchPatient } from "./apis/hx-patient.ts";
 import { workSagaNavigateTo } from "./app-sagas.ts";
@@ -177,10 +176,7 @@ function* loadPatient(patientId: string, { changeMode }: SwitchPatient) {
   } else yield* call(takeOverPatient, patientId, fetched, changeMode || null);
   yield* call(workHistoryExpandSessions, { autoChoice: "historyPreopenLatest" });
   const patient = selPatient(yield* state(), patientId);
-  if (patient) {
-    const place = { unshift: true, lazy: true, targetList: "pastPatientsList" as const };
-    yield* put(redStackAddPatient({ ...stackEntryOf(patient), ...place }));
-  }
+  if (patient) yield* put(noteOnStack(patient));
   return !hasErr(fetched);
 }
 

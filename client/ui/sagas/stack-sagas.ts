@@ -1,5 +1,5 @@
 /** The day's waiting room: loading it, starting a new day, and queueing what was changed. */
-import { call, put, race, select, take } from "typed-redux-saga";
+import { call, put, race, type SagaGenerator, select, take } from "typed-redux-saga";
 import { buildRefKey } from "../libs/ref-key.ts";
 import { primusOpen } from "../reducers/app.ts";
 import { cuLoaded } from "../reducers/current-user.ts";
@@ -10,6 +10,7 @@ import {
   redStackAddPatient,
   redStackClearChanges,
   redStackDeletePatient,
+  redStackDismissChanges,
   redStackForceSync,
   redStackMoveToList,
   redStackReorderPatients,
@@ -38,21 +39,21 @@ const passing = [
   "REMOTE_STACK_SET_DATA",
   "REMOTE_STACK_APPLY_UPDATES",
   redStackClearChanges.type,
+  redStackDismissChanges.type,
   redStackSetData.type,
 ];
 
-export function* workSagaStackLoad(): Generator {
+/** False when it could not be loaded. */
+export function* workSagaStackLoad(): SagaGenerator<boolean> {
   const { answer, overtaken } = yield* race({ answer: call(hxFetchStack), overtaken: take(passing) });
-  if (overtaken) {
-    yield* call(workSagaStackLoad);
-    return;
-  }
+  if (overtaken) return yield* call(workSagaStackLoad);
   if (hasErr(answer)) {
     yield* call(handleErrorFromSaga, buildRefKey("workSagaStackLoad"), answer.err);
-    return;
+    return false;
   }
   yield* put(redStackSetFilter(Number(localStorage.getItem("stackFilter") ?? FILTER_ALL)));
   yield* put(redStackSetData(answer ?? {}));
+  return true;
 }
 
 export function* workSagaStackStartNew({ payload: keep }: { payload?: boolean }) {

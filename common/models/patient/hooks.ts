@@ -6,6 +6,7 @@ import { sameText } from "../../../shared/scalar.ts";
 import type { ServerMessage } from "../../../shared/types/plugin.ts";
 import { takeBack } from "./duplicity.ts";
 import type { StoredPatient } from "./model.ts";
+import { tellSharedNumber } from "./shared-number.ts";
 
 type Context = HookContext<StoredPatient>;
 
@@ -53,6 +54,7 @@ export async function afterSave(ctx: Context): Promise<void> {
     const { id: patientId, code } = instance;
     app.get("hxToUI")?.("PATIENT_CODE_CHANGED", { patientId, old: currentInstance.code, code });
   }
+  if (!options["bulkRun"]) void orLog(instance.id, () => tellSharedNumber(ctx));
   const { billTo = "0" } = instance;
   // Nobody waits for a visit that is just being closed.
   if (currentInstance && !options["bulkRun"] && !sameText(currentInstance.billTo, billTo)) {

@@ -140,6 +140,47 @@ describe("a saved patient", () => {
   });
 });
 
+it("a birth number that another card has is told to the window that gave it, and to nobody during a bulk change", async () => {
+  const told: unknown[][] = [];
+  rest.app.set("hxToUI", (...frame: unknown[]) => void (frame[0] === "MESSAGE" && told.push(frame.slice(1))));
+  rest.headers["spark"] = "w1";
+  const [rc, other] = ["206201/1006", "206202/1005"];
+  // One from an older version lacks the clean form.
+  await pBulkDocs(rest.models.patient, [
+    {
+      _id: "twin",
+      loopbackModel: "patient",
+      code: newCode(),
+      lastName: "Hruška & syn",
+      firstName: "Adam",
+      rc,
+    },
+  ]);
+  const { id, code } = await add({ lastName: "Hruška", firstName: "Alex" });
+  await rest.patch("/patients", { id, rc: "2062" });
+  await rest.patch("/patients", { id, rc });
+  await vi.waitFor(() => expect(told).toHaveLength(1));
+  await rest.patch("/patients", { id, comment: "x" });
+  await rest.patch("/patients", { id, rc: other });
+  await vi.waitFor(() => expect(told).toHaveLength(2));
+  const emitter = { spark: "w1", identity: doctor };
+  expect(told).toMatchObject([
+    [
+      { id: "rc-2062011006", severity: 10, text: expect.stringContaining(`Hruška Alex (${code})`) },
+      emitter,
+      1,
+    ],
+    [{ id: "rc-2062011006", text: true }, emitter, 1],
+  ]);
+  expect(told[0]?.[0]).toMatchObject({ text: expect.stringContaining("Hruška &amp; syn Adam") });
+  await rest.models.patient.updateAttributes(id, { rc }, { bulkRun: true });
+  await rest.patch("/patients", { id, rc: other });
+  await vi.waitFor(() => expect(told).toHaveLength(3));
+  expect(told.filter(([message]) => (message as { text: unknown }).text !== true)).toHaveLength(1);
+  delete rest.headers["spark"];
+  rest.app.set("hxToUI", () => {});
+});
+
 describe("the owner of incoming data", () => {
   const byCode = (code: string) => rest.models.patient.getPatientOwnerByPatientCode(code);
   const byRc = (rc: string) => rest.models.patient.getPatientOwnerByPatientRc(rc);

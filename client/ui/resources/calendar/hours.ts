@@ -37,6 +37,13 @@ export function workingHours(prefs: { readonly [name: string]: unknown } | undef
 export const momentAt = (day: Date, minutes: number): Date =>
   new Date(day.getFullYear(), day.getMonth(), day.getDate(), 0, minutes);
 
+/** The time of day at this part of what is visible, to the second: the page has to come back to the same height. */
+export function timeOfPart(part: number, { minTime, maxTime }: WorkingHours): string {
+  const from = minutesOf(minTime);
+  const minutes = from + part * (minutesOf(maxTime) - from);
+  return new Date(minutes * 60_000).toISOString().slice(11, 19);
+}
+
 /** What part of the day, from 0 to 1, stands for which moment: the beginning of its slot. */
 export function momentOfPart(day: Date, part: number, { minTime, maxTime, slot }: WorkingHours): Date {
   const from = minutesOf(minTime);

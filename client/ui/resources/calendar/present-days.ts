@@ -9,10 +9,22 @@ function periodAt(moment: Date, mode: CalendarMode): string {
   return day.toDateString();
 }
 
+/** Whether today is among the shown days; a month also shows some of the next one. */
+export const arePresent = (day: Date, mode: CalendarMode): boolean =>
+  periodAt(day, mode) === periodAt(new Date(), mode);
+
 /** When the page showed its days the last time. */
 let seen = new Date();
 export const noteSeen = (): void => {
   seen = new Date();
+};
+
+/** The time of day that stood at the top when the page was left. */
+let time: string | undefined;
+export const lastTime = (): string | undefined => time;
+/** A month has none, and changes nothing. */
+export const noteTime = (atTop: string | undefined): void => {
+  time = atTop ?? time;
 };
 
 /** Whether the shown days were the present ones, and are over now. Others were chosen by somebody. */

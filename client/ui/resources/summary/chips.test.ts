@@ -135,6 +135,19 @@ const cases: { [kind: string]: Case } = {
     ["volať"],
     [["Upravovať dekurz"]],
   ],
+  "p of two notes": [
+    {
+      events: ["Volala dcéra kvôli liekom", "volať"].map((title) => ({
+        title,
+        html: "",
+        data: { tag: "event:P", _hrIsOpen: true },
+      })),
+    },
+    "Volala dcéra kvôli (2)",
+    1,
+    ["Volala dcéra kvôli liekom", "volať"],
+    [["Upravovať dekurz"], ["Upravovať dekurz"]],
+  ],
   appo: [
     {
       events: ["2026-03-01T08:00:00", "2026-03-12T08:30:00", "2026-04-01T08:00:00"].map((d) => ({

@@ -3,6 +3,7 @@
  */
 import { call, put, select } from "typed-redux-saga";
 import type { Hr } from "../../../../shared/types/record.ts";
+import { noteOnStack } from "../../commands/callbacks.ts";
 import { createError, normalizeError, type UiError } from "../../features/errors.ts";
 import { analyzeTrace, commitStory, getStackTrace, qzSafeNet, restartStory } from "../../features/journal.ts";
 import { Store } from "../../features/store-adaptor.ts";
@@ -12,15 +13,12 @@ import { StoreModel } from "../../models/index.ts";
 import { notePatient, notePosted, noteSent } from "../../models/last-saved.ts";
 import type { RootState } from "../../reducers/index.ts";
 import { redAddUiMessage } from "../../reducers/messages.ts";
-import {
-  redStackClearChanges,
-  redStackRestoreChanges,
-  sagaStackLoad,
-  selStack,
-} from "../../reducers/stack.ts";
+import type { StorePatient } from "../../reducers/patient.ts";
+import { redStackClearChanges, redStackDismissChanges, selStack } from "../../reducers/stack.ts";
 import { hasErr } from "../apis/api-helpers.ts";
 import { hxPostStack, sendLastOfStack } from "../apis/hx-stack.ts";
 import { isContentRefused, logSaga } from "../saga-helpers.ts";
+import { workSagaStackLoad } from "../stack-sagas.ts";
 import { takeOverOthers } from "./altered-record.ts";
 import {
   bodyOf,
@@ -100,6 +98,8 @@ function* postOnce(ref: RefKey, model?: PostModel, force = false) {
     }
     if (isRecord && savedId) notePosted(savedId, kept ?? data);
     if (ref.type === "patient" && savedId) notePatient(savedId, body);
+    // Nobody loads a new patient: he is open already.
+    if (ref.type === "patient" && !id) yield* put(noteOnStack(data as StorePatient));
     if (form && "_grantSave" in form) form._grantSave = false;
     saved?.();
     posts.set(ref.primId, postsOfPatient(ref.primId) + 1);
@@ -113,26 +113,36 @@ function* postOnce(ref: RefKey, model?: PostModel, force = false) {
   }
 }
 
+/**
+ * The server takes all of the changes or none. Where another room has taken away the line that one of them speaks of,
+ * the rest is posted once more.
+ */
 function* postStack() {
-  const changes = selStack((yield* select()) as RootState).get("_changes");
-  if (changes.length === 0) return undefined;
-  yield* put(redStackClearChanges());
-  const answer = yield* call(hxPostStack, changes);
-  if (!hasErr(answer)) return answer as object | null;
-  const error = yield* call(normalizeError, answer.err);
-  if (error.details.statusCode !== 422) {
-    yield* put(redStackRestoreChanges(changes));
-    return { err: error };
+  for (const isLast of [false, true]) {
+    const changes = selStack((yield* select()) as RootState).get("_changes");
+    if (changes.length === 0) return undefined;
+    const answer = yield* call(hxPostStack, changes);
+    if (!hasErr(answer)) {
+      yield* put(redStackDismissChanges(changes));
+      return answer as object | null;
+    }
+    const error = yield* call(normalizeError, answer.err);
+    if (error.details.statusCode !== 422) return { err: error };
+    if (isLast) {
+      // Posting them again would be refused again: what the server holds is what counts.
+      yield* put(redStackDismissChanges(changes));
+      yield* put(
+        redAddUiMessage({
+          id: "stack-refused",
+          text: "Zmenu čakárne server odmietol, čakáreň sa načíta znova.",
+          severity: 5,
+        }),
+      );
+    }
+    // Without the list nobody knows which of them still fit.
+    const isLoaded = yield* call(workSagaStackLoad);
+    if (!isLoaded && !isLast) return { err: createError("Čakáreň sa nepodarilo načítať.") };
   }
-  // Posting them again would be refused again: what the server holds is what counts.
-  yield* put(
-    redAddUiMessage({
-      id: "stack-refused",
-      text: "Zmenu čakárne server odmietol, čakáreň sa načíta znova.",
-      severity: 5,
-    }),
-  );
-  yield* put(sagaStackLoad());
   return undefined;
 }
 

@@ -308,6 +308,21 @@ describe("when the connection fails", () => {
     expect(selStack(state()).get("_changes")).toEqual([]);
   });
 
+  it("keeps refused waiting-room changes until it knows which of them still fit", async () => {
+    await until(() => selStackFilter(state()) !== false);
+    server.writes = { status: 422, error: { message: "no" } };
+    server.areReadsCut = true;
+    dispatch(redStackAddPatient({ query: "A", person: {} }), redStoreChangeSave({ id: "stack_" }));
+    await processQueue();
+    await until(() => messages().length > 0 && !isPosting("stack_"));
+    server.writes = "normal";
+    server.areReadsCut = false;
+    server.answers.set("POST stacks/data", { ok: true });
+    await processQueue();
+    await until(() => queue().length === 0);
+    expect(server.writesTo("stacks/data").at(-1)?.body).toMatchObject([{ path: "/patients/A" }]);
+  });
+
   it("drops waiting-room changes that the server refuses, and loads the stack anew", async () => {
     server.writes = { status: 422, error: { message: "no" } };
     server.answers.set("GET stacks/data", { patients: { C: { order: 0, past: false } } });

@@ -31,7 +31,8 @@ export class ChipP extends ChipAlert {
     const [first] = chip.items;
     if (!first) return undefined;
     super.buildChip(chip);
-    chip.label = escapeHtml(firstWords(htmlToText(first.title), 3));
+    const count = chip.items.length > 1 ? ` (${chip.items.length})` : "";
+    chip.label = escapeHtml(firstWords(htmlToText(first.title), 3)) + count;
     buildChipFromNearestItem(chip);
     return chip;
   }
