@@ -195,6 +195,20 @@ it("the menu of a field where nobody has been yet opens alone, and no search ove
   }
 });
 
+it("the second press counts for nothing where another window had the first one, and has given way", async () => {
+  await begin("Bolesti hlavy");
+  const word = await placeOf("hlavy");
+  const selected = () => page.evaluate(() => String(getSelection()));
+  await page.mouse.click(...(await placeOf("Bolesti")));
+  await page.evaluate(() => dispatchEvent(new Event("blur")));
+  await page.mouse.move(...word);
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await selected()).toBe("");
+  await clickTwice(word);
+  expect(await selected()).toBe("hlavy");
+});
+
 describe("beside an open search", () => {
   it("a click means what it hits: a word is selected, a letter deleted there", async () => {
     await begin("Bolesti", "Chodí na kontroly", "Pulz 72 za minútu");

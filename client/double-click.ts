@@ -23,7 +23,8 @@ const layers = [
 export const layerAt = (target: EventTarget | null): Element | null =>
   target instanceof Element ? target.closest(layers) : null;
 
-let first: Element | null = null;
+/** Nobody has pressed here since another window had the focus: it may have closed, or given way, with the first press. */
+let first: Element | null | undefined;
 let isStray = false;
 
 function hear(event: MouseEvent): void {
@@ -42,3 +43,7 @@ function hear(event: MouseEvent): void {
 for (const type of ["mousedown", "mouseup", "click", "dblclick"] as const) {
   window.addEventListener(type, hear, true);
 }
+// Not in the capture phase: what loses the focus inside the page is none of it.
+window.addEventListener("blur", () => {
+  first = undefined;
+});
