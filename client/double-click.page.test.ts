@@ -177,6 +177,24 @@ describe("of a reason", () => {
   });
 });
 
+it("the menu of a field where nobody has been yet opens alone, and no search over it", async () => {
+  await begin("Bolesti", "vd.");
+  await doctor.press().found().press("Escape", "F1").type("r.").found().press("Escape");
+  await doctor.saved();
+  await doctor.press("F7");
+  await page.locator(".page-stack").waitFor();
+  await doctor.open(called("Breza").id);
+  await page.mouse.click(...(await placeOf("Bolesti")));
+  const section = (code: string) => page.locator(`.session section[data-type="${code}"]`);
+  for (const clicked of [section("vd").locator('[data-name="id"]'), section("r").locator(".section-label")]) {
+    await clicked.click({ button: "right" });
+    await lists().getByText("Zduplikuj sekciu").waitFor();
+    await doctor.press().pause(200);
+    expect([await lists().count(), await page.locator(".search-bar.open").count()]).toEqual([1, 0]);
+    await doctor.press("Escape");
+  }
+});
+
 describe("beside an open search", () => {
   it("a click means what it hits: a word is selected, a letter deleted there", async () => {
     await begin("Bolesti", "Chodí na kontroly", "Pulz 72 za minútu");
