@@ -1,6 +1,7 @@
 /**
  * The one place that writes a patient, a visit record, a reporting copy or the waiting room to the data server.
  */
+import type { Operation } from "fast-json-patch";
 import { call, put, select } from "typed-redux-saga";
 import type { Hr } from "../../../../shared/types/record.ts";
 import { noteOnStack } from "../../commands/callbacks.ts";
@@ -113,6 +114,9 @@ function* postOnce(ref: RefKey, model?: PostModel, force = false) {
   }
 }
 
+/** Changes of the waiting room that are on their way. */
+let stackUnderway: readonly Operation[] = [];
+
 /**
  * The server takes all of the changes or none. Where another room has taken away the line that one of them speaks of,
  * the rest is posted once more.
@@ -121,7 +125,9 @@ function* postStack() {
   for (const isLast of [false, true]) {
     const changes = selStack((yield* select()) as RootState).get("_changes");
     if (changes.length === 0) return undefined;
+    stackUnderway = changes;
     const answer = yield* call(hxPostStack, changes);
+    stackUnderway = [];
     if (!hasErr(answer)) {
       yield* put(redStackDismissChanges(changes));
       return answer as object | null;
@@ -166,7 +172,10 @@ export const isSaving = (): boolean => running.size > 0;
 
 /** The page is left with what is not saved yet. A document that is just being created is on its way already. */
 export function postWhenLeaving(state: RootState): void {
-  const changes = selStack(state).get("_changes");
+  // A removal that came twice would be refused, and the newer changes with it.
+  const changes = selStack(state)
+    .get("_changes")
+    .filter((change) => !stackUnderway.includes(change));
   if (changes.length > 0) {
     // The page may come back from the browser's memory.
     Store.instance.dispatch(redStackClearChanges());

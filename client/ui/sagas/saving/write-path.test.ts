@@ -31,7 +31,7 @@ import {
 } from "../../reducers/stack.ts";
 import { configureEndpoint } from "../apis/endpoint.ts";
 import stackSagas from "../stack-sagas.ts";
-import { isPosting, postToHx } from "./hx-post.ts";
+import { isPosting, postToHx, postWhenLeaving } from "./hx-post.ts";
 import storeChangesSaga, {
   workCleanPatientStore,
   workProcessReduxStoreChanges,
@@ -285,6 +285,23 @@ describe("when the connection fails", () => {
     await until(() => queue().length === 0);
     const body = server.writesTo("stacks/data").at(-1)?.body;
     expect(body).toMatchObject([{ path: "/patients/A" }, { path: "/patients/B" }]);
+  });
+
+  it("sends a change of the waiting room that is on its way not once more when the page is left", async () => {
+    await until(() => selStackFilter(state()) !== false);
+    server.answers.set("POST stacks/data", { ok: true });
+    let letGo = (): void => {};
+    server.hold = new Promise((resolve) => {
+      letGo = resolve;
+    });
+    dispatch(redStackAddPatient({ query: "A", person: {} }), redStoreChangeSave({ id: "stack_" }));
+    await processQueue();
+    dispatch(redStackAddPatient({ query: "B", person: {} }));
+    postWhenLeaving(state());
+    await until(() => server.writesTo("stacks/data").length === 2);
+    expect(server.writesTo("stacks/data").at(-1)?.body).toMatchObject([{ path: "/patients/B" }]);
+    letGo();
+    await until(() => !isPosting("stack_"));
   });
 
   it("loads the waiting room again when another room changed it meanwhile", async () => {
