@@ -216,7 +216,7 @@ it("names on a finding the doctor of the visit, with his own stamp, and on a cer
     };
     await practice.call("POST", `/patients/${id}/hrs`, visit);
   }
-  // He has no identity but his own.
+  // The nurse has the identities of both, the doctor her own.
   for (const user of ["sestra", "doktor"]) {
     const window = await practice.openWindow(user);
     await giveStamp(0, window);

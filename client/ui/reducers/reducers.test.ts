@@ -125,11 +125,17 @@ describe("stack", () => {
     expect(stack.selStack(state).get("_changes")[0]).toMatchObject({ path: "/patients/B/reason" });
   });
 
-  it("asks for the whole stack when both rooms wrote into one line", () => {
+  it.each([
+    [
+      "both rooms wrote into one line",
+      "REMOTE_STACK_APPLY_UPDATES",
+      [{ op: "replace", path: "/patients/A/reason", value: "there" }],
+    ],
+    ["a new day began while a change was on its way", "REMOTE_STACK_SET_DATA", { patients: {} }],
+  ])("asks for the whole stack when %s", (_when, type, payload) => {
     dispatch(add("A"), stack.redStackClearChanges());
     dispatch(stack.redUpdateStackPatients({ patients: { A: { reason: "here" } } }));
-    const payload = [{ op: "replace", path: "/patients/A/reason", value: "there" }];
-    dispatch({ type: "REMOTE_STACK_APPLY_UPDATES", payload } as Action<string>);
+    dispatch({ type, payload } as Action<string>);
     expect(stack.selStackForceSync(state)).toBe(true);
   });
 

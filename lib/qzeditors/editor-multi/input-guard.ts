@@ -158,8 +158,9 @@ export class InputGuard {
       if (type === "insertText") this.#explain(range);
       return;
     }
-    // A blank before a value that is only offered: digits may follow, or a sentence.
-    if (type === "insertText" && event.data === " " && caret.choice !== "chosen") {
+    // A blank alone takes no value away: digits may follow, or behind a choice a sentence. Delete empties a field.
+    const isAll = !element.textContent || isWholeText(element, range);
+    if (event.data === " " && isAll && !element.classList.contains("FieldHtml")) {
       event.preventDefault();
       return;
     }

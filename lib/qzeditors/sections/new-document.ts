@@ -14,7 +14,7 @@ import { type AnyField, FieldDateTime } from "../fields/index.ts";
 import type { Section } from "./section.ts";
 
 /** A section from the history of its kind, or one that is written again from a patient's summary, comes alone. */
-export type Source = "template" | "visit" | "section";
+type Source = "template" | "visit" | "section";
 
 /** Taken over alone, these tell when something was done, which stays so. */
 const PAST_EVENTS = new Set(["oc"]);

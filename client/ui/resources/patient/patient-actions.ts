@@ -144,7 +144,7 @@ function createRecord(): void {
   createCbGotoPatient(null, isIn(MODE_SPLIT) ? MODE_SPLIT : MODE_SESSION)();
 }
 
-/** As markup that says nothing about the patient: no remarks, no numbers, and no "=v" that was typed for his visit. */
+/** Without remarks about the patient, nor a day that was typed as "=v": a template would work it out for everybody. */
 function asTemplate(record: DekurzJSON, kinds: Section[]): string {
   const own = structuredClone(record);
   for (const { props } of sectionEntries(own)) {
