@@ -127,6 +127,18 @@ it("leaves the field that is written in alone, whatever the other room does mean
   expect(await inStep()).toEqual(["Slivka T: TT od pondelka ", "Agát D: odbery", "Topoľ O: PN"]);
 });
 
+it("hears the click that ends one reason, and begins another one", async () => {
+  await begin("Slivka T: teplota", "Agát D: odbery", "Topoľ O: PN");
+  const reasons = nurse.page.locator(".patient-line input");
+  await reasons.nth(0).click();
+  await nurse.press("End").type(" 39");
+  await reasons.nth(2).click();
+  await nurse.press("End").type(" od pondelka");
+  await nurse.page.locator(".patient-line .name").nth(1).click();
+  await nurse.press("Shift+Tab");
+  expect(await inStep()).toEqual(["Slivka T: teplota 39", "Topoľ O: PN od pondelka", "- Agát D: odbery"]);
+});
+
 it("takes the focus only when nothing else has it", async () => {
   await begin("Slivka T: teplota", "Agát D: odbery", "Topoľ O: PN");
   await nurse.press("Home", "Alt+h").type("Bre");
@@ -209,6 +221,25 @@ it("opens a patient with his reason as the title of the visit", async () => {
   expect(await doctor.page.getByLabel("Zhrnutie").inputValue()).toBe("písané bez siete");
   await doctor.press("F7");
   await doctor.page.locator(".patient-line").first().waitFor();
+});
+
+it("leaves no visit with somebody whose card was only looked at", async () => {
+  await begin("Ibišová V: nová adresa");
+  const { id } = practice.patients.find(({ lastName }) => lastName === "Ibišová")!;
+  const summary = doctor.page.getByLabel("Zhrnutie");
+  const look = async (words: string) => {
+    await doctor.page.locator(".patient-line .name").dblclick();
+    await doctor.inEditor();
+    expect(await summary.inputValue()).toBe("nová adresa");
+    if (words) await summary.fill(words);
+    await doctor.press("F7");
+    await doctor.page.locator(".patient-line").first().waitFor();
+    await doctor.settled();
+    await doctor.saved();
+    return (await practice.records(id)).filter(({ state }) => state === 0).map((record) => record.summary);
+  };
+  expect(await look("")).toEqual([]);
+  expect(await look("zmenila adresu")).toEqual(["zmenila adresu"]);
 });
 
 it("offers in the menu of a line what can be done with it", async () => {

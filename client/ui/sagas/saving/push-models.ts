@@ -76,10 +76,16 @@ export function* workPushSessionFromStoreToHx(patientKey: string, recordKey: str
   );
 }
 
-/** A visit that was only prepared is not stored, so that nothing of it can be missing. */
-function isOnlyPrepared(): boolean {
+/**
+ * A visit that was only prepared is not stored, so that nothing of it can be missing. Its summary may be the reason from
+ * the waiting room, which nobody wrote here.
+ */
+function isOnlyPrepared(now: RootState): boolean {
+  const { id, refKey, hasUnsavedEdits } = sessionDataModel;
   const record = sessionDataModel.dataToState();
-  return !sessionDataModel.id && record !== undefined && isEmptyRecord(record);
+  if (id || !record) return false;
+  const isWritten = hasUnsavedEdits || selReduxStoreChanges(now).has(refKey ?? "");
+  return isEmptyRecord(isWritten ? record : { ...record, summary: "" });
 }
 
 /** True when patient, record and reporting copy are saved. What nobody wrote into stays as it is on the server. */
@@ -88,7 +94,8 @@ export function* workPushModelsToHx(flush = false) {
     yield* call(workPushEditorsToModel);
     let isSaved = true;
     for (const model of models) {
-      if (model.id ? !model.hasUnsavedEdits : model === sessionDataModel && isOnlyPrepared()) continue;
+      const now = (yield* select()) as RootState;
+      if (model.id ? !model.hasUnsavedEdits : model === sessionDataModel && isOnlyPrepared(now)) continue;
       if (flush) yield* call(workPushEditorsToModel);
       isSaved = (yield* call(push, model.refKey, model)) && isSaved;
     }
