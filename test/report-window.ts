@@ -70,6 +70,14 @@ export async function openReport(context: BrowserContext, job: PrintJob, entry?:
   return page;
 }
 
+/** A list as it comes onto paper: the window lays out a row some time after it has come into sight. */
+export async function textOfList(page: Page): Promise<string> {
+  await page.emulateMedia({ media: "print" });
+  const text = await page.locator(".list").innerText();
+  await page.emulateMedia({ media: null });
+  return text.replace(/\s+/g, " ").trim();
+}
+
 /** All parts at once, whatever other paper they need. */
 export async function toPdf(page: Page): Promise<Buffer> {
   await page.evaluate(() => {

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { hrStates } from "../../shared/cs.ts";
 import type { ListedVisit, VisitOptions } from "../../shared/types/print-lists.ts";
 import { hr, patient, pl, type SectionDraft, section, vd, vv } from "../../test/builders.ts";
-import { openPrinter, openReport, toPdf, wordsOf } from "../../test/report-window.ts";
+import { openPrinter, openReport, textOfList, toPdf, wordsOf } from "../../test/report-window.ts";
 
 let context: BrowserContext;
 /** What the pages ask of the main window. */
@@ -32,7 +32,6 @@ async function open(src: string, data: object, options: object = {}): Promise<Pa
   return page;
 }
 const savedFiles = <Content>() => (asked[0]?.[1] ?? []) as { fn: string; content: Content }[];
-const textOf = async (page: Page) => (await page.locator(".list").innerText()).replace(/\s+/g, " ").trim();
 
 const visit = (id: string, time: string, sections: SectionDraft[], fields: object = {}): ListedVisit => ({
   ...hr(...sections),
@@ -59,7 +58,7 @@ it("the visit book goes by local days, and its rows lead back to patient and rec
   ];
   // As the form saves a switch that is off.
   const page = await open("ambulantna-kniha", { hrs, _options: { ...options, asPdf: "0" } });
-  const text = await textOf(page);
+  const text = await textOfList(page);
   expect(text).toMatch(/11\.3\.2026 Pacient: <b>Ján<\/b> Novák 760216\/1237 VšZP 8:05 stornovaný/);
   expect(text).toMatch(/12\.3\.2026 .* 0:30 Kontakt: Lipová 4; dvor; 0900 Dg: I10 Výkony: 62/);
   expect(text).toContain(`OD:${"a".repeat(40)}...`);
@@ -72,7 +71,7 @@ it("the visit book goes by local days, and its rows lead back to patient and rec
   await page.close();
 
   const empty = await open("ambulantna-kniha", { hrs: [], _options: { ...options, asPdf: 1 } });
-  expect(await textOf(empty)).toContain("Žiadne dekurzy medzi 11.3.2026 a 12.3.2026");
+  expect(await textOfList(empty)).toContain("Žiadne dekurzy medzi 11.3.2026 a 12.3.2026");
   await expect.poll(() => asked[0]?.[1]).toMatch(/desktopovej/);
   await empty.close();
 });
@@ -128,7 +127,7 @@ it("the care overview has a table for each doctor and insurer, with prices and w
     "MUDr. Lipová (), pre ZP 25",
     "MUDr. Lipová (Z), pre ZP 24",
   ]);
-  const text = await textOf(page);
+  const text = await textOfList(page);
   expect(text).toContain("11.3.2026 20:15 760216/1237 I10 2x10€ (62)+1x0.1€ (1) 10.10");
   expect(text).toContain("11.3.2026 9:00 stornovaný 760216/1237");
   for (const fault of [
@@ -151,7 +150,7 @@ it("the patient list tells when each one was and will be here, and exports its t
     { ...unknown, _kap: "" },
   ];
   const page = await open("zoznam-pacientov", { patients });
-  expect(await textOf(page)).toMatch(
+  expect(await textOfList(page)).toMatch(
     /Ján Novák 760216\/1237 VšZP Kapitovaný od: 01\.02\.2020,Posl\. vyšetrenie: 11\.3\.2026,Nasl\. objednanie: 1\.4\.2026 Pacient: Ján Breza 760216\/1237 VšZP$/,
   );
   await page.close();
@@ -183,7 +182,7 @@ const date = new Date("2026-03-12T00:00").toISOString();
 
 it("the day's appointments come by calendar, to read or to sign, and hide whom they should", async () => {
   const page = await open("calendar-day-todo", { date, appointments, podpisat: null });
-  expect(await textOf(page)).toBe(
+  expect(await textOfList(page)).toBe(
     "Objednávky na 12.3.2026 ambulancia Čas Meno - Rodné číslo ZP Typ 8:00 Novák Ján - 760216/1237 25 kontrola 12:00 obed " +
       "Objednávky na 12.3.2026 sono Čas Meno - Rodné číslo ZP Typ 8:30 Cudzí kontrola",
   );
@@ -191,7 +190,7 @@ it("the day's appointments come by calendar, to read or to sign, and hide whom t
   const vzor =
     '<section data-type="t-nadpis"><label data-for="nadpis">n</label><div data-name="nadpis"> </div></section>Súhlasím';
   const sheet = await open("calendar-day-todo", { date, appointments, podpisat: 1, vzor });
-  expect(await textOf(sheet)).toBe(
+  expect(await textOfList(sheet)).toBe(
     "Objednávky na 12.3.2026 ambulancia Súhlasím Čas Pacient ZP Podpis 8:00 Novák Ján, 1976 25 " +
       "Objednávky na 12.3.2026 sono Súhlasím Čas Pacient ZP Podpis 8:30 Cudzí",
   );

@@ -72,17 +72,17 @@ it("ticks what is asked for, and prefers what the ultrasound is to show", async 
   expect(addressed).toMatch(/^Nemocnica Rádiológia ŽIADANKA/);
 });
 
-it("names the requests for which the common paper has no room, before it prints", async () => {
+it("names the requests for which a paper has no room, before it prints", async () => {
   const told: string[] = [];
   const listen = async (dialog: Dialog) => {
     told.push(dialog.message());
     await dialog.dismiss();
   };
   context.on("dialog", listen);
-  const missing = async (...requests: (readonly [code: string, predmet: string])[]) => {
+  const missingOn = async (src: string, ...requests: (readonly [code: string, region: string])[]) => {
     told.length = 0;
-    const s = hr(...requests.map(([code, predmet]) => section(code, { predmet })));
-    const page = await openReport(context, { src: "ziadanka-sl", data: { u: {}, p: patient(), s } });
+    const s = hr(...requests.map(([code, region]) => section(code, { predmet: region, oblast: region })));
+    const page = await openReport(context, { src, data: { u: {}, p: patient(), s } });
     // By now the page complains, when it does so at all.
     await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
     await page.close();
@@ -90,11 +90,22 @@ it("names the requests for which the common paper has no room, before it prints"
   };
   const [wrist, chest] = [["z-rtg", "zápästie"] as const, ["z-rtg", "hrudník"] as const];
   const belly = ["z-ultrazvukove-vysetrenie", "brucho"] as const;
-  expect(await missing(wrist)).toBe("");
-  expect(await missing(wrist, ["z-rtg", ""], ["z-ct-vysetrenie", ""])).toBe("");
-  expect(await missing(wrist, belly)).toBe("RTG zápästie.");
-  expect(await missing(wrist, chest)).toBe("RTG hrudník.");
-  expect(await missing(wrist, belly, chest)).toBe("RTG zápästie, RTG hrudník.");
+  const common = "ziadanka-sl";
+  expect(await missingOn(common, wrist)).toBe("");
+  expect(await missingOn(common, wrist, ["z-rtg", ""], ["z-ct-vysetrenie", ""])).toBe("");
+  expect(await missingOn(common, wrist, belly)).toBe("RTG zápästie.");
+  expect(await missingOn(common, wrist, chest)).toBe("RTG hrudník.");
+  expect(await missingOn(common, wrist, belly, chest)).toBe("RTG zápästie, RTG hrudník.");
+  // Each kind has a paper of its own, too.
+  for (const [src, code, kind] of [
+    ["rtg", "z-rtg", "RTG"],
+    ["z-ultrazvukove-vysetrenie", "z-ultrazvukove-vysetrenie", "USG"],
+    ["ct-vysetrenie", "z-ct-vysetrenie", "CT"],
+    ["z-mr-vysetrenie", "z-mr-vysetrenie", "MR"],
+  ] as const) {
+    expect(await missingOn(src, [code, "koleno"], ["z-bakteriologicke-vysetrenie", "ster"])).toBe("");
+    expect(await missingOn(src, [code, "koleno"], [code, "rameno"])).toBe(`${kind} rameno.`);
+  }
   context.off("dialog", listen);
 });
 

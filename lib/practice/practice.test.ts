@@ -346,7 +346,7 @@ describe("configuration helper", () => {
   };
 
   it("tells which kinds of doctors the practice has", () => {
-    const specialists = { P1: {}, "P1-A00000001": { care: 5 }, "P1-A00000032": { care: 9 } };
+    const specialists = { P1: {}, "P1-A00000001": { care: "5" }, "P1-A00000032": { care: 9 } };
     const helper = helperOver(specialists);
     expect([helper.hasStandardLekar(), helper.faNeedsSpad(), helper.hasSpecialistaLekar()]).toEqual([
       false,

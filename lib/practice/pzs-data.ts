@@ -114,7 +114,9 @@ export function readPzsFiles(
       // The practice has given up the list in which he had changed something.
       if (config.cenniky?.[payer] || own.src) config.cenniky = { ...config.cenniky, [payer]: own };
     }
-    entries[key] = { ...entry, accounts, config, pzs, code: entry.code || doctor };
+    // People write it with quotes, too, as the values beside it.
+    const care = Number(entry.care) || undefined;
+    entries[key] = { ...entry, care, accounts, config, pzs, code: entry.code || doctor };
     for (const [username, roles] of Object.entries(accounts)) {
       // So a doctor takes back what the practice gives to all of its doctors.
       if (!roles?.length) continue;

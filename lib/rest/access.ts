@@ -65,5 +65,7 @@ export async function checkIdentity(
 ): Promise<void> {
   if (!caller?.username) throw new RestError(401, "Authorization Required", "AuthorizationRequired");
   if (await accounts.mayWorkIn(caller, identity)) return;
-  throw new RestError(403, `The account ${caller.username} may not work as ${identity}`, "AccessDenied");
+  // He reads it when somebody else has left the claims viewer open.
+  const message = `Účet "${caller.username}" nemá v "${identity}" žiadnu rolu. Prihláste sa účtom, ktorý ju má.`;
+  throw new RestError(403, message, "AccessDenied");
 }

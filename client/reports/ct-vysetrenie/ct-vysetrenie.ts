@@ -9,6 +9,7 @@ import {
   roomForStamp,
   ruledCells,
 } from "../runtime/index.ts";
+import { otherRequests } from "../runtime/other-requests.ts";
 import css from "./ct-vysetrenie.css?inline";
 
 defineForm({
@@ -20,6 +21,7 @@ defineForm({
     const request = rec.first("z-ct-vysetrenie", "");
     const { identity } = u;
     return [
+      ...otherRequests(rec, "z-ct-vysetrenie"),
       html`<header><h1>Žiadanka na CT vyšetrenie</h1></header>
         ${ruledCells([
           [

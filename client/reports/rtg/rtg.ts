@@ -8,6 +8,7 @@ import {
   requestedDiagnosis,
   signature,
 } from "../runtime/index.ts";
+import { otherRequests } from "../runtime/other-requests.ts";
 import css from "./rtg.css?inline";
 
 const value = (label: string, text: Insertable) => html`${label} <b>${text}</b>`;
@@ -20,6 +21,7 @@ defineForm({
     const request = rec.first("z-rtg", "");
     const { code, text } = requestedDiagnosis(rec, request, "dg_text");
     return [
+      ...otherRequests(rec, "z-rtg"),
       html`<p>RTG pracovisko: </p><p>RTG protokol: </p>
         <header><hr><h1>Žiadanka na RTG vyšetrenie</h1><hr></header>
         <table>

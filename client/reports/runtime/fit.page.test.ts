@@ -128,7 +128,8 @@ it("tells what is cut from a voucher, and keeps room for what the specialist is 
   expect(text).toContain("koniec");
   expect(text.match(/…/g)).toHaveLength(2);
   expect(told).toEqual(lacking(findings, "Perindopril 10 mg 1-0-0 Bisoprolol 5 mg…"));
-  expect((await voucher(drugs.join("<br>"), "EKG")).told).toEqual(lacking(findings));
+  const withEmptyLines = [...drugs, ...Array(8).fill("")].join("<br>");
+  expect((await voucher(withEmptyLines, "EKG")).told).toEqual(lacking(findings));
   expect((await voucher("", long.repeat(3), { presne: "x" })).told).toEqual(lacking(findings));
 });
 

@@ -58,10 +58,22 @@ function fitLine(element: HTMLElement, own: Box, end: number): HTMLElement[] {
   return [element];
 }
 
+/** Empty lines behind a text need no room. */
+function dropEmptyEnds(element: HTMLElement): void {
+  for (const text of [element, ...element.querySelectorAll("div")]) {
+    let end = text.lastChild;
+    while (end && (end.nodeName === "BR" || (end instanceof Text && !end.data.trim()))) {
+      end.remove();
+      end = text.lastChild;
+    }
+  }
+}
+
 function fitArea(element: HTMLElement, own: Box, end: number): HTMLElement[] {
   const type = typeOf(element);
   const room = end - own.top;
   if (own.bottom <= end) return [];
+  dropEmptyEnds(element);
   let scale = 1;
   while (element.offsetHeight > room && scale * STEP >= SMALLEST) {
     scale *= STEP;

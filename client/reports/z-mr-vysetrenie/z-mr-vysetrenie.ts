@@ -1,6 +1,7 @@
 /** Request for a magnetic resonance. */
 import { timeSlovak } from "../../../shared/time-helper.ts";
 import { day, defineForm, html, requestedDiagnosis } from "../runtime/index.ts";
+import { otherRequests } from "../runtime/other-requests.ts";
 import { qzRenderFooter, qzRenderHeader, requestRows, requestStyles } from "../runtime/request-sheet.ts";
 
 defineForm({
@@ -16,6 +17,7 @@ defineForm({
       ? [["Rizikové faktory pre vznik kontrastom indukovanej nefropatie:", request.markup("rizika")] as const]
       : [];
     return [
+      ...otherRequests(rec, "z-mr-vysetrenie"),
       html`<div class="qzziadanka">
         ${qzRenderHeader(data, "Žiadanka o vyšetrenie magnetickou rezonanciou (MR)")}
         ${requestRows([

@@ -12,6 +12,7 @@ import {
   requestedDiagnosis,
   separator,
 } from "../runtime/index.ts";
+import { otherRequests } from "../runtime/other-requests.ts";
 import type { PageJob } from "../runtime/page.ts";
 import type { SectionReader } from "../runtime/record.ts";
 import { qzRenderFooter, qzRenderHeader, requestRows, requestStyles } from "../runtime/request-sheet.ts";
@@ -81,10 +82,12 @@ defineForm({
   sheets({ data }, rec) {
     const request = rec.first("z-ultrazvukove-vysetrenie", "");
     const diagnosis = requestedDiagnosis(rec, request, "dg").text;
-    if (Number(data.version) !== 2) return [simple(data, request, diagnosis)];
+    const others = otherRequests(rec, "z-ultrazvukove-vysetrenie");
+    if (Number(data.version) !== 2) return [...others, simple(data, request, diagnosis)];
     const values = official(data, request, diagnosis);
-    if (!isOn(data.background)) return [blank(210, 148, values, "official")];
+    if (!isOn(data.background)) return [...others, blank(210, 148, values, "official")];
     return [
+      ...others,
       blank(210, 148, html`${front}${values}`, "official"),
       separator("Obrátte sprievodný list pre ultrazvuk, vytláčí sa zadná strana. Tlač teraz?"),
       blank(210, 148, back, "official"),

@@ -7,10 +7,10 @@ import {
   type Insertable,
   type Markup,
   patientNumber,
-  problem,
   requestedDiagnosis,
   separator,
 } from "../runtime/index.ts";
+import { otherRequests } from "../runtime/other-requests.ts";
 import type { PageJob } from "../runtime/page.ts";
 import type { RecordReader, SectionReader } from "../runtime/record.ts";
 import back from "./instructions.ts";
@@ -58,21 +58,6 @@ function requestOf(rec: RecordReader): Request {
   };
 }
 
-/** "RTG zápästie" for each request whose region the paper doesn't name: it has room for the first one alone. */
-function missingRequests(rec: RecordReader): string[] {
-  const kinds = [
-    ["USG", "z-ultrazvukove-vysetrenie"],
-    ["RTG", "z-rtg"],
-  ] as const;
-  const [first, ...others] = kinds.flatMap(([kind, code]) =>
-    rec.all(code, "").map((request) => {
-      const region = request.text("predmet") || request.text("ocakavanie");
-      return { region, name: `${kind} ${region}` };
-    }),
-  );
-  return others.flatMap(({ region, name }) => (region && region !== first?.region ? name : []));
-}
-
 const box = (isTicked = false): string => (isTicked ? "☑" : "☐");
 const yesNo = html`Áno ${box()}&nbsp; Nie ${box()}`;
 
@@ -115,11 +100,8 @@ defineForm({
       ["Denzito"],
       ["Intervencia"],
     ] as const;
-    const missing = missingRequests(rec);
     return [
-      ...(missing.length
-        ? [problem(`Na žiadanke je oblasť a otázka len jednej žiadosti. Chýba: ${missing.join(", ")}.`)]
-        : []),
+      ...otherRequests(rec, "z-ultrazvukove-vysetrenie", "z-rtg"),
       html`${addressee(data)}
         <header><h1>Žiadanka na vyšetrenie<br><i>(Vyplniť dvojmo)</i>${kind}</h1></header>
         <div class="kinds">${kinds.map(([label, isTicked]) => html`<span>${label} ${box(isTicked)}</span>`)}</div>

@@ -270,9 +270,9 @@ it("that can't be saved comes back with all that was typed", async () => {
   practice.line.cut();
   await doctor.press("Shift+Enter");
   await returned();
-  // Through the open record.
+  // Through the open record, which can't be saved, so that the appointment has not left.
   await doctor.press("Control+Shift+Enter");
-  await returned();
+  await returned("Termín sa neuložil");
   practice.line.mend();
   await doctor.page.locator(".topBarNormal").waitFor();
   await field(doctor, "duration");

@@ -1,5 +1,5 @@
 /** What a hand types or chooses in a field, and what is stored, claimed and sent of it. */
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { BulkBuilder753a } from "../../../lib/closing/batches/753a.ts";
 import { hrStates } from "../../../shared/cs.ts";
 import type { Hr } from "../../../shared/types/record.ts";
@@ -34,7 +34,10 @@ const vrbova = "[A91001001/P91000001101] Vrbová Alena";
 /** Its last line in the batch of a specialist, and what is wrong. */
 async function claimed(data: Hr["data"]): Promise<[string[] | undefined, string[]]> {
   const batch = new BulkBuilder753a(claimsRun());
+  // A referral may be a year old by then.
+  vi.setSystemTime(new Date(2026, 3, 1));
   await batch.addHr(visit("9. 8:00", person("Novák", "Ján"), [], { ownerId: javor, data }));
+  vi.useRealTimers();
   const [text] = Object.values(await filesOf(batch));
   return [text?.split("\r\n").at(-1)?.split("|"), findingsOf(batch)];
 }
@@ -124,7 +127,14 @@ it("stores what was written over behind a search, and leaves pasted values to th
   const patient = nextPatient();
   await doctor.open(patient);
   await doctor.press().add("r", "perind").type("1-0-1").press("Tab", "Shift+Tab");
-  await doctor.press("Alt+KeyH").pause(50).press("Escape").inEditor().type("2-0-2").press("Tab");
+  await doctor.press("Alt+KeyH").pause(50).press("Escape").inEditor().type("3-0-2").press("Tab");
+  // A part of it, too.
+  await doctor
+    .press("Shift+Tab", "Home", "Shift+ArrowRight", "Alt+KeyH")
+    .pause(50)
+    .press("Escape")
+    .inEditor();
+  await doctor.type("2").press("Tab");
   const { value } = (await stored(patient))["r"]![0]!;
   expect(value["schedule"]).toMatchObject({ value: "2-0-2, tableta(y) denne perorálne" });
 

@@ -12,7 +12,7 @@ import {
   type PracticeKeys,
   type PracticeWindow,
 } from "../../../test/practice.ts";
-import { toPdf } from "../../../test/report-window.ts";
+import { textOfList, toPdf } from "../../../test/report-window.ts";
 import { shareForTries } from "../../../test/tries.ts";
 
 let practice: Practice;
@@ -57,12 +57,11 @@ const look = async (page: Page, name: string) => {
   await page.screenshot({ path: `${folder}/${name}.png` });
   await writeFile(`${folder}/${name}.pdf`, await toPdf(page));
 };
-const textOf = async (page: Page) => (await page.locator(".list").innerText()).replace(/\s+/g, " ").trim();
 
 it("prints yesterday's visits by keyboard alone, opens one of them, and exports the book", async () => {
   const settings = () => find("ambulantna kniha").press("Control+Shift+p").inForm();
   const book = await reportAfter(() => settings().type("=v").press("Tab").type("=v").press("Control+p"));
-  expect(await textOf(book)).toMatch(
+  expect(await textOfList(book)).toMatch(
     /Milan Breza .* 9:05 Kontakt: .* Dg: I10 Hypertenzia|Dg: I10 Výkony: 62/,
   );
   await look(book, "kniha");
@@ -86,7 +85,7 @@ it("exports, and prints with settings, by keys that come before the list does", 
   const keys = () =>
     doctor.press("Control+p").type("ambulantna").press("Control+Shift+p").type("=v").press("Tab").type("=v");
   const book = await reportAfter(() => keys().press("Control+p"));
-  expect(await textOf(book)).toContain("9:05");
+  expect(await textOfList(book)).toContain("9:05");
 });
 
 it("prints the care overview, the patients, and the day of two calendars to be signed", async () => {
@@ -98,7 +97,7 @@ it("prints the care overview, the patients, and the day of two calendars to be s
       .press("Tab", "Tab", "Space")
       .press("Control+p"),
   );
-  expect(await textOf(overview)).toMatch(
+  expect(await textOfList(overview)).toMatch(
     /pre ZP 25.* I10 1x[\d.]+€ \(62\).* chýba sekcia príjmového dokladu/,
   );
   await look(overview, "prehlad");
@@ -122,7 +121,7 @@ it("prints the care overview, the patients, and the day of two calendars to be s
   const day = await reportAfter(() =>
     find("kalendar objednavky").press("Enter").inForm().type(open).press("Tab", "Space").press("Control+p"),
   );
-  expect(await textOf(day)).toContain("Podpis");
+  expect(await textOfList(day)).toContain("Podpis");
   await look(day, "objednavky");
 });
 
@@ -135,7 +134,7 @@ it("issues no number twice, and asks each time how many", async () => {
       await window.press("Enter");
       await window.press().inForm().press("Tab", "Tab").type("3").press("Control+p");
     }, window);
-    return (await textOf(page)).match(/\d{8}/g) ?? [];
+    return (await textOfList(page)).match(/\d{8}/g) ?? [];
   };
   const numbers = await Promise.all([issue(doctor), issue(nurse)]);
   expect(new Set(numbers.flat()).size).toBe(6);
@@ -146,7 +145,7 @@ it("issues no number twice, and asks each time how many", async () => {
   expect(await form.innerText()).toMatch(/Počet čísiel\s*1\s/);
   const announced = (await form.innerText()).match(/Budúce číslo bude\s*(\d{8})/)?.[1];
   const [next] = [await reportAfter(() => doctor.press("Control+p"))];
-  expect((await textOf(next!)).match(/\d{8}/g)).toEqual([announced]);
+  expect((await textOfList(next!)).match(/\d{8}/g)).toEqual([announced]);
   await look(next!, "cisla");
 
   // The row of the other invoices
@@ -223,7 +222,7 @@ it("mends records in bulk: shown first, then for real, with one of them open", a
         .press("Control+p");
     });
   const dry = await run(false);
-  expect(await textOf(dry)).toContain('Výsledky "patchPlPayoffNull"');
+  expect(await textOfList(dry)).toContain('Výsledky "patchPlPayoffNull"');
   await look(dry, "uprava");
   expect(await dry.locator(".row").count()).toBeGreaterThan(0);
   expect(await payoff()).toBe("0");

@@ -98,7 +98,8 @@ it("says in its window that a report did not load", async () => {
     document.close();
   }, report);
   await page.getByText("Zostava sa nenačítala.").waitFor();
-  await page.close();
+  await page.keyboard.press("Escape").catch(() => {});
+  await expect.poll(reports).toEqual([]);
 });
 
 it("keeps copies and printer profile, and prints with them from then on", async () => {
@@ -194,12 +195,16 @@ it("prints texts that look like a page's own, and the stamp itself, but no passw
 
 it("names on a finding the doctor of the visit, with his own stamp, and on a certificate the one who gives it", async () => {
   const { id = "", code } = practice.patients.find(({ lastName }) => lastName === "Topoľ") ?? {};
-  const doctors = { A90002001: "MUDr. Peter Javor, PhD.", A90001020: "MUDr. Katarína Lipová" };
-  for (const [doctorCode, name] of Object.entries(doctors)) {
+  const [own, colleague] = ["MUDr. Katarína Lipová", "MUDr. Peter Javor, PhD."];
+  // Her practice had another provider code then.
+  const visits = [
+    ["A90002001@P90001020101", colleague],
+    ["A90001020@P90001019101", own],
+  ];
+  for (const [ownerId, name] of visits) {
     const pot = [
       { id: 1, order: 0, props: { type: "pot" }, value: { text: { value: "Bol tu", props: {} } } },
     ];
-    const ownerId = `${doctorCode}@P90001020101`;
     const time = new Date().toISOString();
     const visit = {
       type: "examination",
@@ -212,7 +217,7 @@ it("names on a finding the doctor of the visit, with his own stamp, and on a cer
     };
     await practice.call("POST", `/patients/${id}/hrs`, visit);
   }
-  // He has no identity but his own.
+  // The nurse has the identities of both, the doctor her own.
   for (const user of ["sestra", "doktor"]) {
     const window = await practice.openWindow(user);
     await giveStamp(0, window);
@@ -229,9 +234,11 @@ it("names on a finding the doctor of the visit, with his own stamp, and on a cer
         await report.page.close();
       }
     }
-    const own = [doctors.A90001020, true];
-    const colleagues = [doctors.A90002001, false];
-    expect(signed, user).toEqual([own, own, own, colleagues, colleagues, own]);
+    const [byHer, byHim] = [
+      [own, true],
+      [colleague, false],
+    ];
+    expect(signed, user).toEqual([byHer, byHer, byHer, byHim, byHim, byHer]);
     await window.page.close();
   }
 }, 180_000);

@@ -159,10 +159,10 @@ it("a birth number that another card has is told to the window that gave it, and
   const { id, code } = await add({ lastName: "Hruška", firstName: "Alex" });
   await rest.patch("/patients", { id, rc: "2062" });
   await rest.patch("/patients", { id, rc });
-  await vi.waitFor(() => expect(told).toHaveLength(1));
+  await expect.poll(() => told.length).toBe(1);
   await rest.patch("/patients", { id, comment: "x" });
   await rest.patch("/patients", { id, rc: other });
-  await vi.waitFor(() => expect(told).toHaveLength(2));
+  await expect.poll(() => told.length).toBe(2);
   const emitter = { spark: "w1", identity: doctor };
   expect(told).toMatchObject([
     [
@@ -175,7 +175,7 @@ it("a birth number that another card has is told to the window that gave it, and
   expect(told[0]?.[0]).toMatchObject({ text: expect.stringContaining("Hruška &amp; syn Adam") });
   await rest.models.patient.updateAttributes(id, { rc }, { bulkRun: true });
   await rest.patch("/patients", { id, rc: other });
-  await vi.waitFor(() => expect(told).toHaveLength(3));
+  await expect.poll(() => told.length).toBe(3);
   expect(told.filter(([message]) => (message as { text: unknown }).text !== true)).toHaveLength(1);
   delete rest.headers["spark"];
   rest.app.set("hxToUI", () => {});

@@ -14,7 +14,7 @@ import { type AnyField, FieldDateTime } from "../fields/index.ts";
 import type { Section } from "./section.ts";
 
 /** A section from the history of its kind, or one that is written again from a patient's summary, comes alone. */
-export type Source = "template" | "visit" | "section";
+type Source = "template" | "visit" | "section";
 
 /** Taken over alone, these tell when something was done, which stays so. */
 const PAST_EVENTS = new Set(["oc"]);
@@ -56,9 +56,12 @@ export function writtenAnew(html: string, kinds: readonly Section[], source: Sou
       // Typed as "=v", a day that stays would be worked out again, and a reminder done again.
       const isOfThen = source !== "template" && (!isNew || field.default === undefined);
       if (isOfThen && field instanceof FieldDateTime) element.removeAttribute("data-expr");
-      if (!isNew || isWorkedOut(element)) continue;
+      // What a template computes may need values that it gets later.
+      const expression = source !== "template" && element.getAttribute("data-expr");
+      if (!isNew || (!expression && isWorkedOut(element))) continue;
       field.node = element;
-      field.setValue(field._isDocumentNumber ? "" : field.newValue(), true);
+      if (expression) field.setValue(field.evalExpr(expression), true);
+      else field.setValue(field._isDocumentNumber ? "" : field.newValue(), true);
       field.node = undefined;
     }
   }

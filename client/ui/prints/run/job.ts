@@ -1,4 +1,5 @@
 import { deepMerge } from "../../../../lib/qzeditors/deep-merge.ts";
+import { asText } from "../../../../shared/scalar.ts";
 import type { PrintData, PrintJob, PrintRecord } from "../../../../shared/types/print.ts";
 import { currentDataForPrint, presentKeys } from "../../commands/current-data-for-print.ts";
 import { createError, extendError, handleErrorFromApi } from "../../features/errors.ts";
@@ -42,15 +43,18 @@ async function stampOf(location: string | undefined): Promise<string | undefined
  * ones of the user himself.
  */
 function asDoctorOf({ s, u }: JobData): PrintData["u"] {
-  const { owner = "", ownerId = "" } = s ?? {};
-  const identity = selCurrentUser(Store.instance.getState())?.identities[ownerId]?.info;
-  if (identity) return { ...u, identity };
+  const ownerId = asText(s?.ownerId);
   const [code = "", provider] = ownerId.split("@");
   if (!provider) return u;
+  const { identities = {} } = selCurrentUser(Store.instance.getState()) ?? {};
+  const known = [u?.identity, ...Object.values(identities).map(({ info }) => info)];
+  // A practice that got another provider code still has the same doctors.
+  const identity = identities[ownerId]?.info ?? known.find((info) => info?.code === code);
+  if (identity) return { ...u, identity };
   const { telephone: _, ...user } = u ?? {};
   const { pzs = {} } = u?.identity ?? {};
   // "MUDr. Katarína Lipová [101]"
-  return { ...user, identity: { name: owner.replace(/\s*\[[^\]]*\]$/, ""), code, pzs } };
+  return { ...user, identity: { name: asText(s?.owner).replace(/\s*\[[^\]]*\]$/, ""), code, pzs } };
 }
 
 async function printedUser(user: PrintData["u"]): Promise<PrintData["u"]> {

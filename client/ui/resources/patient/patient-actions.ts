@@ -1,6 +1,10 @@
 /** What can be done with the patient who is shown; the speed dial lists it, and its keys work on the whole page. */
 import { JSONToDekurz, sectionEntries } from "../../../../lib/qzeditors/data/index.ts";
-import { getOlvaSectionsForAccountingDocument } from "../../../../lib/qzeditors/olva-setup/index.ts";
+import {
+  getOlvaSections,
+  getOlvaSectionsForAccountingDocument,
+} from "../../../../lib/qzeditors/olva-setup/index.ts";
+import { type Section, writtenAnew } from "../../../../lib/qzeditors/sections/index.ts";
 import { hrStates } from "../../../../shared/cs.ts";
 import type { DekurzJSON } from "../../../../shared/types/record.ts";
 import {
@@ -140,26 +144,24 @@ function createRecord(): void {
   createCbGotoPatient(null, isIn(MODE_SPLIT) ? MODE_SPLIT : MODE_SESSION)();
 }
 
-/** Remarks about the patient say nothing about the next one. */
-function withoutRemarks(content: DekurzJSON): DekurzJSON {
-  const own = structuredClone(content);
+/** Without remarks about the patient, nor a day that was typed as "=v": a template would work it out for everybody. */
+function asTemplate(record: DekurzJSON, kinds: Section[]): string {
+  const own = structuredClone(record);
   for (const { props } of sectionEntries(own)) {
     delete props.comment;
     delete props.priority;
   }
-  return own;
+  return writtenAnew(JSONToDekurz(own, kinds), kinds, "visit");
 }
 
 function createTemplate(): void {
   const [key = null] = chosen();
-  const record = selSession(state(), selCurrentPatientId(state()), key);
-  if (!record?.data) return;
-  const data = withoutRemarks(record.data);
-  const { type } = record;
+  const { data, type } = selSession(state(), selCurrentPatientId(state()), key) ?? {};
+  if (!data) return;
   // An invoice has sections of its own, which only a template of its kind takes.
   const template = isAccounting(type)
-    ? { type, content: JSONToDekurz(data, getOlvaSectionsForAccountingDocument()) }
-    : { content: JSONToDekurz(data) };
+    ? { type, content: asTemplate(data, getOlvaSectionsForAccountingDocument()) }
+    : { content: asTemplate(data, getOlvaSections()) };
   dispatch(sagaCreateVzor({ data: template }));
 }
 

@@ -205,13 +205,16 @@ async function makeOf(day: string): Promise<void> {
 
 it("is made of a visit without what belongs to its patient, and the next words are written behind it", async () => {
   const [first, next] = bornBefore(1990).slice(8) as [{ id: string }, { id: string }];
-  const day: FieldDraft = ["06.05.2026", { propValue: "2026-05-06T08:00:00.000Z" }];
+  const day = (expr?: string): FieldDraft => [
+    "06.05.2026",
+    { propValue: "2026-05-06T08:00:00.000Z", ...(expr && { expr }) },
+  ];
   const remark = section("oa", { text: "Astma" }, { comment: "dlhuje za výpis", priority: 2 });
   const referral = section("od", {
     reason: ["na základe odoslania lekárom", { propValue: "O" }],
-    datum: day,
+    datum: day("=v"),
   });
-  const appointment = section("obj", { text: "kontrola", time: day });
+  const appointment = section("obj", { text: "kontrola", time: day() });
   await addRecord(first.id, "2026-05-06T08:00:00.000Z", vd("I10"), referral, appointment, remark);
   await window.open(first.id, "history");
   await makeOf("06.05.26");

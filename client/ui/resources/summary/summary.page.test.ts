@@ -144,7 +144,7 @@ it("marks a planned item as done for all windows, and follows what is written", 
 
 it("writes a certificate anew, with a number and dates of its own", async () => {
   const { id } = patient("Šípková");
-  const day: FieldDraft = ["04.01.2024", { propValue: "2024-01-04T08:00:00.000Z" }];
+  const day: FieldDraft = ["04.01.2024", { propValue: "2024-01-04T08:00:00.000Z", expr: "=dnes" }];
   const certificate = { EC: "202401-008", sposobily: ["spôsobilý", { propValue: 1 }], datum: day } as const;
   await write(id, section("t-drzanie-zbrane", certificate));
   await window.open(id);
