@@ -63,6 +63,7 @@ it("serves without a desktop, and only once", async () => {
   await first.written("lokálny server je naštartovaný [UI]");
   // The folder was empty.
   expect(first.output()).toContain("Nikto sa nemôže prihlásiť");
+  await first.written("Prax nemá žiadneho lekára");
   expect(first.output().match(/no icon in the tray: .*/g)).toHaveLength(1);
 
   const second = await start();

@@ -12,6 +12,11 @@ export const barcodeOf = (section: SectionEntry): string => textOf(section, "bar
 /** The insurer has not answered, and may have registered it. */
 export const isUnanswered = ({ value }: SectionEntry): boolean =>
   asNumber(value?.["status"]?.value) === receptStatuses.zpError.val;
+/** Whether an insurer may know of a prescription in this record. Only the doctor who sent it can take it back. */
+export const hasSentPrescription = ({ data }: Hr): boolean =>
+  registeredCodes
+    .flatMap((code) => data?.[code] ?? [])
+    .some((section) => barcodeOf(section) || isUnanswered(section));
 /** What is prescribed, as the record shows it. */
 export const nameOf = (section: SectionEntry): string => textOf(section, "id") || textOf(section, "title");
 

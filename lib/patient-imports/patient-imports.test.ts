@@ -534,7 +534,7 @@ describe("files", () => {
     // As our own overview of wrong numbers, which has columns for who reads it.
     const own = ["Teraz Validné;Teraz Kód;Kód;Validné;Adresa;Ulica", "nie;;7602161237;áno;Dubová 1;Iná 2"];
     expect(await takeIn("prehlad.csv", ...own)).toBe(
-      "Uložení pacienti: 1, odmietnuté riadky: 0, vynechané stĺpce: Ulica",
+      "<p>Uložení pacienti: 1, odmietnuté riadky: 0, vynechané stĺpce: Ulica</p>",
     );
     expect(await rest.models.patient.find()).toMatchObject([{ ...address, address: "Dubová 1" }]);
   });

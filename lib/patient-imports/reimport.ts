@@ -86,22 +86,25 @@ export async function reimportPatients(
   reporter.notify(resultOf(imported.size, refused, leftOut));
 }
 
-/** What the user reads at the end: each reason once, with the rows of the sheet that have to be mended. */
+/**
+ * What the user reads at the end: each reason once, with the rows of the sheet that have to be mended. It opens by itself
+ * when something did not come in.
+ */
 function resultOf(stored: number, refused: Map<string, number[]>, leftOut: string[]) {
   const rows = [...refused.values()].flat().length;
   const columns = leftOut.length > 0 ? `, vynechané stĺpce: ${leftOut.join(", ")}` : "";
   const text = `Uložení pacienti: ${stored}, odmietnuté riadky: ${rows}${columns}`;
-  if (rows === 0) return { text, severity: 0 };
+  if (rows === 0 && leftOut.length === 0) return { text, severity: 0 };
   const reasons = [...refused].map(
     ([reason, places]) =>
       `<li>${escapeHtml(reason)}: ${places.length > 1 ? "riadky" : "riadok"} ${places.join(", ")}</li>`,
   );
-  const advice = "Opravte tieto riadky v súbore a naimportujte ho znova:";
+  const advice = `<p>Opravte tieto riadky v súbore a naimportujte ho znova:</p><ul>${reasons.join("")}</ul>`;
   // Who has closed it finds it among the messages while he mends the file.
   return {
     text,
     severity: 5,
-    html: `<p>${escapeHtml(text)}</p><p>${advice}</p><ul>${reasons.join("")}</ul>`,
+    html: `<p>${escapeHtml(text)}</p>${rows > 0 ? advice : ""}`,
     autoOpen: true,
     stays: true,
   };

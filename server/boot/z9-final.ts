@@ -22,7 +22,7 @@ const log = createLogger("practice");
 export default async function (app: ServerApp): Promise<void> {
   if (!app.get("pzsConfig")) return;
   app.once("started", async () => {
-    for (const find of [prescriptions, emptyCodeLists, missingPriceLists]) {
+    for (const find of [doctors, prescriptions, emptyCodeLists, missingPriceLists]) {
       try {
         for (const shortage of await find(app)) {
           app.forUI(shortage);
@@ -34,6 +34,10 @@ export default async function (app: ServerApp): Promise<void> {
     }
   });
 }
+
+/** Without them there are no roles either: whoever logs in can do nothing. */
+const doctors = (app: ServerApp): string[] =>
+  doctorsOf(app).length > 0 ? [] : ["Prax nemá žiadneho lekára: jeho súbor chýba v config-pzs"];
 
 /** Of each insurer at whom a doctor has a login. The played ones of the demo practice have an address of their own. */
 function prescriptions(app: ServerApp): string[] {

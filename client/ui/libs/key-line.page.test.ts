@@ -448,13 +448,18 @@ describe("a visit that is still open", () => {
   const writtenFor = async (lastName: string) =>
     JSON.stringify((await practice.records(called(lastName).id)).map(({ data }) => data));
 
-  it.each([80, 120, 200])(
-    "gets no word of the next patient where its end was typed over a list, with %i ms between the keys",
-    async (rhythm) => {
+  const service = ["F1", ..."vv.62", "Enter"];
+  it.each<[number, string[]]>([
+    [80, [...service, "F6", "Enter", "F7", "Enter"]],
+    [120, [...service, "F6", "Enter", "F7", "Enter"]],
+    [200, [...service, "F6", "Enter", "F7", "Enter"]],
+    [120, ["F6", "Enter", "F7", "ArrowDown", "Enter"]],
+  ])(
+    "gets no word of the next patient where its end was typed over a list, with %i ms between the keys: %s",
+    async (rhythm, end) => {
       await beginWithNext();
       const keys = (...all: string[]) => strike(page, all, () => rhythm);
-      const rest = ["F1", ..."vv.62", "Enter", "F6", "Enter", "F7", "Enter", ..."s.kasle"];
-      await keys("F1", ..."vd.d50", "Enter", ...rest);
+      await keys("F1", ..."vd.d50", "Enter", ...end, ..."s.kasle");
       await expect.poll(() => page.locator(".search-results .result").count()).toBeGreaterThan(1);
       expect(await page.locator(".editor-single-line").first().textContent()).toMatch(/\sd50$/);
       await isHandAtRest();
@@ -530,15 +535,16 @@ it("a blank answers a question that was read, and none that has only just come",
 
 it("a sentence behind a colon stands in its section, unless the section's history knows it", async () => {
   await begin("Breza");
-  await strike(page, ["F1", ..."S: boli ho hrdlo", "Enter", ..." a usi"], () => 80);
-  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", "s: boli ho hrdlo a usi"]);
+  // Somebody who "prichádza na kontrolu" is known there.
+  await strike(page, ["F1", ..."S: prichadza s hrdlom", "Enter", ..." a usami"], () => 80);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", "s: prichadza s hrdlom a usami"]);
   await strike(page, ["F1", ..."EKG: sinusovy rytmus, bez zmien."], () => 80);
   await doctor.press().found().press("Enter").inEditor();
   await strike(page, [..." Ani"], () => 80);
-  const written = ["t: Zdravy", "s: boli ho hrdlo a usi", "ekg: sinusovy rytmus, bez zmien. Ani"];
+  const written = ["t: Zdravy", "s: prichadza s hrdlom a usami", "ekg: sinusovy rytmus, bez zmien. Ani"];
   await expect.poll(() => doctor.lines()).toEqual(written);
-  await strike(page, ["F1", ..."o:hybnost"], () => 80);
-  await doctor.press().found().press().read().press("Enter").inEditor();
+  await strike(page, ["F1", ..."o:hybnost", "Enter", "F6", "Enter", ..." dobra"], () => 80);
+  await doctor.press().found().press().pause(700).press("Enter").inEditor();
   await expect.poll(() => doctor.lines()).toEqual([...written, "o: Zlepšený, hybnosť voľná."]);
 });
 

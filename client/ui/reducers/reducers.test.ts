@@ -125,11 +125,17 @@ describe("stack", () => {
     expect(stack.selStack(state).get("_changes")[0]).toMatchObject({ path: "/patients/B/reason" });
   });
 
-  it("asks for the whole stack when both rooms wrote into one line", () => {
+  it.each([
+    [
+      "both rooms wrote into one line",
+      "REMOTE_STACK_APPLY_UPDATES",
+      [{ op: "replace", path: "/patients/A/reason", value: "there" }],
+    ],
+    ["a new day began while a change was on its way", "REMOTE_STACK_SET_DATA", { patients: {} }],
+  ])("asks for the whole stack when %s", (_when, type, payload) => {
     dispatch(add("A"), stack.redStackClearChanges());
     dispatch(stack.redUpdateStackPatients({ patients: { A: { reason: "here" } } }));
-    const payload = [{ op: "replace", path: "/patients/A/reason", value: "there" }];
-    dispatch({ type: "REMOTE_STACK_APPLY_UPDATES", payload } as Action<string>);
+    dispatch({ type, payload } as Action<string>);
     expect(stack.selStackForceSync(state)).toBe(true);
   });
 
@@ -198,15 +204,17 @@ describe("patient", () => {
     expect([items["h1"]?.summary, items["h2"]?.summary, created in items]).toEqual(["typed", "server", true]);
   });
 
-  it("moves a stored record to its id in the store and in the queue at once", () => {
+  it("moves a stored record to its id in the store, in the queue and in what is said of it", () => {
     open([]);
     dispatch(patient.redPrepareNewHr({ switch: true }));
     const key = patient.selCurrentPatientSessionId(state) as string;
     dispatch(redStoreChangeSave({ id: `session_p1|${key}` }));
+    dispatch(redAddUiMessage({ id: `close|${key}`, session: key, text: "ostal otvorený" }));
     dispatch(patient.redRefreshStoreKey({ type: "session", patientId: "p1", key, id: "h9" }));
     expect(patient.selCurrentPatientSessionId(state)).toBe("h9");
     expect(patient.selCurrentPatientSession(state)?.id).toBe("h9");
     expect([...selReduxStoreChanges(state).keys()]).toEqual(["session_p1|h9"]);
+    expect(selMessagesList(state)).toEqual(["close|h9"]);
   });
 
   it("moves a stored patient with his records, and what is said of them", () => {

@@ -232,7 +232,10 @@ export const stack = createReducer<StackState>(initial, (on) => {
   });
 
   on(redStackSetData, setData);
-  on("REMOTE_STACK_SET_DATA", (state, data) => setData(state, data as StackData));
+  // What is on its way to the server may have reached the old day: then it is gone there.
+  on("REMOTE_STACK_SET_DATA", (state, data) =>
+    setData(state, data as StackData).set("forceSync", state.get("_changes").length > 0),
+  );
   on("REMOTE_STACK_APPLY_UPDATES", (state, payload) => {
     const updates = payload as readonly jsonPatch.Operation[];
     const { patients, applied } = applyChanges(state.get("patients"), updates);

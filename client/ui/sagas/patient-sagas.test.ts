@@ -297,6 +297,22 @@ describe("capitation", () => {
     ui.dispatch(cuIdentityChanged("A@P"));
     expect(owner()).toBe("B@P");
   });
+
+  it("gives no visit away whose prescription only its own doctor can take back", async () => {
+    const prescribed = (id: string, barcode: string) => {
+      const recipe = { id: 2, order: 2, props: { type: "r" }, value: { barcode: { value: barcode } } };
+      return record(id, "p1", { ownerId: "B@P", data: { r: [recipe] } });
+    };
+    ui.store("p1", [prescribed("h1", ""), prescribed("h2", "1234567890123")]);
+    for (const sessionId of ["h1", "h2"]) {
+      await open("p1", { changeMode: "session", sessionId });
+      ui.dispatch(patient.sagaTakeOverVisit());
+      await ui.ready();
+    }
+    await ui.until(() => ui.messages().some((text) => String(text).includes("recept")));
+    const owners = ["h1", "h2"].map((id) => patient.selSession(ui.state, "p1", id)?.ownerId);
+    expect(owners).toEqual(["A@P", "B@P"]);
+  });
 });
 
 it("drops a new patient whom the server refused, and leaves alone whoever has his code", async () => {

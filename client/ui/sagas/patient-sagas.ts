@@ -9,6 +9,7 @@ import {
 } from "../../../shared/clever-data.ts";
 import { formatDay } from "../../../shared/date-math.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
+import { hasSentPrescription } from "../../../shared/registered-prescriptions.ts";
 import { removeAccents } from "../../../shared/remove-accents.ts";
 import { asText } from "../../../shared/scalar.ts";
 import type { FolderInfo } from "../../../shared/types/desktop.ts";
@@ -56,7 +57,7 @@ import {
   selPreferredPatientMode,
 } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
-import { nameOf } from "../reducers/messages.ts";
+import { nameOf, redAddUiMessage } from "../reducers/messages.ts";
 import {
   clearSessionChanges,
   findCurrentSessionReportingKeyByMode,
@@ -496,7 +497,11 @@ function* workTakeOverVisit() {
   if (!ci) return;
   pushEditorsToModel();
   yield* call(workPushModelsToStore);
-  yield* call(workGiveRecord, ci);
+  const record = selCurrentPatientSession(yield* state());
+  if (record && hasSentPrescription(record)) {
+    const text = "V dekurze je recept, ktorý odoslal jeho lekár. Pre druhého začnite nový dekurz.";
+    yield* put(redAddUiMessage({ id: "sent-prescription", text, severity: 5, autoremove: 10_000 }));
+  } else yield* call(workGiveRecord, ci);
 }
 
 /** The new identity has other groups of the summary, other rules, and its own appointments with the patient. */

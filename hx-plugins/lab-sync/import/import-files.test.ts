@@ -239,7 +239,7 @@ it("keeps what finds no patient until the practice says whose it is", async () =
   // As some editors save it.
   writeFileSync(
     fixes,
-    Uint8Array.from(iconv.encode(`1234, ${patient.code}, Šťastná, PhD.\r\n`, "windows-1250")),
+    Uint8Array.from(iconv.encode(`1234, ${patient.code}, Šťastná, PhD.,a.xml,neznamy\r\n`, "windows-1250")),
   );
   expect(await lab.import()).toEqual([
     `error: 1234 changed to patient code ${patient.code} based on ${fixes}`,

@@ -15,6 +15,7 @@ export class EditingContext {
   element: HTMLElement | undefined;
   #field: Field | undefined;
   #textOnEntry: string | undefined = "";
+  #isForMenu = false;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -129,7 +130,7 @@ export class EditingContext {
     // Once all has its place: the browser reckons with the record only once.
     editor.moves.scrollIntoView(element);
     if (isField(element)) {
-      if (fromOutside) this.#field?.openEditor(element, false);
+      if (fromOutside || this.#isForMenu) this.#field?.openEditor(element, false);
       else this.#field?.openEditor(element);
     }
     if (hasChanged && leftSection) editor.host.fire("section-changed", editor.host.describe(leftSection));
@@ -184,5 +185,12 @@ export class EditingContext {
   /** Icons have their own effect. */
   watchClick(clicked: Element, top: number, isDrag = false): void {
     if (this.#isEnabled() && !clicked.closest("aside")) this.#editor.caret.click(clicked, top, isDrag);
+  }
+
+  /** The menu is what was asked for: an empty field opens neither its list nor the search over it. */
+  watchMenu(clicked: Element, top: number): void {
+    this.#isForMenu = true;
+    this.watchClick(clicked, top);
+    this.#isForMenu = false;
   }
 }

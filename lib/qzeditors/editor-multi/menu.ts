@@ -25,7 +25,7 @@ function targetAt(editor: EditorMultiCtl, clicked: Element): Target | undefined 
 
 /** With a field, its menu opens below it; otherwise that of whatever was clicked, at the click. */
 export function showContextMenu(editor: EditorMultiCtl, event: Event, field?: Field): void {
-  editor.context.update();
+  editor.context.update(undefined, true);
   const menu = editor.host.getContextMenu();
   const { disableInsertSection, disableRemoveSection } = editor.options;
   if (!menu || (disableInsertSection && disableRemoveSection)) return;
@@ -37,7 +37,7 @@ export function showContextMenu(editor: EditorMultiCtl, event: Event, field?: Fi
   // The entries act on the section with the caret, or on what is selected if that was clicked.
   if (!node && !editor.caret.isSelectedAt(clientX, clientY)) {
     if (hasSelectedContent()) getSelection()?.collapseToStart();
-    editor.context.watchClick(event.target as Element, clientY);
+    editor.context.watchMenu(event.target as Element, clientY);
   }
   const target = node ? { node, definition: field } : targetAt(editor, event.target as Element);
   if (!target?.definition) return;

@@ -19,9 +19,10 @@ export const noteSeen = (): void => {
   seen = new Date();
 };
 
-/** The time of day that stood at the top when the page was left. */
+/** The time of day that stood at the top when the page was left. Each day begins with its morning. */
 let time: string | undefined;
-export const lastTime = (): string | undefined => time;
+export const lastTime = (): string | undefined =>
+  periodAt(seen, "agendaDay") === periodAt(new Date(), "agendaDay") ? time : undefined;
 /** A month has none, and changes nothing. */
 export const noteTime = (atTop: string | undefined): void => {
   time = atTop ?? time;

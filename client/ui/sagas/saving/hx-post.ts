@@ -1,9 +1,11 @@
 /**
  * The one place that writes a patient, a visit record, a reporting copy or the waiting room to the data server.
  */
+import type { Operation } from "fast-json-patch";
 import { call, put, select } from "typed-redux-saga";
+import { sameText } from "../../../../shared/scalar.ts";
 import type { Hr } from "../../../../shared/types/record.ts";
-import { noteOnStack } from "../../commands/callbacks.ts";
+import { noteOnStack, stackEntryOf } from "../../commands/callbacks.ts";
 import { createError, normalizeError, type UiError } from "../../features/errors.ts";
 import { analyzeTrace, commitStory, getStackTrace, qzSafeNet, restartStory } from "../../features/journal.ts";
 import { Store } from "../../features/store-adaptor.ts";
@@ -14,7 +16,12 @@ import { notePatient, notePosted, noteSent } from "../../models/last-saved.ts";
 import type { RootState } from "../../reducers/index.ts";
 import { redAddUiMessage } from "../../reducers/messages.ts";
 import type { StorePatient } from "../../reducers/patient.ts";
-import { redStackClearChanges, redStackDismissChanges, selStack } from "../../reducers/stack.ts";
+import {
+  redStackClearChanges,
+  redStackDismissChanges,
+  redUpdateStackPatients,
+  selStack,
+} from "../../reducers/stack.ts";
 import { hasErr } from "../apis/api-helpers.ts";
 import { hxPostStack, sendLastOfStack } from "../apis/hx-stack.ts";
 import { isContentRefused, logSaga } from "../saga-helpers.ts";
@@ -98,8 +105,7 @@ function* postOnce(ref: RefKey, model?: PostModel, force = false) {
     }
     if (isRecord && savedId) notePosted(savedId, kept ?? data);
     if (ref.type === "patient" && savedId) notePatient(savedId, body);
-    // Nobody loads a new patient: he is open already.
-    if (ref.type === "patient" && !id) yield* put(noteOnStack(data as StorePatient));
+    if (ref.type === "patient") yield* call(noteCard, data as StorePatient, !id);
     if (form && "_grantSave" in form) form._grantSave = false;
     saved?.();
     posts.set(ref.primId, postsOfPatient(ref.primId) + 1);
@@ -113,6 +119,21 @@ function* postOnce(ref: RefKey, model?: PostModel, force = false) {
   }
 }
 
+/** Nobody loads a new patient: he is open already. On the day's list, his name and age are those of his card. */
+function* noteCard(patient: StorePatient, isNew: boolean) {
+  const { query, person } = stackEntryOf(patient);
+  const { reason: _, ...card } = person;
+  const line = selStack((yield* select()) as RootState).get("patients")[query];
+  const names = Object.keys(card) as (keyof typeof card)[];
+  if (isNew) yield* put(noteOnStack(patient));
+  else if (line && names.some((name) => !sameText(line[name], card[name]))) {
+    yield* put(redUpdateStackPatients({ patients: { [query]: card } }));
+  }
+}
+
+/** Changes of the waiting room that are on their way. */
+let stackUnderway: readonly Operation[] = [];
+
 /**
  * The server takes all of the changes or none. Where another room has taken away the line that one of them speaks of,
  * the rest is posted once more.
@@ -121,7 +142,9 @@ function* postStack() {
   for (const isLast of [false, true]) {
     const changes = selStack((yield* select()) as RootState).get("_changes");
     if (changes.length === 0) return undefined;
+    stackUnderway = changes;
     const answer = yield* call(hxPostStack, changes);
+    stackUnderway = [];
     if (!hasErr(answer)) {
       yield* put(redStackDismissChanges(changes));
       return answer as object | null;
@@ -166,7 +189,10 @@ export const isSaving = (): boolean => running.size > 0;
 
 /** The page is left with what is not saved yet. A document that is just being created is on its way already. */
 export function postWhenLeaving(state: RootState): void {
-  const changes = selStack(state).get("_changes");
+  // A removal that came twice would be refused, and the newer changes with it.
+  const changes = selStack(state)
+    .get("_changes")
+    .filter((change) => !stackUnderway.includes(change));
   if (changes.length > 0) {
     // The page may come back from the browser's memory.
     Store.instance.dispatch(redStackClearChanges());

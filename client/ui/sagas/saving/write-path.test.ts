@@ -31,7 +31,7 @@ import {
 } from "../../reducers/stack.ts";
 import { configureEndpoint } from "../apis/endpoint.ts";
 import stackSagas from "../stack-sagas.ts";
-import { isPosting, postToHx } from "./hx-post.ts";
+import { isPosting, postToHx, postWhenLeaving } from "./hx-post.ts";
 import storeChangesSaga, {
   workCleanPatientStore,
   workProcessReduxStoreChanges,
@@ -273,6 +273,17 @@ describe("when the connection fails", () => {
     expect(server.requests.at(-1)).toMatchObject({ method: "POST", path: "patients" });
   });
 
+  it("keeps the name of who waits as it stands on his card, and his reason", async () => {
+    const card = { id: "p1", code: "7602161234", lastName: "Žiaková", birthDate: "1976-02-16" };
+    const query = "@pacient kod=7602161234";
+    dispatch(redStackAddPatient({ query, person: { lastName: "Žiak", reason: "odbery" } }));
+    dispatch(patient.redUpsertPatient({ id: "p1", data: card }), redStoreChangeSave({ id: "patient_p1" }));
+    await processQueue();
+    const line = () => selStack(state()).get("patients")[query];
+    await until(() => line()?.lastName === "Žiaková");
+    expect(line()).toMatchObject({ birthDate: "1976-02-16", reason: "odbery" });
+  });
+
   it("puts waiting-room changes back before newer ones", async () => {
     server.answers.set("POST stacks/data", { ok: true });
     server.writes = "cut";
@@ -285,6 +296,23 @@ describe("when the connection fails", () => {
     await until(() => queue().length === 0);
     const body = server.writesTo("stacks/data").at(-1)?.body;
     expect(body).toMatchObject([{ path: "/patients/A" }, { path: "/patients/B" }]);
+  });
+
+  it("sends a change of the waiting room that is on its way not once more when the page is left", async () => {
+    await until(() => selStackFilter(state()) !== false);
+    server.answers.set("POST stacks/data", { ok: true });
+    let letGo = (): void => {};
+    server.hold = new Promise((resolve) => {
+      letGo = resolve;
+    });
+    dispatch(redStackAddPatient({ query: "A", person: {} }), redStoreChangeSave({ id: "stack_" }));
+    await processQueue();
+    dispatch(redStackAddPatient({ query: "B", person: {} }));
+    postWhenLeaving(state());
+    await until(() => server.writesTo("stacks/data").length === 2);
+    expect(server.writesTo("stacks/data").at(-1)?.body).toMatchObject([{ path: "/patients/B" }]);
+    letGo();
+    await until(() => !isPosting("stack_"));
   });
 
   it("loads the waiting room again when another room changed it meanwhile", async () => {
