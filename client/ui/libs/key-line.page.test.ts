@@ -34,18 +34,18 @@ afterAll(async () => {
 /** The patient is written about, and nothing else is. */
 async function begin(lastName: string): Promise<void> {
   await wait(700);
-  await doctor.press("F7");
-  await page.locator(".page-stack").waitFor();
-  await doctor.saved();
-  for (const { id } of practice.patients) {
-    for (const record of (await practice.records(id)).filter(({ state, u }) => state === 0 && u === "doktor"))
-      await practice.call("DELETE", `/hrs/${record.id}`);
-  }
+  await practice.endVisits(doctor, ...practice.patients);
   await doctor.open(called(lastName).id);
   await doctor.type("Zdravy");
   await doctor.saved();
   await desktop.got();
 }
+/** He waits as the first one. */
+const letWait = (lastName: string) =>
+  page.evaluate(
+    (patient) => window.ui["createCbAddPatientFromStoreToStack"](patient, false, false, true)(),
+    called(lastName),
+  );
 const printed = async () =>
   (await desktop.got())
     .filter(([channel]) => channel === "ui-print-open")
@@ -181,10 +181,7 @@ describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
   it("F7 and Enter open who waits first", async () =>
     often(async () => {
       await begin("Breza");
-      await page.evaluate(
-        (patient) => window.ui["createCbAddPatientFromStoreToStack"](patient, false, false, true)(),
-        called("Orech"),
-      );
+      await letWait("Orech");
       await keys("F7", "Enter", ..."Kasel");
       await expect.poll(() => doctor.lines()).toEqual(["t: Kasel"]);
       expect(await name()).toContain("Orech");
@@ -438,11 +435,8 @@ describe("a visit that is still open", () => {
   /** The open patient waits as the first one, and behind him the next. */
   async function beginWithNext(): Promise<void> {
     await begin("Breza");
-    for (const lastName of ["Orech", "Breza"])
-      await page.evaluate(
-        (patient) => window.ui["createCbAddPatientFromStoreToStack"](patient, false, false, true)(),
-        called(lastName),
-      );
+    await letWait("Orech");
+    await letWait("Breza");
   }
   const isHandAtRest = () => wait(700);
   const writtenFor = async (lastName: string) =>
