@@ -51,13 +51,8 @@ const openPatient = () => page.locator(".patient-header h2").textContent();
 
 /** A new visit of his, with these lines. */
 async function begin(...texts: string[]): Promise<void> {
-  await doctor.press("F7");
-  await page.locator(".page-stack").waitFor();
-  await doctor.saved();
-  const { id } = called("Breza");
-  for (const record of (await practice.records(id)).filter(({ state, u }) => state === 0 && u === "doktor"))
-    await practice.call("DELETE", `/hrs/${record.id}`);
-  await doctor.open(id);
+  await practice.endVisits(doctor, called("Breza"));
+  await doctor.open(called("Breza").id);
   for (const [place, text] of texts.entries()) await doctor.press(...(place ? ["F1"] : [])).type(text);
 }
 
@@ -101,13 +96,16 @@ it("a wish's menu opens its patient, and begins no visit for the next one", asyn
 
 it("a menu of the waiting room moves one person, and opens none; a line opens its own", async () => {
   const names = ["Breza", "Slivka", "Agát", "Topoľ", "Orech", "Klenová", "Jedľa"];
-  const entries = names.map((name, order) => {
-    const { code, firstName, lastName } = called(name);
-    const query = `@pacient kod=${code}`;
-    return [query, { query, code, firstName, lastName, reason: "", order, past: false }] as const;
-  });
+  const queue = (all: string[]) => {
+    const entries = all.map((name, order) => {
+      const { code, firstName, lastName } = called(name);
+      const query = `@pacient kod=${code}`;
+      return [query, { query, code, firstName, lastName, reason: "", order, past: false }] as const;
+    });
+    return practice.call("POST", "/stacks/start-new", { patients: Object.fromEntries(entries) });
+  };
   await doctor.press("F7");
-  await practice.call("POST", "/stacks/start-new", { patients: Object.fromEntries(entries) });
+  await queue(names);
   const lines = page.locator(".patient-line");
   const shown = async () => (await lines.locator("b").allTextContents()).map((name) => name.split(" ")[0]);
   await expect.poll(shown).toEqual(names);
@@ -122,7 +120,15 @@ it("a menu of the waiting room moves one person, and opens none; a line opens it
   await expect.poll(shown).toEqual(["Breza", "Agát", "Slivka", ...names.slice(3)]);
   await doctor.settled();
   expect(await page.locator(".page-stack").isVisible()).toBe(true);
-  await clickTwice(await middle(lines.nth(3).locator("b")));
+  // Somebody comes between the two presses.
+  await page.mouse.click(...(await middle(lines.nth(3).locator("b"))));
+  await queue(["Dubový", ...names]);
+  await expect.poll(async () => (await shown())[0]).toBe("Dubový");
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await doctor.settled();
+  expect(await page.locator(".page-stack").isVisible()).toBe(true);
+  await clickTwice(await middle(lines.nth(4).locator("b")));
   await doctor.inEditor();
   expect(await openPatient()).toContain("Topoľ");
 });
@@ -193,6 +199,20 @@ it("the menu of a field where nobody has been yet opens alone, and no search ove
     expect([await lists().count(), await page.locator(".search-bar.open").count()]).toEqual([1, 0]);
     await doctor.press("Escape");
   }
+});
+
+it("the second press counts for nothing where another window had the first one, and has given way", async () => {
+  await begin("Bolesti hlavy");
+  const word = await placeOf("hlavy");
+  const selected = () => page.evaluate(() => String(getSelection()));
+  await page.mouse.click(...(await placeOf("Bolesti")));
+  await page.evaluate(() => dispatchEvent(new Event("blur")));
+  await page.mouse.move(...word);
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await selected()).toBe("");
+  await clickTwice(word);
+  expect(await selected()).toBe("hlavy");
 });
 
 describe("beside an open search", () => {

@@ -19,19 +19,25 @@ const layers = [
   ".grid-menu",
 ].join();
 
-/** Nothing when it belongs to the page itself. */
-export const layerAt = (target: EventTarget | null): Element | null =>
-  target instanceof Element ? target.closest(layers) : null;
+/** Each opens a patient, and another one when somebody has come to the list meanwhile, or the first press has scrolled it. */
+const rows = ".patient-line, .grid-row";
 
-let first: Element | null = null;
+const nearest = (target: EventTarget | null, among: string): Element | null =>
+  target instanceof Element ? target.closest(among) : null;
+
+/** Nothing when it belongs to the page itself. */
+export const layerAt = (target: EventTarget | null): Element | null => nearest(target, layers);
+
+/** Nobody has pressed here since another window had the focus: it may have closed, or given way, with the first press. */
+let first: Element | null | undefined;
 let isStray = false;
 
 function hear(event: MouseEvent): void {
   const { type, target, detail } = event;
   if (type === "mousedown") {
-    const layer = layerAt(target);
-    if (detail < 2) first = layer;
-    isStray = detail > 1 && layer !== first;
+    const place = nearest(target, `${rows}, ${layers}`);
+    if (detail < 2) first = place;
+    isStray = detail > 1 && place !== first;
   }
   // A click by keyboard has no count.
   if (!isStray || detail < 2) return;
@@ -42,3 +48,7 @@ function hear(event: MouseEvent): void {
 for (const type of ["mousedown", "mouseup", "click", "dblclick"] as const) {
   window.addEventListener(type, hear, true);
 }
+// Not in the capture phase: what loses the focus inside the page is none of it.
+window.addEventListener("blur", () => {
+  first = undefined;
+});

@@ -80,6 +80,7 @@ describe("new patient", () => {
     ["novák ján 25", { rc: null, billTo: "25", lastName: "Novák", firstName: "Ján" }],
     ["7602161237 NOVÁK ján", { rc: "760216/1237", code: "7602161237", lastName: "Novák", firstName: "Ján" }],
     ["KOVÁČOVÁ-horská anna-mária", { lastName: "Kováčová-Horská", firstName: "Anna-Mária" }],
+    ["o'neil JOHN", { lastName: "O'Neil", firstName: "John" }],
     ["novák rc=760216/1237", { rc: "760216/1237", code: "7602161237", gender: "male" }],
     ["NOVÁK RC=760216/1237", { rc: "760216/1237", lastName: "Novák" }],
     ["novák 760216 / 1237", { rc: "760216/1237", lastName: "Novák", firstName: "" }],

@@ -96,9 +96,9 @@ const joinTelephone = (line: string) =>
     );
 const rcIn = (words: string[]) => findRc(words.join(" ")) || reRcSureSequence.exec(words.join(" "))?.[1];
 const looksLikeRc = (word: string) => rxPossibleRC.test(word.replace(/^p/i, ""));
-/** Also "Kováčová-Horská", and "Anna-Mária". */
-const capitalise = (word: string) =>
-  word.toLowerCase().replace(/(?:^|-)./gu, (initial) => initial.toUpperCase());
+/** Also "Kováčová-Horská", "Anna-Mária" and "O'Neil". */
+export const capitaliseName = (word: string): string =>
+  word.toLowerCase().replace(/(?:^|[-'’])./gu, (initial) => initial.toUpperCase());
 
 /** A new patient from what was typed into the search line: `novák ján 760216/1237 25 +421905123456`. */
 export function prepareNewPatient(typed: string | null = ""): NewPatient {
@@ -127,7 +127,7 @@ export function prepareNewPatient(typed: string | null = ""): NewPatient {
   if (telephone) patient.telephone = normalizePhoneNumber(telephone);
   if (email) patient.email = email;
 
-  const [lastName = "", firstName = ""] = others.filter((word) => !looksLikeRc(word)).map(capitalise);
+  const [lastName = "", firstName = ""] = others.filter((word) => !looksLikeRc(word)).map(capitaliseName);
   return { ...patient, lastName, firstName };
 }
 

@@ -127,7 +127,14 @@ it("stores what was written over behind a search, and leaves pasted values to th
   const patient = nextPatient();
   await doctor.open(patient);
   await doctor.press().add("r", "perind").type("1-0-1").press("Tab", "Shift+Tab");
-  await doctor.press("Alt+KeyH").pause(50).press("Escape").inEditor().type("2-0-2").press("Tab");
+  await doctor.press("Alt+KeyH").pause(50).press("Escape").inEditor().type("3-0-2").press("Tab");
+  // A part of it, too.
+  await doctor
+    .press("Shift+Tab", "Home", "Shift+ArrowRight", "Alt+KeyH")
+    .pause(50)
+    .press("Escape")
+    .inEditor();
+  await doctor.type("2").press("Tab");
   const { value } = (await stored(patient))["r"]![0]!;
   expect(value["schedule"]).toMatchObject({ value: "2-0-2, tableta(y) denne perorálne" });
 

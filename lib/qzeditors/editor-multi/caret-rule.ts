@@ -193,13 +193,23 @@ export class CaretRule {
     if (this.#isNumber(field) || !hasWord()) this.enter(field);
   }
 
-  /** As after a search: to where the doctor was in a text. A number is selected again, as is what he has only entered. */
-  comeBack(field: HTMLElement, place: [Node, number] | undefined, choice: Choice): void {
+  /**
+   * As after a search: to where the doctor was in a text. A number is selected again, as is what he has only entered, and
+   * the part of a dosage or date that he had selected to write over it.
+   */
+  comeBack(
+    field: HTMLElement,
+    place: [Node, number] | undefined,
+    choice: Choice,
+    until?: [Node, number],
+  ): void {
     const now = choice === "chosen" ? "earlier" : choice;
     const isEntered =
-      !allows(now, "digits") || this.#isNumber(field) || (place?.[1] === 0 && this.isOneValue(field));
-    if (place && !isEntered) getSelection()?.setPosition(...place);
-    else this.enter(field, now);
+      !allows(now, "digits") ||
+      this.#isNumber(field) ||
+      (place?.[1] === 0 && !until && this.isOneValue(field));
+    if (!place || isEntered) this.enter(field, now);
+    else getSelection()?.setBaseAndExtent(...place, ...(until ?? place));
   }
 
   /** Whether a key has left neither a caret in a field nor anything that is seen selected. */

@@ -152,8 +152,7 @@ export class InputGuard {
       return;
     }
     // Dictated words and picked signs come without a key.
-    const { caret } = this.#editor;
-    const isElsewhere = type === "insertText" && caret.makeRoom(event.data ?? "");
+    const isElsewhere = type === "insertText" && this.#editor.caret.makeRoom(event.data ?? "");
     const range = isElsewhere ? selectedRange() : this.#rangeOf(event);
     const element = this.#fieldAt(range);
     if (!range || !element || !this.#isFitting(type, element)) {
@@ -161,8 +160,9 @@ export class InputGuard {
       if (type === "insertText") this.#explain(range);
       return;
     }
-    // A blank before a value that is only offered: digits may follow, or a sentence.
-    if (type === "insertText" && event.data === " " && caret.choice !== "chosen") {
+    // A blank alone takes no value away: digits may follow, or behind a choice a sentence. Delete empties a field.
+    const isAll = !element.textContent || isWholeText(element, range);
+    if (/^\s+$/.test(event.data ?? "") && isAll && !element.classList.contains("FieldHtml")) {
       event.preventDefault();
       return;
     }

@@ -185,6 +185,17 @@ describe("a stray key that is taken back", () => {
 });
 
 describe("a field that was filled, and is written over", () => {
+  it("stays through a blank that is undone, and stays empty behind Delete", async () => {
+    for (const [keys, text] of [
+      [["Space", "Tab", "Control+z"], "2"],
+      [["Delete", "Space", "Tab"], ""],
+    ] as const) {
+      await editor.start(section("vv", 1, "count", "FieldN", "2"));
+      await editor.press("Tab", "Shift+Tab", ...keys);
+      expect((await editor.content())["vv"]![0]!.value["count"]).toMatchObject({ value: text });
+    }
+  });
+
   const written = async (place: string, first: string, typed: string) => {
     const [code, name] = place.split(".") as [string, string];
     await start(code, name);
@@ -194,7 +205,7 @@ describe("a field that was filled, and is written over", () => {
       events.length = 0;
       shown.focusEditable(shown.elEdit.querySelector<HTMLElement>(`div[data-name="${field}"]`)!, true);
     }, name);
-    if (first) await editor.press("End", "Shift+Home", "Backspace");
+    if (first) await editor.press("End", "Shift+Home", ...(typed ? [] : ["Backspace"]));
     await editor.type(typed).press("Tab");
     const { text, propValue }: { text: string; propValue?: string } = await attributes(name);
     const messages = await editor.page.evaluate(() =>

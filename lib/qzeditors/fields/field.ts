@@ -626,10 +626,7 @@ export class Field {
     if (!node || takeBack(node)) return;
     const text = node.innerHTML;
     const typed = typedText(text);
-    const before = valueBefore(node);
-    // A blank alone takes no value away. Who wants none empties the field.
-    if (before && node.textContent && !this._committedText(text)) bringBack(node, before);
-    else if (typed && !this._canRead(typed)) this.#refuse(node, text);
+    if (typed && !this._canRead(typed)) this.#refuse(node, text);
     else this.setValue(node.getAttribute("data-expr") === null ? this.evalExpr(text) : text);
   }
 

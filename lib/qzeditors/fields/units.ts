@@ -34,11 +34,23 @@ export function unitsOfTime(counts: Partial<Record<DurationUnit, number>>): Unit
   );
 }
 
-/** "3x", "3 krát". */
-export const TIMES: Units = { x: 1, "×": 1, krát: 1, krat: 1 };
+/** What is counted in procedures: "3x", "2 ks", "2 oči". */
+export const TIMES: Units = Object.fromEntries(
+  (
+    "x × krát krat razy ks kus kusy kusov výkon výkony výkonov vykon vykony vykonov odber odbery odberov " +
+    "test testy testov vzorka vzorky vzoriek dávka dávky dávok davka davky davok amp ampulka ampulky ampuliek inj " +
+    "injekcia injekcie injekcií injekcii strana strany strán stran oko oči oci zub zuby zubov"
+  )
+    .split(" ")
+    .map((word) => [word, 1]),
+);
 
-/** What follows the number of a sentence, which many type right behind a choice: "3 dni kašle", "2 deti doma". */
-export const SENTENCE = /^(?:de[nň]|dn[ií]|t[yý][zž]|mes|rok|hod|min)|\p{L}{3}\s+\p{L}{3}/iu;
+/**
+ * What follows the number of a sentence, which many type right behind a choice: "3 dni kašle", "2 deti doma", "2x vracal".
+ * Of several words, those with a package or a dose are none: "1 predplnená striekačka", "6 kvapiek denne".
+ */
+export const SENTENCE =
+  /^(?:de[nň]|dn[ií]|t[yý][zž]|mes|rok|hod|min)|^(?!.*(?:amp|bal|d[aá]v[ko]|f[lľ]a[sš]|inj|jedn|kaps|kus|kvap|[lľ]ahv|p[aá]r|strieka|tab|tbl|tub))(?:[x×]|\p{L}{3,}),?\s+\p{L}{3}/iu;
 
 /** Between two events, as from an invoice to its payment. */
 export const DAYS: Units = unitsOfTime({ days: 1, weeks: 7, months: 30 });

@@ -49,6 +49,8 @@ export interface CaretPlace {
   within: MarkupPlace;
   /** The text around it. Another window may write something before it. */
   text?: string;
+  /** Of a value in one line, the letters that are selected from there on, backwards when negative; 0 for all of them. */
+  selected: number;
   choice: Choice;
 }
 
@@ -75,18 +77,21 @@ function movedOffset(old: string, text: string, offset: number): number {
 }
 
 function readCaret({ el, caret }: EditorMultiCtl): CaretPlace | undefined {
-  const { anchorNode: node, anchorOffset: offset } = getSelection() ?? {};
+  const { anchorNode: node, anchorOffset: offset = 0, focusNode, focusOffset = 0 } = getSelection() ?? {};
   const element = node instanceof Element ? node : node?.parentElement;
   const field = element?.closest<HTMLElement>("div[data-name]");
   const section = field?.closest<HTMLElement>("section");
   if (!node || !field || !section || !el.contains(section)) return undefined;
-  const within = placeIn(field, node, offset ?? 0);
+  const within = placeIn(field, node, offset);
   const text = textAround(node);
+  const letters = focusNode === node && caret.isOneValue(field) ? focusOffset - offset : 0;
+  const selected = Math.abs(letters) < (text?.length ?? 0) ? letters : 0;
   const place = { section: section.dataset["xId"] ?? "", field: field.dataset["name"] ?? "" };
-  return within && { ...place, within, choice: caret.choice, ...(text !== undefined && { text }) };
+  return within && { ...place, within, selected, choice: caret.choice, ...(text !== undefined && { text }) };
 }
 
-function setCaret(editor: EditorMultiCtl, { section, field: name, within, text, choice }: CaretPlace): void {
+function setCaret(editor: EditorMultiCtl, caret: CaretPlace): void {
+  const { section, field: name, within, text, selected, choice } = caret;
   const home = editor.elEdit.querySelector(`section[data-x-id="${CSS.escape(section)}"]`);
   // Empty lines are not saved: whoever was about to write into one goes on behind the rest.
   if (!home && !editor.isEmpty()) editor.insertEmptySectionAtEnd();
@@ -98,7 +103,9 @@ function setCaret(editor: EditorMultiCtl, { section, field: name, within, text, 
   const offset = isMoved ? movedOffset(text, now, within.offset) : within.offset;
   const place = findPlace(field, { ...within, offset });
   if (editor.getContext() !== field) editor.focusEditable(field, true);
-  editor.caret.comeBack(field, place, choice);
+  const isSelected = selected && now?.startsWith(text!);
+  const until = isSelected ? findPlace(field, { ...within, offset: offset + selected }) : undefined;
+  editor.caret.comeBack(field, place, choice, until);
 }
 
 export class EditorMulti {

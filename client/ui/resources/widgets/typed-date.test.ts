@@ -34,8 +34,8 @@ it.each([
 
 it("takes the nearest such day where a visit's year was left out", () => {
   vi.setSystemTime(new Date(2027, 0, 2, 12));
-  const read = (typed: string) => {
-    const date = parseTypedMoment(typed);
+  const read = (typed: string, earliest?: Date) => {
+    const date = parseTypedMoment(typed, earliest);
     return date && formatDateTime(date, "DD.MM.YYYY HH:mm");
   };
   for (const [typed, expected] of [
@@ -50,7 +50,14 @@ it("takes the nearest such day where a visit's year was left out", () => {
   ] as const)
     expect([typed, read(typed)]).toEqual([typed, expected]);
   const unread = ["32.1.", "31.2.", "31.2.23", "5.1. 25.00", "1223", "5", "5.", "17:30", "+3", "2 dni", ""];
-  expect(unread.filter(read)).toEqual([]);
+  expect(unread.filter((typed) => read(typed))).toEqual([]);
+  // The end of a range: 225 days from its beginning, and not 140 before it.
+  expect(["2.1.", "15.8.", "1.1."].map((typed) => read(typed, new Date(2027, 0, 2)))).toEqual([
+    "02.01.2027 00:00",
+    "15.08.2027 00:00",
+    "01.01.2028 00:00",
+  ]);
+  expect(read("31.12.", new Date(2026, 11, 15))).toBe("31.12.2026 00:00");
   vi.useRealTimers();
 });
 

@@ -1,5 +1,3 @@
-import { stringToDate } from "../../../../lib/qzeditors/string-to-date.ts";
-
 /** The date that was typed day first, in one of the short ways: "1.2.23", "01022023", "1/2/2023 8:05". */
 export interface TypedDate {
   year: number;
@@ -49,18 +47,25 @@ export const toMoment = ({ year, month, day, hour, minute }: TypedDate): Date =>
 
 const WITHOUT_YEAR = /^\s*(\d{1,2})[./] ?(\d{1,2})[./]?(?: +(\d{1,2})[.:]?(\d\d))?\s*$/;
 
-/** The same as `toMoment` gives. Without a year, the nearest such day is meant: "1.1.", "1.1. 17:30", "5.1. 1420". */
-export function parseTypedMoment(text: string): Date | undefined {
+/**
+ * The same as `toMoment` gives. Without a year, the nearest such day is meant: "1.1.", "1.1. 17:30", "5.1. 1420".
+ *
+ * @param earliest where a range begins: without a year, its end never leads before it
+ */
+export function parseTypedMoment(text: string, earliest?: Date | null): Date | undefined {
   const typed = parseTypedDate(text);
   const [, day, month, hour = "0", minute = "00"] = WITHOUT_YEAR.exec(text) ?? [];
   // Nobody means the year 1420.
   if (!day || (typed && typed.year >= 1900)) return typed && toMoment(typed);
-  const now = Date.now();
-  const dates = (["behind", "ahead"] as const).flatMap((lies) => {
-    const { date } = stringToDate(`${day}.${month}. ${hour}:${minute}`, "", undefined, false, lies);
-    return date ? new Date(date) : [];
+  const near = earliest ?? new Date();
+  // 29 February may be eight years away.
+  const dates = Array.from({ length: 17 }, (_, at) => near.getFullYear() - 8 + at).flatMap((year) => {
+    const date = parseTypedDate(`${day}.${month}.${year} ${hour}:${minute}`);
+    return date ? toMoment(date) : [];
   });
-  return dates.sort((a, b) => Math.abs(+a - now) - Math.abs(+b - now))[0];
+  return dates
+    .filter((date) => !earliest || date >= earliest)
+    .sort((a, b) => Math.abs(+a - +near) - Math.abs(+b - +near))[0];
 }
 
 /** As a stored day, which is midnight UTC: the local midnight of a birth date would be saved as the day before. */
