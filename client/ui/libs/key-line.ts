@@ -68,7 +68,7 @@ let given: HeldKey | undefined;
 let lostUntil: ((event: KeyboardEvent) => boolean) | undefined;
 /** The line was dropped then, with all keys that were pressed before. */
 let droppedAt = Number.NEGATIVE_INFINITY;
-/** When he last closed a question by Escape: a sentence that he has written over it ended there. */
+/** When he last noticed a question, and answered it: a sentence that he has written over it ended there. */
 let noticedAt = Number.NEGATIVE_INFINITY;
 /** When the last key was pressed, and when the page heard of it. */
 let lastPressed = Number.NEGATIVE_INFINITY;
@@ -120,17 +120,18 @@ function drop(): boolean {
 
 /**
  * He has to choose or to answer first: if he writes at once, that whole sentence has no place. Nor does an Enter answer
- * what he can't have read yet, and a function key before that goes on with the sentence: then the next Enter does, too.
+ * what he can't have read yet. A function key before that goes on with the sentence, and so do the arrows and Enter
+ * behind it: they are meant for the waiting room, and would choose here.
  */
 export function dropSentence(): void {
-  if (drop()) return;
+  let isGoingOn = drop();
   const readAt = now() + shortestGlance;
-  let isGoingOn = false;
   lostUntil = (event) => {
     if (writes(event)) lostUntil = never;
     const isEarly = event.timeStamp < readAt;
     isGoingOn ||= isEarly && isFunctionKey(event);
-    return !writes(event) && !((isEarly || isGoingOn) && (isEnter(event) || isFunctionKey(event)));
+    if (isGoingOn) return isCommand(event) && !isFunctionKey(event);
+    return !writes(event) && !(isEarly && isEnter(event));
   };
 }
 
@@ -395,6 +396,8 @@ function answers(event: KeyboardEvent, isRested: boolean): boolean {
   }
   if (event.timeStamp < question.shownAt || !isAnswer(event, isRested)) question.isDeaf = true;
   question.isHeard ||= !question.isDeaf;
+  // The same: it hears him again only behind a rest, in which he has read it.
+  if (!question.isDeaf) noticedAt = event.timeStamp;
   return !question.isDeaf;
 }
 

@@ -120,7 +120,7 @@ it("names whose prescription was refused until that visit is closed, in the wait
 });
 
 it("names it in a window that was reloaded meanwhile, too, until the visit is deleted", async () => {
-  await insurers.deeds.behave("vszp", { delay: 3000, only: ["UlozPreskripcnyZaznam"] });
+  await insurers.deeds.behave("vszp", { holds: true, only: ["UlozPreskripcnyZaznam"] });
   const refused = idOf("Borievková");
   await doctor.open(refused);
   await doctor.press().add("r", "perind").type("1-0-1");
@@ -129,9 +129,9 @@ it("names it in a window that was reloaded meanwhile, too, until the visit is de
     .poll(async () => (await insurers.deeds.seen("vszp")).at(-1)?.operation)
     .toBe("UlozPreskripcnyZaznam");
   await doctor.reload();
+  await insurers.deeds.behave("vszp");
   const notice = doctor.page.locator(".messages [role=option]", { hasText: "Chýba diagnóza" });
   await notice.getByText("Borievková Margita").waitFor();
-  await insurers.deeds.behave("vszp");
 
   const { id } = (await practice.records(refused)).find(({ state }) => state === 0)!;
   await practice.call("DELETE", `/hrs/${id}`);
