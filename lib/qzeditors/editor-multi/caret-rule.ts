@@ -74,6 +74,9 @@ const SIGNS_UNSEEN = /[\u200b\u2060]/g;
 /** With Shift, they extend a selection. */
 export const MOVES_CARET = /^(?:Arrow|Home|End|Page)/;
 
+/** Those of a day in a dosage: morning, noon, evening and night. */
+const MOST_PARTS = 4;
+
 const isFreeText = (field: Element) => field.classList.contains("FieldHtml");
 
 /** Whole sections are selected from their very beginning, where no mouse and no key begins. */
@@ -109,6 +112,13 @@ function outerLetters(range: Range, step: 1 | -1): SeenLetters | undefined {
   return undefined;
 }
 
+function textBefore(field: HTMLElement, { startContainer, startOffset }: Range): string {
+  const range = document.createRange();
+  range.setStart(field, 0);
+  range.setEnd(startContainer, startOffset);
+  return range.toString();
+}
+
 /** Before the line break that closes a free text. */
 function setCaretBehind(field: HTMLElement): void {
   setCaret(field, field.childNodes.length - (field.lastChild?.nodeName === "BR" ? 1 : 0));
@@ -118,6 +128,8 @@ export class CaretRule {
   readonly #editor: EditorMultiCtl;
   /** The selection that was made where nobody has chosen the place; any other one is the doctor's. */
   #offered: { range: Range; field: HTMLElement; text: string | null; choice: Unsure } | undefined;
+  /** What stood before and behind the part of a value that a double click has selected last. */
+  #besidePart: { field: HTMLElement; before: string; behind: string } | undefined;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -186,11 +198,35 @@ export class CaretRule {
     if (!selection || !range || !this.isOneValue(field) || !this.#takesDigits(field)) return;
     const hasWord = () => /[\p{L}\p{N}]/u.test(selection.toString());
     const isBehind = left < range.getBoundingClientRect().left;
-    if (hasWord() && !isBehind) return;
-    const isOfWord = isBehind && !hasWord();
-    selection.collapseToStart();
-    if (isOfWord) selection.modify("extend", "backward", "word");
-    if (this.#isNumber(field) || !hasWord()) this.enter(field);
+    if (!hasWord() || isBehind) {
+      const isOfWord = isBehind && !hasWord();
+      selection.collapseToStart();
+      if (isOfWord) selection.modify("extend", "backward", "word");
+      if (this.#isNumber(field) || !hasWord()) this.enter(field);
+    }
+    const before = textBefore(field, selectedRange()!);
+    const behind = field.textContent!.slice(before.length + selection.toString().length);
+    this.#besidePart = { field, before, behind };
+  }
+
+  /**
+   * Before a dash is typed: who has selected one part of "1-0-0" by a double click, and writes "2-0-2", means all of it.
+   * Behind the last part the dash adds another one, as long as a day has so many.
+   */
+  writeAllParts(field: HTMLElement): void {
+    const { field: written, before = "", behind = "" } = this.#besidePart ?? {};
+    const text = field.textContent ?? "";
+    const range = selectedRange();
+    if (written !== field || !range?.collapsed || !text.startsWith(before)) return;
+    const typed = textBefore(field, range).slice(before.length);
+    if (!/^[\d/,.-]+$/.test(typed) || before + typed + behind !== text) return;
+    const [earlier] = /(?:\d+[-/,.])*$/.exec(before)!;
+    const [later] = /^(?:[-/,.]\d+)*/.exec(behind)!;
+    if (!later && `${earlier}${typed}-`.split("-").length <= MOST_PARTS) return;
+    const start = before.slice(0, before.length - earlier.length) + typed;
+    field.replaceChildren(start + behind.slice(later.length));
+    setCaret(field.firstChild!, start.length);
+    this.#besidePart = undefined;
   }
 
   /**
