@@ -3,6 +3,7 @@
  * keys, undo, the program. What is typed appears where the caret is seen, and a key deletes what is seen selected.
  */
 import { hasSelectedContent, selectedRange, selectNode, setCaret, setCaretAtStart } from "../caret.ts";
+import type { FieldPlace } from "../editor-interface.ts";
 import { FieldN } from "../fields/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { findPlace, type MarkupPlace, placeIn } from "./markup-place.ts";
@@ -129,7 +130,7 @@ export class CaretRule {
   /** The selection that was made where nobody has chosen the place; any other one is the doctor's. */
   #offered: { range: Range; field: HTMLElement; text: string | null; choice: Unsure } | undefined;
   /** What stood before and behind the part of a value that a double click has selected last. */
-  #besidePart: { field: HTMLElement; before: string; behind: string } | undefined;
+  #besidePart: { place: FieldPlace; before: string; behind: string } | undefined;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -206,7 +207,7 @@ export class CaretRule {
     }
     const before = textBefore(field, selectedRange()!);
     const behind = field.textContent!.slice(before.length + selection.toString().length);
-    this.#besidePart = { field, before, behind };
+    this.#besidePart = { place: this.#editor.placeOf(field), before, behind };
   }
 
   /**
@@ -214,10 +215,10 @@ export class CaretRule {
    * Behind the last part the dash adds another one, as long as a day has so many.
    */
   writeAllParts(field: HTMLElement): void {
-    const { field: written, before = "", behind = "" } = this.#besidePart ?? {};
+    const { place, before = "", behind = "" } = this.#besidePart ?? {};
     const text = field.textContent ?? "";
     const range = selectedRange();
-    if (written !== field || !range?.collapsed || !text.startsWith(before)) return;
+    if (place?.find() !== field || !range?.collapsed || !text.startsWith(before)) return;
     const typed = textBefore(field, range).slice(before.length);
     if (!/^[\d/,.-]+$/.test(typed) || before + typed + behind !== text) return;
     const [earlier] = /(?:\d+[-/,.])*$/.exec(before)!;
