@@ -337,13 +337,15 @@ describe("a mouse", () => {
     }
   });
 
-  it("that selected one part of a dosage has all of it when all is written", async () => {
+  it("that selected one part of a dosage or time has all of it when all is written", async () => {
     for (const [before, sign, typed, after] of [
       ["1-0-0, ráno", 0.2, "2-0-2", "2-0-2, ráno"],
       ["1-0-0, ráno", 2.8, "1/2-0-1/2", "1/2-0-1/2, ráno"],
       ["0-1/2-0", 4.2, "2-0-2", "2-0-2"],
       ["1-0-0", 4.2, "1-0-1", "1-0-1"],
       ["1-0-0", 4.2, "0-1", "1-0-0-1"],
+      ["05.01.2027 08:30", 11.2, "9:15", "05.01.2027 9:15"],
+      ["05.01.2027 08:30", 14.2, "9:15", "05.01.2027 9:15"],
     ] as const) {
       await editor.start(section("r", 1, value("schedule", before, "Field")));
       await doubleClickSign("schedule", sign);

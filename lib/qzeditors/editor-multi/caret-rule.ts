@@ -75,8 +75,11 @@ const SIGNS_UNSEEN = /[\u200b\u2060]/g;
 /** With Shift, they extend a selection. */
 export const MOVES_CARET = /^(?:Arrow|Home|End|Page)/;
 
-/** Those of a day in a dosage: morning, noon, evening and night. */
-const MOST_PARTS = 4;
+/** Signs between the parts of a value, and how many parts it has at most: a day's doses, hours and minutes. */
+const PARTED: { [sign: string]: { most: number; earlier: RegExp; later: RegExp } } = {
+  "-": { most: 4, earlier: /(?:\d+[-/,.])*$/, later: /^(?:[-/,.]\d+)*/ },
+  ":": { most: 2, earlier: /(?:\d+:)*$/, later: /^(?::\d+)*/ },
+};
 
 const isFreeText = (field: Element) => field.classList.contains("FieldHtml");
 
@@ -211,19 +214,20 @@ export class CaretRule {
   }
 
   /**
-   * Before a dash is typed: who has selected one part of "1-0-0" by a double click, and writes "2-0-2", means all of it.
-   * Behind the last part the dash adds another one, as long as a day has so many.
+   * Before a sign is typed: who has selected one part of "1-0-0" or "8:30" by a double click, and writes "2-0-2" or
+   * "9:15", means all of it. Behind the last part the sign adds another one, as long as there can be so many.
    */
-  writeAllParts(field: HTMLElement): void {
+  writeAllParts(field: HTMLElement, sign: string): void {
+    const parted = PARTED[sign];
     const { place, before = "", behind = "" } = this.#besidePart ?? {};
     const text = field.textContent ?? "";
     const range = selectedRange();
-    if (place?.find() !== field || !range?.collapsed || !text.startsWith(before)) return;
+    if (!parted || place?.find() !== field || !range?.collapsed || !text.startsWith(before)) return;
     const typed = textBefore(field, range).slice(before.length);
-    if (!/^[\d/,.-]+$/.test(typed) || before + typed + behind !== text) return;
-    const [earlier] = /(?:\d+[-/,.])*$/.exec(before)!;
-    const [later] = /^(?:[-/,.]\d+)*/.exec(behind)!;
-    if (!later && `${earlier}${typed}-`.split("-").length <= MOST_PARTS) return;
+    if (!/^\d[\d/,.:-]*$/.test(typed) || before + typed + behind !== text) return;
+    const [earlier] = parted.earlier.exec(before)!;
+    const [later] = parted.later.exec(behind)!;
+    if (!later && `${earlier}${typed}${sign}`.split(sign).length <= parted.most) return;
     const start = before.slice(0, before.length - earlier.length) + typed;
     field.replaceChildren(start + behind.slice(later.length));
     setCaret(field.firstChild!, start.length);
