@@ -51,13 +51,8 @@ const openPatient = () => page.locator(".patient-header h2").textContent();
 
 /** A new visit of his, with these lines. */
 async function begin(...texts: string[]): Promise<void> {
-  await doctor.press("F7");
-  await page.locator(".page-stack").waitFor();
-  await doctor.saved();
-  const { id } = called("Breza");
-  for (const record of (await practice.records(id)).filter(({ state, u }) => state === 0 && u === "doktor"))
-    await practice.call("DELETE", `/hrs/${record.id}`);
-  await doctor.open(id);
+  await practice.endVisits(doctor, called("Breza"));
+  await doctor.open(called("Breza").id);
   for (const [place, text] of texts.entries()) await doctor.press(...(place ? ["F1"] : [])).type(text);
 }
 

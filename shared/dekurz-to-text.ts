@@ -60,6 +60,8 @@ const timeOf = (block: SectionHelper): Date => toDate(asText(block.getPropertyVa
 const strangerOf = (block: SectionHelper): string =>
   /(?:^|, )(na meno .+)$/.exec(block.print("lab"))?.[1] ?? "";
 
+export const hasStrangers = (content: DekurzJSON): boolean => sectionsOf(content, "b-lv").some(strangerOf);
+
 /** The time of a block, and whose it may be. */
 function headingOf(block: SectionHelper, format: (time: Date) => string): string {
   const time = timeOf(block);
@@ -137,7 +139,7 @@ function inBatches(results: SectionHelper[]): SectionHelper[] {
 /** A date is only needed where results of several days stand together, or some that may be somebody else's. */
 function configuredLvToText(content: DekurzJSON, config: LabConfig): string {
   const days = byTime(content, formatDay);
-  const isPlain = days.filter(([day]) => day).length < 2 && !sectionsOf(content, "b-lv").some(strangerOf);
+  const isPlain = days.filter(([day]) => day).length < 2 && !hasStrangers(content);
   if (isPlain) return groupedToText(sectionsOf(content, "lv"), config);
   return days
     .flatMap(([day, results]) => [...(day ? [day] : []), groupedToText(results, config)])

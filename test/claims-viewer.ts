@@ -1,6 +1,12 @@
 /** A month in the hands of a doctor: its form, the claims viewer, "Uzavrieť". */
 import type { Page } from "playwright-core";
+import { dateToMonthId } from "../shared/month.ts";
 import type { PracticeWindow } from "./practice.ts";
+
+const now = new Date();
+/** A day of the month that is closed. */
+export const lastMonth = new Date(now.getFullYear(), now.getMonth() - 1, 15, 9);
+export const monthId = dateToMonthId(lastMonth);
 
 export async function openMonthForm(doctor: PracticeWindow): Promise<void> {
   await doctor.press("Control+p").type("uzatvorenie mesiaca").found();

@@ -227,6 +227,8 @@ export interface Practice {
   // biome-ignore lint/suspicious/noExplicitAny: tests look at whatever came
   call(method: string, path: string, body?: unknown): Promise<any>;
   records(patientId: string): Promise<(Hr & { id: string })[]>;
+  /** Leaves the visit that is open, and deletes what "doktor" has begun with these patients: the next one is new. */
+  endVisits(window: PracticeWindow, ...patients: { id: string }[]): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -261,6 +263,7 @@ export async function openPractice({
     if (!answer.ok) throw new Error(`${method} ${path}: ${answer.status} ${text}`);
     return text ? JSON.parse(text) : undefined;
   };
+  const records: Practice["records"] = (patientId) => call("GET", `/patients/${patientId}/hrs`);
   return {
     server,
     line,
@@ -268,7 +271,15 @@ export async function openPractice({
     url: sources.url,
     call,
     patients: inOrder(await call("GET", "/patients")),
-    records: (patientId) => call("GET", `/patients/${patientId}/hrs`),
+    records,
+    async endVisits(window, ...patients) {
+      await window.press("F7");
+      await window.page.locator(".page-stack").waitFor();
+      await window.saved();
+      for (const { id } of patients)
+        for (const record of (await records(id)).filter(({ state, u }) => state === 0 && u === "doktor"))
+          await call("DELETE", `/hrs/${record.id}`);
+    },
     async openWindow(username = "doktor", prepare, url = sources.url) {
       const page = await (await openContext(browser)).newPage();
       await prepare?.(page);

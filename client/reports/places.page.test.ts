@@ -1,7 +1,7 @@
 import type { BrowserContext } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { isoDay } from "../../demo/calendar.ts";
 import { demoPrintData } from "../../demo/print-data.ts";
+import { getAge } from "../../shared/time-helper.ts";
 import type { PrinterProfile, PrintPatient } from "../../shared/types/print.ts";
 import { openPrinter, openReport, placesOf, toPdf, wordsOf } from "../../test/report-window.ts";
 import { filledVisit, printJob } from "../ui/dev/form-jobs.ts";
@@ -37,10 +37,6 @@ interface Paper {
   visit?: "own";
 }
 
-const dayNumber = (day: string) => Number(day.replaceAll("-", ""));
-const ageToday = ({ birthDate }: PrintPatient) =>
-  Math.floor((dayNumber(isoDay(new Date())) - dayNumber(birthDate as string)) / 10_000);
-
 const a4: Paper["size"] = [210, 297];
 const quoted = (field: string) => `text <${field}> & "úvodzovky" 0`;
 
@@ -53,7 +49,7 @@ const papers: { [page: string]: Paper[] } = {
       type: ["Milan Breza", 3.98],
       at: [
         ["Milan Breza", 83, 24],
-        [String(ageToday(patientCalled("Milan"))), 138, 24],
+        [String(getAge(patientCalled("Milan").birthDate)), 138, 24],
         [quoted("material"), 75, 56],
         [quoted("atb"), 100, 63.5],
         ["12.3.2026", 73, 158],

@@ -57,6 +57,11 @@ it("completes the mark from its middle, with one blank behind it and the caret a
   expect(await state()).toEqual({ html: "<mark>@liek</mark>&nbsp;zilina", caret: 6, open: false });
 });
 
+it("parts the next word from a mark whose blank went with a Backspace too many", async () => {
+  await keyboard.type("@liek ab").press("Backspace", "Backspace", "Backspace").type("ibu");
+  expect(await state()).toEqual({ html: "<mark>@liek</mark>&nbsp;ibu", caret: 9, open: false });
+});
+
 it("stays one line; Ctrl+Enter is told to the host", async () => {
   await page.evaluate(() => {
     line.el.addEventListener("ctrlEnter", () => line.el.setAttribute("data-told", "yes"));

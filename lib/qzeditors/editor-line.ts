@@ -119,7 +119,22 @@ export class EditorLineCtl<Injected = unknown, Options extends object = EditorLi
   }
 
   handleChange(): void {
+    this.#partWords();
     this.fixNode(getSelection()?.anchorNode ?? null);
+  }
+
+  /** One Backspace too many takes the blank behind a mark, and the next word would go on in it. */
+  #partWords(): void {
+    const mark = this.getContext();
+    if (!mark) return;
+    const text = mark.textContent ?? "";
+    const word = this.dropdownItems.find((item) => text.startsWith(item));
+    if (!word || !text.slice(word.length).trim() || this.dropdownItems.some((item) => item.startsWith(text)))
+      return;
+    mark.normalize();
+    (mark.firstChild as Text).insertData(word.length, "\u00a0");
+    // The last change has put it back, behind the caret.
+    if (!mark.nextSibling?.textContent?.trim()) mark.nextSibling?.remove();
   }
 
   /** Marks what has become a word with "@" since the last key, and what no longer is one. */

@@ -44,7 +44,7 @@ function prescriptions(app: ServerApp): string[] {
   const { plugins } = app.get("hxplugins");
   const used = ["blo", "vszp", "union"].flatMap((insurer) => {
     const settings = plugins[`${insurer}-predpis`]?.config as InsurerSettings | undefined;
-    const hasLogin = doctorsOf(app).some(({ config }) =>
+    const hasLogin = doctorsOf(app).some(([, { config }]) =>
       Number((config?.[insurer] as { enable?: unknown } | undefined)?.enable),
     );
     return settings && hasLogin && !settings.soap?.endpoint ? [{ insurer, settings }] : [];
@@ -80,7 +80,7 @@ async function missingPriceLists(app: ServerApp): Promise<string[]> {
   const missing = new Map<string, Set<string>>();
   const add = (reason: string, whose: string) =>
     missing.set(reason, (missing.get(reason) ?? new Set()).add(whose));
-  for (const { key, config } of doctorsOf(app)) {
+  for (const [key, { config }] of doctorsOf(app)) {
     if (Object.keys(config?.cenniky ?? {}).length === 0) add("v nastavení nie sú žiadne (cenniky)", key);
     const { _info } = await app.get("pzsConfig").getPriceBuilders(key);
     for (const { zp, msg } of _info) add(msg instanceof Error ? msg.message : asText(msg), zp);
@@ -88,7 +88,4 @@ async function missingPriceLists(app: ServerApp): Promise<string[]> {
   return [...missing].map(([reason, whose]) => `Cenníky ${[...whose].join(", ")}: ${reason}`);
 }
 
-const doctorsOf = (app: ServerApp) =>
-  Object.entries(app.get("pzsConfig")).flatMap(([key, entry]) =>
-    key.includes("@") ? [{ ...entry, key }] : [],
-  );
+const doctorsOf = (app: ServerApp) => Object.entries(app.get("configHelper").getAllLekarIdentities());

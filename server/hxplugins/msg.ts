@@ -40,9 +40,13 @@ export class Msg {
     return this.#set({ severity: 10 });
   }
 
-  /** For what keeps its visit open: whoever has gone on to the next patient still has to see it, and whose it is. */
+  /**
+   * For what keeps its visit open: whoever has gone on to the next patient still has to see it, and whose it is. The
+   * window that asked may have a new connection by then.
+   */
   untilClosed(patientName: string): this {
-    return this.#set({ stays: true, untilClosed: true, patientName });
+    const limitTo = deliverTo.toIdentity;
+    return this.#set({ stays: true, untilClosed: true, patientName, limitTo });
   }
 
   html(html: string): this {

@@ -65,7 +65,7 @@ export interface UiMessagePayload {
   stays?: boolean;
   /** It goes by itself with the visit that it names: that has to be corrected and closed. */
   untilClosed?: boolean;
-  /** Wanted delivery mode: 0 all windows, 1 the emitter, 2 all others. */
+  /** Wanted delivery mode: 0 all windows, 1 the emitter, 2 all others, 3 those of the emitter's identity. */
   limitTo?: number;
   modal?: boolean;
   dropdown?: unknown[];

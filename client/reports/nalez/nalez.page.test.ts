@@ -124,6 +124,17 @@ it("says nothing anywhere of what an employer must not read", async () => {
   expect(text).not.toMatch(/F10|Závislosť|HIV|pozit|Infekt|Lab\.vys/);
 });
 
+it("names whose results may not be the patient's, also where their headings are hidden", async () => {
+  const visit = [
+    section("b-lv", { lab: "Laboratórium Údolie, na meno Kováčik" }),
+    section("lv", { id: ["CRP", { id: "CRP" }], value: "186" }),
+  ];
+  for (const src of ["nalez", "opis"] as const) {
+    const { text } = await print(src, visit, { hideSekcie: "b-lv" });
+    expect(text, src).toMatch(/na meno Kováčik.*186/);
+  }
+});
+
 it("bears the record's national number once that is stored, else what the record is found by", async () => {
   const ts = "2026-03-12T08:05:00.000Z";
   const numbered = await print("nalez", [note("s", "a")], { ts, ispzsInstallId: "1234567" });

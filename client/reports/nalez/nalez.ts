@@ -11,10 +11,10 @@ import { day, defineForm, diagnosisCodes, html, isOn, signature } from "../runti
 import {
   codeList,
   consent,
+  hiddenSections,
   nameOnFurtherPages,
   recordBody,
   recordStyles,
-  sectionCodes,
 } from "../runtime/record-print.ts";
 import css from "./nalez.css?inline";
 import { qrCode } from "./qr-code.ts";
@@ -40,7 +40,7 @@ defineForm<RecordPrintOptions>({
   ownAutoprint: true,
   sheets({ data }, rec) {
     const { p, s, u, hideSekcie, informovanySuhlas, vzor } = data;
-    const hidden = sectionCodes(hideSekcie);
+    const hidden = hiddenSections(hideSekcie, s.data);
     const isSeen = (code: string): boolean => !hidden.includes(code);
     const diagnoses = diagnosisCodes(rec, ...(["td", "vd"] as const).filter(isSeen));
     const seen = Object.entries(s.data ?? {}).filter(([code]) => isSeen(code));

@@ -4,10 +4,10 @@ import { buildAddress } from "../runtime/format.ts";
 import { day, defineForm, html, isOn, patientNumber } from "../runtime/index.ts";
 import {
   consent,
+  hiddenSections,
   nameOnFurtherPages,
   recordBody,
   recordStyles,
-  sectionCodes,
 } from "../runtime/record-print.ts";
 import css from "./opis.css?inline";
 
@@ -20,7 +20,7 @@ defineForm<RecordPrintOptions>({
     const { p, s, u, hideSekcie, informovanySuhlas, skryDiagnozy, tlacDatum, vzor } = data;
     const { identity } = u;
     const { pzs } = identity;
-    const hidden = [...(isOn(skryDiagnozy) ? ["vd"] : []), ...sectionCodes(hideSekcie)];
+    const hidden = [...(isOn(skryDiagnozy) ? ["vd"] : []), ...hiddenSections(hideSekcie, s.data)];
     return [
       html`<table>
           <tr>

@@ -1,7 +1,8 @@
 /** A whole visit record on paper. Its style is `recordStyles`. */
+import { hasStrangers } from "../../../shared/dekurz-to-text.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
 import type { PrintPatient } from "../../../shared/types/print.ts";
-import type { DekurzHTML } from "../../../shared/types/record.ts";
+import type { DekurzHTML, DekurzJSON } from "../../../shared/types/record.ts";
 import { patientNumber } from "./format.ts";
 import { html, Markup } from "./html.ts";
 import { findLabTables, setLabTable } from "./lab-table.ts";
@@ -27,12 +28,12 @@ const isBlank = (element: Element): boolean =>
   element.classList.contains("_noval") || (!element.querySelector("img") && !element.textContent?.trim());
 
 /** The rendered record without its empty fields, without these sections, and without what else has no place on paper. */
-export function recordBody(content: DekurzHTML = "", hiddenSections: readonly string[] = []): Markup {
+export function recordBody(content: DekurzHTML = "", hidden: readonly string[] = []): Markup {
   // Between fields the editor has signs without width, where the caret can stand and a line may end.
   const { body } = new DOMParser().parseFromString(content.replaceAll("\u200b", " "), "text/html");
   for (const element of body.querySelectorAll(NOT_FOR_PAPER.join())) element.remove();
   for (const section of body.querySelectorAll<HTMLElement>("section")) {
-    if (hiddenSections.includes(section.dataset["type"] ?? "")) section.remove();
+    if (hidden.includes(section.dataset["type"] ?? "")) section.remove();
   }
   for (const label of body.querySelectorAll("label")) {
     const value = label.nextElementSibling;
@@ -76,12 +77,15 @@ export function nameOnFurtherPages(p: PrintPatient): Markup {
 export const codeList = (codes: readonly string[]): Markup =>
   html`${codes.map((code, place) => html`${place > 0 && ","}<wbr>${code}`)}`;
 
-/** "pn, usg" as its settings hold it. */
-export const sectionCodes = (list = ""): string[] =>
-  list
+/** "pn, usg" as its settings hold it. The heading that names somebody else stays with his results. */
+export function hiddenSections(list = "", data: DekurzJSON = {}): string[] {
+  const codes = list
     .split(",")
     .map((code) => code.trim())
     .filter(Boolean);
+  const isNeeded = !codes.includes("lv") && hasStrangers(data);
+  return isNeeded ? codes.filter((code) => code !== "b-lv") : codes;
+}
 
 /** The usual one. */
 export const consentText = html`<b>Informovaný súhlas pacienta podľa zákona 576/2004 §6</b> Svojím podpisom potvrdzujem, že ma

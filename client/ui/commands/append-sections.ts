@@ -18,7 +18,7 @@ import { type Appointment, selAppointmentCals, selAppointmentTypes } from "../re
 import { selCurrentUser } from "../reducers/current-user.ts";
 
 /** Appends sections in stored form; each keeps its `props.type` as its code. */
-export function appendSectionsJson(content: DekurzJSON, entries: readonly SectionEntry[]): DekurzJSON {
+function appendSectionsJson(content: DekurzJSON, entries: readonly SectionEntry[]): DekurzJSON {
   const next: DekurzJSON = { ...content };
   let { id, order } = getNextIdAndOrder(content);
   for (const entry of entries) {

@@ -58,7 +58,7 @@ export function keepLogin(keeps: boolean): void {
 const identityKey = (userName: string): string => `lastIdentity_${userName}_${endpointUrl()}`;
 export const rememberIdentity = (userName: string, code: string): void =>
   localStorage.setItem(identityKey(userName), code);
-export const lastIdentity = (userName: string): string | undefined =>
+const lastIdentity = (userName: string): string | undefined =>
   localStorage.getItem(identityKey(userName)) ?? undefined;
 
 /** The server's greeting; with a token it names the user, who then also knows the server's version. */
@@ -138,7 +138,7 @@ let isLeaving = false;
 /** The user has left on purpose, so the browser need not ask him whether he wants to. */
 export const hasLoggedOut = (): boolean => isLeaving;
 
-export async function endLogin(): Promise<void> {
+async function endLogin(): Promise<void> {
   try {
     if (accessToken()) await apiS.post(["accounts", "logout"]);
   } catch (error) {

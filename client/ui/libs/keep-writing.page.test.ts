@@ -24,13 +24,8 @@ const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resol
 /** "Bolesti hlavy" stands in a new visit, with the caret behind it. */
 async function begin(): Promise<void> {
   await page.mouse.move(300, 300);
-  await doctor.press("F7");
-  await page.locator(".page-stack").waitFor();
-  await doctor.saved();
-  const { id } = called("Breza");
-  for (const record of (await practice.records(id)).filter(({ state, u }) => state === 0 && u === "doktor"))
-    await practice.call("DELETE", `/hrs/${record.id}`);
-  await doctor.open(id);
+  await practice.endVisits(doctor, called("Breza"));
+  await doctor.open(called("Breza").id);
   await doctor.type("Bolesti hlavy");
   for (const name of ["prva", "druha"]) {
     await page.evaluate((text) => window.ui["qzDispatchUiMessage"](`a ${text} správa`, text), name);

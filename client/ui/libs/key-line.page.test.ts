@@ -34,18 +34,18 @@ afterAll(async () => {
 /** The patient is written about, and nothing else is. */
 async function begin(lastName: string): Promise<void> {
   await wait(700);
-  await doctor.press("F7");
-  await page.locator(".page-stack").waitFor();
-  await doctor.saved();
-  for (const { id } of practice.patients) {
-    for (const record of (await practice.records(id)).filter(({ state, u }) => state === 0 && u === "doktor"))
-      await practice.call("DELETE", `/hrs/${record.id}`);
-  }
+  await practice.endVisits(doctor, ...practice.patients);
   await doctor.open(called(lastName).id);
   await doctor.type("Zdravy");
   await doctor.saved();
   await desktop.got();
 }
+/** He waits as the first one. */
+const letWait = (lastName: string) =>
+  page.evaluate(
+    (patient) => window.ui["createCbAddPatientFromStoreToStack"](patient, false, false, true)(),
+    called(lastName),
+  );
 const printed = async () =>
   (await desktop.got())
     .filter(([channel]) => channel === "ui-print-open")
@@ -181,10 +181,7 @@ describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
   it("F7 and Enter open who waits first", async () =>
     often(async () => {
       await begin("Breza");
-      await page.evaluate(
-        (patient) => window.ui["createCbAddPatientFromStoreToStack"](patient, false, false, true)(),
-        called("Orech"),
-      );
+      await letWait("Orech");
       await keys("F7", "Enter", ..."Kasel");
       await expect.poll(() => doctor.lines()).toEqual(["t: Kasel"]);
       expect(await name()).toContain("Orech");
@@ -438,23 +435,25 @@ describe("a visit that is still open", () => {
   /** The open patient waits as the first one, and behind him the next. */
   async function beginWithNext(): Promise<void> {
     await begin("Breza");
-    for (const lastName of ["Orech", "Breza"])
-      await page.evaluate(
-        (patient) => window.ui["createCbAddPatientFromStoreToStack"](patient, false, false, true)(),
-        called(lastName),
-      );
+    await letWait("Orech");
+    await letWait("Breza");
   }
   const isHandAtRest = () => wait(700);
   const writtenFor = async (lastName: string) =>
     JSON.stringify((await practice.records(called(lastName).id)).map(({ data }) => data));
 
-  it.each([80, 120, 200])(
-    "gets no word of the next patient where its end was typed over a list, with %i ms between the keys",
-    async (rhythm) => {
+  const service = ["F1", ..."vv.62", "Enter"];
+  it.each<[number, string[]]>([
+    [80, [...service, "F6", "Enter", "F7", "Enter"]],
+    [120, [...service, "F6", "Enter", "F7", "Enter"]],
+    [200, [...service, "F6", "Enter", "F7", "Enter"]],
+    [120, ["F6", "Enter", "F7", "ArrowDown", "Enter"]],
+  ])(
+    "gets no word of the next patient where its end was typed over a list, with %i ms between the keys: %s",
+    async (rhythm, end) => {
       await beginWithNext();
       const keys = (...all: string[]) => strike(page, all, () => rhythm);
-      const rest = ["F1", ..."vv.62", "Enter", "F6", "Enter", "F7", "Enter", ..."s.kasle"];
-      await keys("F1", ..."vd.d50", "Enter", ...rest);
+      await keys("F1", ..."vd.d50", "Enter", ...end, ..."s.kasle");
       await expect.poll(() => page.locator(".search-results .result").count()).toBeGreaterThan(1);
       expect(await page.locator(".editor-single-line").first().textContent()).toMatch(/\sd50$/);
       await isHandAtRest();
@@ -530,15 +529,16 @@ it("a blank answers a question that was read, and none that has only just come",
 
 it("a sentence behind a colon stands in its section, unless the section's history knows it", async () => {
   await begin("Breza");
-  await strike(page, ["F1", ..."S: boli ho hrdlo", "Enter", ..." a usi"], () => 80);
-  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", "s: boli ho hrdlo a usi"]);
+  // Somebody who "prichádza na kontrolu" is known there.
+  await strike(page, ["F1", ..."S: prichadza s hrdlom", "Enter", ..." a usami"], () => 80);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy", "s: prichadza s hrdlom a usami"]);
   await strike(page, ["F1", ..."EKG: sinusovy rytmus, bez zmien."], () => 80);
   await doctor.press().found().press("Enter").inEditor();
   await strike(page, [..." Ani"], () => 80);
-  const written = ["t: Zdravy", "s: boli ho hrdlo a usi", "ekg: sinusovy rytmus, bez zmien. Ani"];
+  const written = ["t: Zdravy", "s: prichadza s hrdlom a usami", "ekg: sinusovy rytmus, bez zmien. Ani"];
   await expect.poll(() => doctor.lines()).toEqual(written);
-  await strike(page, ["F1", ..."o:hybnost"], () => 80);
-  await doctor.press().found().press().read().press("Enter").inEditor();
+  await strike(page, ["F1", ..."o:hybnost", "Enter", "F6", "Enter", ..." dobra"], () => 80);
+  await doctor.press().found().press().pause(700).press("Enter").inEditor();
   await expect.poll(() => doctor.lines()).toEqual([...written, "o: Zlepšený, hybnosť voľná."]);
 });
 

@@ -120,17 +120,18 @@ function drop(): boolean {
 
 /**
  * He has to choose or to answer first: if he writes at once, that whole sentence has no place. Nor does an Enter answer
- * what he can't have read yet, and a function key before that goes on with the sentence: then the next Enter does, too.
+ * what he can't have read yet. A function key before that goes on with the sentence, and so do the arrows and Enter
+ * behind it: they are meant for the waiting room, and would choose here.
  */
 export function dropSentence(): void {
-  if (drop()) return;
+  let isGoingOn = drop();
   const readAt = now() + shortestGlance;
-  let isGoingOn = false;
   lostUntil = (event) => {
     if (writes(event)) lostUntil = never;
     const isEarly = event.timeStamp < readAt;
     isGoingOn ||= isEarly && isFunctionKey(event);
-    return !writes(event) && !((isEarly || isGoingOn) && (isEnter(event) || isFunctionKey(event)));
+    if (isGoingOn) return isCommand(event) && !isFunctionKey(event);
+    return !writes(event) && !(isEarly && isEnter(event));
   };
 }
 

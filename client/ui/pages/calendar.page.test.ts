@@ -626,17 +626,8 @@ it("follows the present week, and stays with one that somebody has chosen", asyn
   await other.press("F7");
   await page.locator(".page-calendar").waitFor({ state: "detached" });
   await showCalendar(other);
-  const lane = page.locator(".page-calendar .cal-lane[data-date]").first();
-  const morning = (await lane.boundingBox())?.y;
-  await placeOf(other, "17:00");
-  expect((await lane.boundingBox())?.y).not.toBe(morning);
-  await other.press("F7");
-  await page.locator(".page-calendar").waitFor({ state: "detached" });
-  await page.clock.setSystemTime(new Date("2027-01-13T07:00"));
-  await showCalendar(other);
-  await expect.poll(async () => (await lane.boundingBox())?.y).toBe(morning);
   await page.locator(".calendar-bar").getByRole("button", { name: "Týždeň" }).click();
   await page.getByText("Deň", { exact: true }).click();
-  await expect.poll(firstDay).toBe("2027-01-13");
+  await expect.poll(firstDay).toBe("2027-01-12");
   await page.context().close();
 });

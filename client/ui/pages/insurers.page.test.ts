@@ -134,6 +134,26 @@ it("names whose prescription was refused until that visit is closed, in the wait
   expect((await practice.records(refused)).map(({ state }) => state)).not.toContain(0);
 });
 
+it("names it in a window that was reloaded meanwhile, too, until the visit is deleted", async () => {
+  await insurers.deeds.behave("vszp", { holds: true, only: ["UlozPreskripcnyZaznam"] });
+  const refused = idOf("Borievková");
+  await doctor.open(refused);
+  await doctor.press().add("r", "perind").type("1-0-1");
+  await close();
+  await expect
+    .poll(async () => (await insurers.deeds.seen("vszp")).at(-1)?.operation)
+    .toBe("UlozPreskripcnyZaznam");
+  await doctor.reload();
+  await insurers.deeds.behave("vszp");
+  const notice = doctor.page.locator(".messages [role=option]", { hasText: "Chýba diagnóza" });
+  await notice.getByText("Borievková Margita").waitFor();
+
+  const { id } = (await practice.records(refused)).find(({ state }) => state === 0)!;
+  await practice.call("DELETE", `/hrs/${id}`);
+  await doctor.open(refused, "history");
+  await notice.waitFor({ state: "detached" });
+});
+
 it("has a debtor pay at the doctor's, from the question to the registered payment", async () => {
   await doctor.dispatch("sagaSwitchCurrentPatient", { patientId: idOf("Jedľa"), changeMode: "session" });
   for (const choice of ["Áno", "Získať detailnú štruktúru dlhu poistenca", "Začať proces úhrady", "Uhradiť"])

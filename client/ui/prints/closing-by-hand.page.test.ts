@@ -4,16 +4,14 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { installDemo } from "../../../demo/install.ts";
+import { removeAccents } from "../../../shared/remove-accents.ts";
 import { content, vd, vv } from "../../../test/builders.ts";
-import { closeMonth, runMonth } from "../../../test/claims-viewer.ts";
+import { closeMonth, lastMonth, monthId, runMonth } from "../../../test/claims-viewer.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 import { shareForTries } from "../../../test/tries.ts";
 
 const lipa = { name: "Lipová", identity: "A90001020@P90001020101", ico: "90001020" };
 const gastan = { name: "Gaštanová", identity: "A90003008@P90002008201", ico: "90002008" };
-const now = new Date();
-const lastMonth = new Date(now.getFullYear(), now.getMonth() - 1, 15, 9);
-const monthId = `${lastMonth.getFullYear()}/${String(lastMonth.getMonth() + 1).padStart(2, "0")}`;
 
 let practice: Practice;
 let doctor: PracticeWindow;
@@ -38,7 +36,7 @@ async function examine(identity: string, count: number): Promise<string> {
   const data = content(vd("Z00.0"), vv("160", {}, count));
   const visit = { patientId, code, billTo, time: lastMonth.toISOString(), state: 1, type: "session", data };
   await practice.call("POST", "/hrs", { ...visit, ownerId: identity });
-  return `${lastName} ${firstName}`.normalize("NFD").replace(/\p{M}/gu, "");
+  return removeAccents(`${lastName} ${firstName}`);
 }
 
 async function workAs({ name, identity }: { name: string; identity: string }): Promise<void> {

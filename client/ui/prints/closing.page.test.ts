@@ -4,15 +4,12 @@ import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { formatDay } from "../../../shared/date-math.ts";
 import { hr, vd, vv } from "../../../test/builders.ts";
-import { closeMonth, openMonthForm, runMonth } from "../../../test/claims-viewer.ts";
+import { closeMonth, lastMonth, monthId, openMonthForm, runMonth } from "../../../test/claims-viewer.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 import { shareForTries } from "../../../test/tries.ts";
 
 let practice: Practice;
 let doctor: PracticeWindow;
-const now = new Date();
-const lastMonth = new Date(now.getFullYear(), now.getMonth() - 1, 15, 9);
-const monthId = `${lastMonth.getFullYear()}/${String(lastMonth.getMonth() + 1).padStart(2, "0")}`;
 
 shareForTries(async () => {
   practice = await openPractice();
@@ -83,7 +80,7 @@ it("a finding is mended from the viewer, the month calculated again, closed, and
   const issued = await other.call("POST", "/sequences/sequence", {
     sequencePattern: "{RRRR}{NNNN}",
     perIco: true,
-    date: now.toISOString(),
+    date: new Date().toISOString(),
   });
   const download = doctor.page.waitForEvent("download");
   await closeMonth(again);
@@ -179,7 +176,7 @@ it("a refusal is seen also from the calendar, which has no place for messages", 
 
 it("the insurer's batch files are asked for by keys", async () => {
   const { call } = await practice.server.openWindow("doktor");
-  const faOpts = { datumOdoslania: formatDay(now), dniSplatnosti: "14", lekarId: null };
+  const faOpts = { datumOdoslania: formatDay(new Date()), dniSplatnosti: "14", lekarId: null };
   await call("POST", "/months/makeContext", { contextId: "auto", refDate: monthId, config: { faOpts } });
   await doctor.page.evaluate((obdobie) => {
     const { qzMsgPrint2Ui } = window as unknown as { qzMsgPrint2Ui(action: string, payload: object): void };

@@ -98,7 +98,8 @@ it("says in its window that a report did not load", async () => {
     document.close();
   }, report);
   await page.getByText("Zostava sa nenačítala.").waitFor();
-  await page.close();
+  await page.keyboard.press("Escape").catch(() => {});
+  await expect.poll(reports).toEqual([]);
 });
 
 it("keeps copies and printer profile, and prints with them from then on", async () => {

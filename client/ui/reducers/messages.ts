@@ -1,4 +1,5 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
+import { hrStates } from "../../../shared/cs.ts";
 import { type Person, patientText } from "../../../shared/same-person.ts";
 import type { UiMessagePayload } from "../../../shared/types/ui-message.ts";
 import { buildRefKey, reduxChangeKeyToRef } from "../libs/ref-key.ts";
@@ -7,7 +8,12 @@ import { primusOpen } from "./app.ts";
 import { type ActionCreator, createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
-import { redCleanPatientData, redRefreshStoreKey, redSwitchCurrentPatient } from "./patient-actions.ts";
+import {
+  redCleanPatientData,
+  redRefreshStoreKey,
+  redSwitchCurrentPatient,
+  redUpsertPatient,
+} from "./patient-actions.ts";
 
 export type {
   UiMessageAction as MessageAction,
@@ -74,19 +80,30 @@ function add(state: MessagesState, message: UiMessage): MessagesState {
   return state.get("items").has(id) ? next : next.set("list", [...state.get("list"), id]);
 }
 
+/** In the same order, also those that get another id. */
+function change(state: MessagesState, alter: (message: UiMessage) => UiMessage): MessagesState {
+  const changed = state
+    .get("list")
+    .flatMap((id) => state.get("items").get(id) ?? [])
+    .map(alter);
+  const ids = changed.map(({ id }) => String(id));
+  return state
+    .set("items", ImmutableMap(changed.map((message, place) => [ids[place] as string, message])))
+    .set("list", ids);
+}
+
 /** What is said of a new patient's records is found under his id from now on, to be taken back once they are saved. */
 function followPatient(state: MessagesState, oldId: string, newId: string): MessagesState {
   const rename = (text: string): string => {
     const { type, primId, secId } = reduxChangeKeyToRef(text);
     return secId && primId === oldId ? buildRefKey(type, newId, secId) : text;
   };
-  const items = [...state.get("items")].map(([key, message]): [string, UiMessage] => {
-    if (message.patient !== oldId) return [key, message];
+  return change(state, (message) => {
+    if (message.patient !== oldId) return message;
     const { processId } = message;
     const renamed = processId ? { processId: rename(processId) } : {};
-    return [rename(key), { ...message, ...renamed, id: rename(key), patient: newId }];
+    return { ...message, ...renamed, id: rename(String(message.id)), patient: newId };
   });
-  return state.set("items", ImmutableMap(items)).set("list", state.get("list").map(rename));
 }
 
 export const nameOf = (patient: Person | undefined): string => (patient ? patientText(patient) : "");
@@ -110,9 +127,25 @@ export const messages = createReducer<MessagesState>(initial, (on) => {
     const old = buildRefKey(type, patientId, type === "patient" ? null : key);
     const others = remove(state, ({ id }) => id === old);
     if (type === "patient") return followPatient(others, patientId, newId);
-    const follow = (message: UiMessage) =>
-      message.session === key ? { ...message, session: newId } : message;
-    return others.set("items", others.get("items").map(follow));
+    if (!key) return others;
+    // Told once more, it takes the place of the former message.
+    return change(others, (message) =>
+      message.session === key
+        ? { ...message, session: newId, id: String(message.id).replace(key, newId) }
+        : message,
+    );
+  });
+  // Deleted, or closed while this window did not hear of it.
+  on(redUpsertPatient, (state, { id, sessions }, root) => {
+    if (!sessions) return state;
+    const queue = root.get("reduxStoreChanges");
+    const isOpen = (key: string) =>
+      queue.has(buildRefKey("session", id, key)) ||
+      sessions.some((record) => record.id === key && record.state === hrStates.open);
+    return remove(
+      state,
+      ({ untilClosed, patient, session = "" }) => untilClosed === true && patient === id && !isOpen(session),
+    );
   });
   // The single requests that failed meanwhile say nothing more.
   on(primusOpen, (state) => remove(state, ({ text }) => text === connectionIsLost));

@@ -204,15 +204,17 @@ describe("patient", () => {
     expect([items["h1"]?.summary, items["h2"]?.summary, created in items]).toEqual(["typed", "server", true]);
   });
 
-  it("moves a stored record to its id in the store and in the queue at once", () => {
+  it("moves a stored record to its id in the store, in the queue and in what is said of it", () => {
     open([]);
     dispatch(patient.redPrepareNewHr({ switch: true }));
     const key = patient.selCurrentPatientSessionId(state) as string;
     dispatch(redStoreChangeSave({ id: `session_p1|${key}` }));
+    dispatch(redAddUiMessage({ id: `close|${key}`, session: key, text: "ostal otvorený" }));
     dispatch(patient.redRefreshStoreKey({ type: "session", patientId: "p1", key, id: "h9" }));
     expect(patient.selCurrentPatientSessionId(state)).toBe("h9");
     expect(patient.selCurrentPatientSession(state)?.id).toBe("h9");
     expect([...selReduxStoreChanges(state).keys()]).toEqual(["session_p1|h9"]);
+    expect(selMessagesList(state)).toEqual(["close|h9"]);
   });
 
   it("moves a stored patient with his records, and what is said of them", () => {

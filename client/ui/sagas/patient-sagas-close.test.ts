@@ -110,9 +110,17 @@ describe("closing", () => {
     });
     expect(patient.selCurrentPatientSessionId(ui.state)).toBe(id);
     expect(isIdle()).toBe(true);
+    // The plugin has failed without a word.
+    expect(ui.messages().at(-1)).toContain("Dekurz ostal otvorený");
     close();
     await ui.until(() => posts(1).length === 2);
     expect(posts(1).map(({ body }) => (body as Hr)["force"])).toEqual([true, false]);
+    const reason = { id: "zp", text: "Nie je poistencom", patient: "p1", session: id, untilClosed: true };
+    ui.dispatch({ type: "REMOTE_MESSAGE", payload: reason });
+    announce({ ...stored(), state: 0 }, { error: true });
+    await ui.ready();
+    expect(ui.messages()).toContain("Nie je poistencom");
+    expect(ui.messages().join()).not.toContain("Dekurz ostal otvorený");
   });
 
   it.each(["asked", "closed it"])("keeps what another window wrote while this one %s", async (moment) => {

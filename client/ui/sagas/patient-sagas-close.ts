@@ -23,7 +23,7 @@ import { lastSaved, noteOutcome } from "../models/last-saved.ts";
 import { sagaNavigateTo, selRouteName } from "../reducers/app.ts";
 import { selCurrentUser, selCurrentUserName } from "../reducers/current-user.ts";
 import type { RootState } from "../reducers/index.ts";
-import { redAddUiMessage, redCleanMessages } from "../reducers/messages.ts";
+import { redAddUiMessage, redCleanMessages, selMessagesItems } from "../reducers/messages.ts";
 import {
   AFTER_CLOSE_HR,
   patientModes,
@@ -115,15 +115,22 @@ function* leaveRecord(session: Hr) {
   if (holdsRecord(session)) destroyModel(sessionDataModel);
 }
 
-/** Why the record is still open: whoever has gone on has to see that, too. */
+/** Why the record is still open: whoever has gone on has to see that, too. A plugin that refuses tells it itself. */
 function* tellReason(
   { id = "", patientId = "" }: Pick<Hr, "id" | "patientId">,
   { error }: Pick<NonNullable<StateAnswer["dataForAfterSave"]>, "error">,
 ) {
-  const text = typeof error === "object" ? (error.message ?? true) : (error ?? true);
+  const isTold = selMessagesItems(yield* state()).some(
+    ({ untilClosed, session }, key) => untilClosed === true && session === id && key !== messageIdOf(id),
+  );
+  const known = typeof error === "object" ? error.message : error;
+  const text = known === true && !isTold ? unexplained : (known ?? true);
   const about = { patient: patientId, session: id, stays: true, untilClosed: true };
   yield* put(redAddUiMessage({ id: messageIdOf(id), text, severity: 10, ...about }));
 }
+
+/** One that failed, or did not answer in time. */
+const unexplained = "Dekurz ostal otvorený, lebo ho pripojená služba nespracovala. Uzavrite ho znova.";
 
 const isRefused = ({ dataForAfterSave }: StateAnswer): boolean => Boolean(dataForAfterSave?.error);
 

@@ -123,6 +123,8 @@ function* search(queries: readonly SearchEngineQuery[]) {
   const answer = merge([...(yield* call(() => local)), ...remote]);
   if (answer.items.length === 0 && answer.queryInfo.length === 0) {
     answer.queryInfo.push("Pre hľadaný výraz neboli nájdené žiadne dokumenty.");
+    if (sourceIds.every((id) => id === "pacient"))
+      answer.queryInfo.push("Nového pacienta založí + vpravo (Ctrl+Insert).");
   }
 
   const state = (yield* select()) as RootState;

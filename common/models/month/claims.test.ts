@@ -454,7 +454,7 @@ it("each visit that nobody would pay is named once, and one that the patient pay
     "Výkony | Novák22 | dekurz s výkonmi nie je uzavretý, preto sa nevykáže",
     "Výkony | Novák21 | poistovňa pacienta nie je uvedená",
     "Výkony | Huber27 | neznámy cenník pre ZP 27",
-    "Výkony | Novák28 | dekurz nemá poisťovňu, preto sa nevykáže. Na karte je ZP 25: ak ho má zaplatiť, opravte ju aj tam.",
+    "Výkony | Novák28 | dekurz nemá poisťovňu, preto sa nevykáže. Na karte je ZP 25: ak ho má zaplatiť, doplňte ju v dekurze.",
   ]);
 });
 

@@ -117,7 +117,7 @@ it("each visit is in one batch, or named with its reason", async () => {
       "Malá 12-07: dekurz s výkonmi nie je uzavretý, preto sa nevykáže",
       "Malá 12-08: dekurz s výkonmi nie je uzavretý, preto sa nevykáže",
       "Malá 12-10: dekurz s výkonmi bez diagnózy",
-      "Novák 12-05: dekurz nemá poisťovňu, preto sa nevykáže. Na karte je ZP 25: ak ho má zaplatiť, opravte ju aj tam.",
+      "Novák 12-05: dekurz nemá poisťovňu, preto sa nevykáže. Na karte je ZP 25: ak ho má zaplatiť, doplňte ju v dekurze.",
       "Novák 12-05: zaradenie do dispenzárnej starostlivosti sa nevykáže, lebo dekurz nemá poisťovňu: I20.0",
       "Novák 12-06: výkon bez počtu, preto sa neuhradí: 5702",
     ],

@@ -29,6 +29,8 @@ export type Operations = { [name: string]: (input: Input, login: Login) => Conte
 export interface Mood {
   /** Milliseconds until it answers; what was asked has been done by then. */
   delay?: number;
+  /** It answers as soon as it gets another mood; what was asked has been done by then. */
+  holds?: boolean;
   /** In place of any work: the page of a broken server, a fault with this text, or something that is no SOAP. */
   page?: string;
   fault?: string;
@@ -123,7 +125,8 @@ export class SoapServer {
       const body = document.get("/e:Envelope/e:Body", names);
       const [call] = body instanceof XmlElement ? childrenOf(body) : [];
       const operation = call?.name ?? "";
-      const { delay, page, status = 502, fault, nonsense, only } = this.mood;
+      const { mood } = this;
+      const { delay, holds, page, status = 502, fault, nonsense, only } = mood;
       const isAffected = !only || only.includes(operation);
       if (isAffected && page !== undefined) return { status, type: "text/html", body: page };
       if (isAffected && fault !== undefined) return faultOf(fault);
@@ -138,6 +141,7 @@ export class SoapServer {
       this.seen.push({ operation, login, input });
       const answer = description.write(`${operation}Response`, work(input, login));
       if (isAffected && delay) await wait(delay);
+      while (isAffected && holds && mood === this.mood) await wait(50);
       return { status: 200, body: envelope(answer) };
     } finally {
       document.dispose();

@@ -40,6 +40,8 @@ export async function tellOutcomes(
   const isAway = outcomes.some(({ answer }) => statusOf(answer) === receptStatuses.zpError.val);
   const staysOpen = !isAway && !context.session["force"];
   const identityKey = identityKeyOf(context.identity);
+  /** One message for all that the insurer refused: the last one alone would hide the others' reasons. */
+  const refusals = new Set<string>();
   for (const { section, answer, outcome, reason } of outcomes) {
     const prescription = refOf(context, section);
     const isRefused = !answer || statusOf(answer) < 0;
@@ -54,9 +56,10 @@ export async function tellOutcomes(
         : reason;
     if (outcome && !answer) response.hasError = true;
     const id = `${context.patientKey}|${answer ? "UlozPreskripcnyZaznam" : prescription.sectionId}`;
+    if (text && answer) refusals.add(text);
     if (text)
       response.send((msg) => {
-        msg.text(text).warn();
+        msg.text(answer ? [...refusals].join("<br>") : text).warn();
         if (isRefused && staysOpen) msg.untilClosed(patientText(context.patient));
       }, id);
     await ws.notices.settle(prescription);

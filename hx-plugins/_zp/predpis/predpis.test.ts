@@ -65,6 +65,9 @@ it("gets a barcode for each prescription, or the insurer's reason", async () => 
   expect(refused.messages).toEqual(Array(2).fill("5 Chýba diagnóza, pre ktorú sa predpisuje."));
   expect(refused.stored.state).toBe(0);
   expect(answers(refused.stored)).toEqual(Array(2).fill([-1, null]));
+  const undosed = r("", "", { id: ["PERINDOPRIL | tbl", { id: "0001", idClassid: "liek" }] });
+  const { messages: both } = await practice.close(doctor, await write("Dubový", drug(), vd("I10"), undosed));
+  expect(both.at(-1)).toBe("5 Chýba diagnóza, pre ktorú sa predpisuje.<br>Chýba dávkovanie.");
 
   const [diagnosis] = content(vd("I10"))["vd"] ?? [];
   const { stored, messages } = await practice.close(doctor, refused.stored, {

@@ -269,7 +269,7 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
   protected override leaveSelfPayer(hr: ReportedHr, patient: RecordItem["data"]): void {
     const zp = billto2ZP(patient?.billTo);
     if (!zp || hr.hasOwnPayer || !hr.data?.["vv"]?.length) return;
-    const tip = `dekurz nemá poisťovňu, preto sa nevykáže. Na karte je ZP ${zp}: ak ho má zaplatiť, opravte ju aj tam.`;
+    const tip = `dekurz nemá poisťovňu, preto sa nevykáže. Na karte je ZP ${zp}: ak ho má zaplatiť, doplňte ju v dekurze.`;
     this.addError(tip, hr._id, autoComment(hr, patient), 0);
   }
 

@@ -149,8 +149,7 @@ export class InputGuard {
       return;
     }
     // Dictated words and picked signs come without a key.
-    const { caret } = this.#editor;
-    const isElsewhere = type === "insertText" && caret.makeRoom(event.data ?? "");
+    const isElsewhere = type === "insertText" && this.#editor.caret.makeRoom(event.data ?? "");
     const range = isElsewhere ? selectedRange() : this.#rangeOf(event);
     const element = this.#fieldAt(range);
     if (!range || !element || !this.#isFitting(type, element)) {
@@ -160,7 +159,7 @@ export class InputGuard {
     }
     // A blank alone takes no value away: digits may follow, or behind a choice a sentence. Delete empties a field.
     const isAll = !element.textContent || isWholeText(element, range);
-    if (event.data === " " && isAll && !element.classList.contains("FieldHtml")) {
+    if (/^\s+$/.test(event.data ?? "") && isAll && !element.classList.contains("FieldHtml")) {
       event.preventDefault();
       return;
     }

@@ -25,7 +25,14 @@ const longestLoad = 20_000;
 const whenLost = `
   function tellLoss() {
     var sign = document.querySelector(".spinner");
-    if (sign) sign.outerHTML = "<p>Zostava sa nenačítala. Zatvorte toto okno a vytlačte ju znova.</p>";
+    if (!sign) return;
+    sign.outerHTML = "<p>Zostava sa nenačítala. Zatvorte toto okno a vytlačte ju znova.</p>";
+    // As in a report that is there.
+    addEventListener("keydown", ({ key }) => {
+      if (key !== "Escape") return;
+      opener?.qzTakeKeysBack?.();
+      close();
+    });
   }
   setTimeout(tellLoss, ${longestLoad});`;
 

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { Hr, SectionEntry } from "../../../../shared/types/record.ts";
-import { authorsOf, HistoryEntries, type HistoryEntry } from "./history-entries.ts";
+import { authorsOf, HistoryEntries, type HistoryEntry, otherDoctor } from "./history-entries.ts";
 
 const item = (type: string, id: string, value = id, field = "id"): SectionEntry => ({
   id: 1,
@@ -41,6 +41,19 @@ describe("a line of the history", () => {
   ])("tells who wrote it only when that is news: %s", (_name, record, expected) => {
     const [entry] = list([{ id: "1", time: "2026-01-01", state: 0, ownerId: "A1@P900", ...record }]);
     expect(authorsOf(entry as HistoryEntry, "ja")?.text).toBe(expected);
+  });
+
+  it("names the doctor whose it is when he is another one than the window's, and takes the server for none", () => {
+    const owners = [
+      { ownerId: "A1@P900", owner: "MUDr. Lipa" },
+      { ownerId: "A2@P900", owner: "MUDr. Javor" },
+      { ownerId: "system", owner: "system" },
+    ];
+    expect(owners.map((record) => otherDoctor(record, "A1@P900"))).toEqual([
+      undefined,
+      "MUDr. Javor",
+      undefined,
+    ]);
   });
 });
 

@@ -95,11 +95,12 @@ export function authorsOf({ slice, u, createdBy }: HistoryEntry, userName: strin
   };
 }
 
-/** The doctor for whom a record is claimed, where the window shows another one. */
+/** The doctor for whom a record is claimed, where the window shows another one. A first laboratory finding has none. */
 export const otherDoctor = (
   { ownerId, owner }: Pick<Hr, "ownerId" | "owner">,
   shown: string | undefined,
-): string | undefined => (ownerId && shown && ownerId !== shown ? owner || ownerId : undefined);
+): string | undefined =>
+  ownerId?.includes("@") && shown && ownerId !== shown ? owner || ownerId : undefined;
 
 const isSame = (a: object | undefined, b: object | undefined): boolean =>
   a === b || JSON.stringify(a) === JSON.stringify(b);

@@ -3,8 +3,9 @@
  */
 import type { Operation } from "fast-json-patch";
 import { call, put, select } from "typed-redux-saga";
+import { sameText } from "../../../../shared/scalar.ts";
 import type { Hr } from "../../../../shared/types/record.ts";
-import { noteOnStack } from "../../commands/callbacks.ts";
+import { noteOnStack, stackEntryOf } from "../../commands/callbacks.ts";
 import { createError, normalizeError, type UiError } from "../../features/errors.ts";
 import { analyzeTrace, commitStory, getStackTrace, qzSafeNet, restartStory } from "../../features/journal.ts";
 import { Store } from "../../features/store-adaptor.ts";
@@ -15,7 +16,12 @@ import { notePatient, notePosted, noteSent } from "../../models/last-saved.ts";
 import type { RootState } from "../../reducers/index.ts";
 import { redAddUiMessage } from "../../reducers/messages.ts";
 import type { StorePatient } from "../../reducers/patient.ts";
-import { redStackClearChanges, redStackDismissChanges, selStack } from "../../reducers/stack.ts";
+import {
+  redStackClearChanges,
+  redStackDismissChanges,
+  redUpdateStackPatients,
+  selStack,
+} from "../../reducers/stack.ts";
 import { hasErr } from "../apis/api-helpers.ts";
 import { hxPostStack, sendLastOfStack } from "../apis/hx-stack.ts";
 import { isContentRefused, logSaga } from "../saga-helpers.ts";
@@ -99,8 +105,7 @@ function* postOnce(ref: RefKey, model?: PostModel, force = false) {
     }
     if (isRecord && savedId) notePosted(savedId, kept ?? data);
     if (ref.type === "patient" && savedId) notePatient(savedId, body);
-    // Nobody loads a new patient: he is open already.
-    if (ref.type === "patient" && !id) yield* put(noteOnStack(data as StorePatient));
+    if (ref.type === "patient") yield* call(noteCard, data as StorePatient, !id);
     if (form && "_grantSave" in form) form._grantSave = false;
     saved?.();
     posts.set(ref.primId, postsOfPatient(ref.primId) + 1);
@@ -111,6 +116,18 @@ function* postOnce(ref: RefKey, model?: PostModel, force = false) {
     return true;
   } catch (err) {
     return { err };
+  }
+}
+
+/** Nobody loads a new patient: he is open already. On the day's list, his name and age are those of his card. */
+function* noteCard(patient: StorePatient, isNew: boolean) {
+  const { query, person } = stackEntryOf(patient);
+  const { reason: _, ...card } = person;
+  const line = selStack((yield* select()) as RootState).get("patients")[query];
+  const names = Object.keys(card) as (keyof typeof card)[];
+  if (isNew) yield* put(noteOnStack(patient));
+  else if (line && names.some((name) => !sameText(line[name], card[name]))) {
+    yield* put(redUpdateStackPatients({ patients: { [query]: card } }));
   }
 }
 

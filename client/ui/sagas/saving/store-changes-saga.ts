@@ -1,6 +1,7 @@
 /** Posts what was edited: every 10 seconds, or at once when somebody asks for it. */
 import { all, call, delay, fork, put, race, select, take } from "typed-redux-saga";
 import { isTempPatientId } from "../../../../shared/clever-data.ts";
+import { isRecordLocked } from "../../libs/record-locks.ts";
 import { buildRefKey, currentKey } from "../../libs/ref-key.ts";
 import type { RootState } from "../../reducers/index.ts";
 import {
@@ -66,7 +67,7 @@ function* processLoop() {
   }
 }
 
-/** Drops loaded patients that nothing refers to. */
+/** Drops loaded patients that nothing refers to. What the server says of a locked record names its patient. */
 export function* workCleanPatientStore() {
   const now = yield* state();
   const current = selCurrentPatientId(now);
@@ -74,9 +75,10 @@ export function* workCleanPatientStore() {
   for (const id of selAllLoadedPatients(now).keys()) {
     if (id === current || isTempPatientId(id)) continue;
     const reportings = now.get("patient").get("reportings").get(id)?.storeKeys ?? [];
+    const sessions = selPatientSessions(now, id).storeKeys.map((key) => buildRefKey("session", id, key));
     const isUsed =
       queue.has(buildRefKey("patient", id)) ||
-      selPatientSessions(now, id).storeKeys.some((key) => queue.has(buildRefKey("session", id, key))) ||
+      sessions.some((key) => queue.has(key) || isRecordLocked(key)) ||
       reportings.some((key) => queue.has(buildRefKey("reporting", id, key)));
     if (!isUsed) yield* put(redCleanPatientData(id));
   }

@@ -273,6 +273,17 @@ describe("when the connection fails", () => {
     expect(server.requests.at(-1)).toMatchObject({ method: "POST", path: "patients" });
   });
 
+  it("keeps the name of who waits as it stands on his card, and his reason", async () => {
+    const card = { id: "p1", code: "7602161234", lastName: "Žiaková", birthDate: "1976-02-16" };
+    const query = "@pacient kod=7602161234";
+    dispatch(redStackAddPatient({ query, person: { lastName: "Žiak", reason: "odbery" } }));
+    dispatch(patient.redUpsertPatient({ id: "p1", data: card }), redStoreChangeSave({ id: "patient_p1" }));
+    await processQueue();
+    const line = () => selStack(state()).get("patients")[query];
+    await until(() => line()?.lastName === "Žiaková");
+    expect(line()).toMatchObject({ birthDate: "1976-02-16", reason: "odbery" });
+  });
+
   it("puts waiting-room changes back before newer ones", async () => {
     server.answers.set("POST stacks/data", { ok: true });
     server.writes = "cut";

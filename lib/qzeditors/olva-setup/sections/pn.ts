@@ -24,5 +24,6 @@ export class SectionPraceNeschopnost extends Section {
       ).ofOneCase(),
       new Field("comment", "poznámka"),
     ]);
+    this.searchKeywords("práceneschopnosť, neschopenka");
   }
 }

@@ -129,7 +129,8 @@ export class SectionRecept extends Section {
       new Field("forceReason", "dôvod v.z.").dontCopy().showIf(chosen("force", 1)),
       ...insurerAnswer(),
     ]);
-    this.addActions(updateRecommendation)
+    this.searchKeywords("predpis lieku")
+      .addActions(updateRecommendation)
       .setHistoryActions([
         {
           label: "stornovať recept",

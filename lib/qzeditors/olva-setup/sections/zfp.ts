@@ -109,4 +109,5 @@ export const zfp = () =>
     new FieldR("temp", "teplota (°C)").measuredIn({ "°c": 1, c: 1, "°": 1 }).minor(),
   ])
     .once()
-    .useLastValue();
+    .useLastValue()
+    .searchKeywords("tlak, pulz, váha, výška, teplota");

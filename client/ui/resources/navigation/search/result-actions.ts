@@ -61,6 +61,21 @@ export class ResultActions {
     if (item && action) this.run(action, item);
   }
 
+  /** Whether Enter does something with the row. */
+  canChoose(item: SearchItem): boolean {
+    const { token, state } = this.bar;
+    if (token) return !item.disabled;
+    return (
+      !state.selectedIds.length && getDefaultActionFor(this.store, state.focusedIndex, item) !== undefined
+    );
+  }
+
+  /** As Enter does: the field that waits gets the row, else it is opened. */
+  choose(index: number): void {
+    if (this.bar.token) this.bar.doItemSelected(index);
+    else this.executeDefaultAction(index);
+  }
+
   /** What a search was started for. */
   execute(id: string, item: SearchItem, followParams: { [name: string]: unknown }, close = true): void {
     const action = getActionById(id, getActionFor(this.store, item, this.bar.token));

@@ -136,6 +136,13 @@ describe("a patient", () => {
     await eventually(() => page.locator(".session .dekurz").textContent()).toContain("Kasel");
   });
 
+  it("opens by one click on the key that the row shows", async () => {
+    expect(await find("orech")).toEqual(["Orech Viktor"]);
+    await page.locator(".result-key").click();
+    await isClosed();
+    await eventually(currentPatient).toBe("Orech");
+  });
+
   it("is put on the waiting list by a key that comes before the rows", async () => {
     await type("breza");
     await press("Alt+c");

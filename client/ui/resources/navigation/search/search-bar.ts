@@ -63,6 +63,8 @@ export interface SearchBarView {
 const plain = (text: string): string => text.replaceAll("\u00a0", " ");
 
 const plainWords = (text = ""): string => removeAccents(plain(text)).trim().toLowerCase();
+const holdsWords = (text: string, words: string): boolean =>
+  words.split(/\s+/).every((word) => text.includes(word));
 
 /** A print that was found for another patient or record than the one that is open now. */
 function isOfOthers({ _keys }: SearchItem): boolean {
@@ -232,7 +234,7 @@ export class SearchBar {
     this.early = undefined;
     this.awaited = undefined;
     const meant = early && (this.rowMeant() ?? this.rowSeen(early.seen));
-    const sentence = item ? undefined : this.sentence;
+    const { sentence } = this;
     const isSentence = early?.isEnter && sentence !== undefined;
     if (typeof follow === "string" && item && others.length === 0) {
       const params = slice.get("followParams");
@@ -254,7 +256,7 @@ export class SearchBar {
     else {
       awaited?.end();
       // The line keeps its words, and the next Enter takes what he sees by then.
-      if (early?.isEnter && (!item || this.isWanted(early, item))) dropSentence();
+      if (early?.isEnter && (!item || this.isOfHistory || this.isWanted(early, item))) dropSentence();
     }
     const hasSearched = slice.get("query").trim() && slice.get("sources").length > 0 && !slice.get("error");
     const isWaited = this.state.isOpen || typeof follow === "string";
@@ -264,10 +266,21 @@ export class SearchBar {
     }
   }
 
-  /** "S: boli ho hrdlo": the colon has opened the history of that section, and the words behind it are for the record. */
+  /** Of the section that is being written. */
+  private get isOfHistory(): boolean {
+    return this.slice?.get("context") === "section-history-search";
+  }
+
+  /**
+   * "S: boli ho hrdlo": the colon has opened the history of that section, and the words behind it are for the record.
+   * An earlier text is found by any one of them; who means that text names nothing else.
+   */
   private get sentence(): string | undefined {
-    if (this.slice?.get("context") !== "section-history-search") return undefined;
-    return /^\s*@zz t=s s=\S+\s+(\S.*)$/.exec(plain(this.state.query))?.[1]?.trim();
+    if (!this.isOfHistory) return undefined;
+    const sentence = /^\s*@zz t=s s=\S+\s+(\S.*)$/.exec(plain(this.state.query))?.[1]?.trim();
+    const words = plainWords(sentence?.replace(/[^\p{L}\d]+/gu, " "));
+    const isKnown = this.state.items.some(({ displayName }) => holdsWords(plainWords(displayName), words));
+    return isKnown ? undefined : sentence;
   }
 
   private writeDown(sentence: string): ReturnType<typeof goalOf> {
@@ -287,8 +300,7 @@ export class SearchBar {
     const nearness = items.map(({ classId, disabled, displayCode1, displayName }) => {
       if (classId !== "print") return Number(plainWords(displayCode1) === words);
       const title = disabled ? "" : plainWords(displayName);
-      const hasAll = words.split(/\s+/).every((word) => title.includes(word));
-      return Number(hasAll) + Number(title.startsWith(words)) + Number(title === words);
+      return Number(holdsWords(title, words)) + Number(title.startsWith(words)) + Number(title === words);
     });
     const nearest = Math.max(...nearness);
     const place = nearness.indexOf(nearest);
