@@ -505,6 +505,22 @@ describe("a visit that is still open", () => {
   );
 });
 
+it("who has written on over a question, and then reads it and presses Enter, is heard at once", async () => {
+  await begin("Breza");
+  await doctor.open(called("Breza").id, "history");
+  await doctor.dispatch("redAddUiMessage", { text: "Chce pacient riešiť úhradu dlhu?", dialog: {} });
+  const asked = page.getByRole("alertdialog");
+  await asked.waitFor();
+  await wait(700);
+  await strike(page, ["Control+p", ..."nalez"], () => 80);
+  await wait(900);
+  await page.keyboard.press("Enter");
+  await asked.waitFor({ state: "detached" });
+  await strike(page, ["Alt+h", ...code(), ..."Kasel"], () => 80);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Kasel"]);
+  expect(await name()).toContain("Orech");
+});
+
 it("a blank answers a question that was read, and none that has only just come", async () => {
   await begin("Breza");
   const asked = page.getByRole("alertdialog");

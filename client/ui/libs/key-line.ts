@@ -68,7 +68,7 @@ let given: HeldKey | undefined;
 let lostUntil: ((event: KeyboardEvent) => boolean) | undefined;
 /** The line was dropped then, with all keys that were pressed before. */
 let droppedAt = Number.NEGATIVE_INFINITY;
-/** When he last closed a question by Escape: a sentence that he has written over it ended there. */
+/** When he last noticed a question, and answered it: a sentence that he has written over it ended there. */
 let noticedAt = Number.NEGATIVE_INFINITY;
 /** When the last key was pressed, and when the page heard of it. */
 let lastPressed = Number.NEGATIVE_INFINITY;
@@ -396,6 +396,8 @@ function answers(event: KeyboardEvent, isRested: boolean): boolean {
   }
   if (event.timeStamp < question.shownAt || !isAnswer(event, isRested)) question.isDeaf = true;
   question.isHeard ||= !question.isDeaf;
+  // The same: it hears him again only behind a rest, in which he has read it.
+  if (!question.isDeaf) noticedAt = event.timeStamp;
   return !question.isDeaf;
 }
 

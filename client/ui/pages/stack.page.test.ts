@@ -465,6 +465,8 @@ it("has twins as soon as their cards are saved, tells them apart, and says when 
     await nurse.press(keys);
     const number = page.getByLabel("Identifikátor pacienta/IČP");
     await page.getByText("Povinný údaj.").first().waitFor();
+    // The new card asks for the address: it would take the number's keys.
+    await page.waitForFunction(() => document.activeElement?.matches('[name="address"]'));
     await number.fill(code);
     await page.getByLabel("Dátum narodenia").fill("01.12.2020");
     await nurse.press("Tab");

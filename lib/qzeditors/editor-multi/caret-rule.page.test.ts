@@ -409,6 +409,11 @@ it("tells why a letter is refused, until the next key", async () => {
   await editor.press("Control+KeyA").type("x");
   expect(await bubble()).toContain("viac údajov");
   expect(await editor.lines()).toEqual(["t: a", "vd: [I10] Hypertenzia", "r: 1,2"]);
+  await editor.start();
+  await editor.type("pv.").press().pause(50).type("x");
+  expect(await bubble()).toBe("Vyberte šípkami");
+  await editor.press("Escape").type("x");
+  expect(await bubble()).toBe("F2 ukáže možnosti");
   const folding = '<aside><i class="section-collapse">-</i></aside>';
   await editor.start((pressure(1) + text(2, "a")).replace("<aside></aside>", folding));
   await editor.press("Control+KeyA").type("x");

@@ -253,6 +253,25 @@ it("refuses a locked field, a field that is not typed into, and an unreadable co
   expect((await editor.lines()).at(-1)).toBe("t:");
 });
 
+it("gives the lines of a device a place of their own where a day or a choice is expected", async () => {
+  const table =
+    "<table><tr><td>N. medianus</td><td>5,8</td></tr><tr><td>N. ulnaris</td><td>2,9</td></tr></table>";
+  const copied = { "text/plain": "N. medianus\t5,8\nN. ulnaris\t2,9", "text/html": table };
+  for (const keys of [[], ["Escape", "Tab"]]) {
+    await editor.start();
+    await copyToClipboard(copied);
+    await editor.type("pv.").press(...keys, "Control+KeyV");
+    expect((await editor.lines()).map((line) => line.trim())).toEqual([
+      "pv:",
+      "t: N. medianus 5,8|N. ulnaris 2,9",
+    ]);
+  }
+  await copyToClipboard({ "text/plain": "6.5.2026" });
+  await editor.start();
+  await editor.type("pv.").press("Escape", "Tab", "Control+KeyV");
+  expect((await editor.lines()).join()).toContain("6.5.2026");
+});
+
 it("runs nothing that comes from the clipboard, as sections or as text", async () => {
   const hostile =
     '<img src="x" onerror="window.hacked = 1"><svg onload="window.hacked = 1"></svg><b onclick="window.hacked = 1">a</b>';

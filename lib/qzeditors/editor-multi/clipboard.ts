@@ -6,7 +6,7 @@ import { pasteHtmlAtCaret, seenText, selectedHtml, selectedRange, selectedText }
 import { base64Decode, base64Encode, PASTE_PREFIX } from "../clipboard-text.ts";
 import { dekurzToJSON } from "../data/index.ts";
 import type { EditorTemplate, InsertPosition } from "../editor-interface.ts";
-import { ADD_TEMPLATE_CHAR, FieldHtml } from "../fields/index.ts";
+import { ADD_TEMPLATE_CHAR, FieldDateTime, FieldHtml, FieldN } from "../fields/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { nodesOf } from "./elements.ts";
 import { giveNewIds, prepareHtml } from "./inserted-html.ts";
@@ -229,6 +229,7 @@ export class SectionClipboard {
     this.#editor.caret.settle();
     this.#editor.caret.makeRoom();
     if (!text.startsWith(PASTE_PREFIX)) {
+      this.#makeRoomForLines(text);
       const html = asText ? "" : ownHtml;
       if (html) this.pastePlain(html);
       else this.#pasteLines(text);
@@ -241,6 +242,16 @@ export class SectionClipboard {
     else if (!this.#editor.options.disableInsertSection) {
       this.#pasteSections(html).catch((error) => console.error("Sections could not be pasted", error));
     }
+  }
+
+  /** Several lines are no date, no number and no choice: there the finding of a device would be lost. */
+  #makeRoomForLines(text: string): void {
+    const editor = this.#editor;
+    const element = editor.getContext();
+    if (!element || !/\S\s*\n\s*\S/.test(text) || editor.options.disableInsertSection) return;
+    const field = editor.kinds.fieldOf(element);
+    const isValue = field instanceof FieldDateTime || field instanceof FieldN;
+    if (field && (isValue || !editor.input.takesText(element))) editor.insertEmptySectionAtEnd();
   }
 
   #pasteSectionsAsText(html: string): void {

@@ -28,12 +28,13 @@ function isSign(event: KeyboardEvent): boolean {
 }
 
 /** How the value is changed in a place that takes no letters. */
-function reasonOf(element: HTMLElement, field: Field | undefined): string {
+function reasonOf(element: HTMLElement, field: Field | undefined, isListOpen: boolean): string {
   if (field && element.classList.contains("readonly")) return field._whyReadonly;
   if (element.classList.contains("locked")) return "Zamknuté, odomkne Alt+L";
   if (field instanceof FieldSearch) return "F2 hľadá";
   if (field instanceof FieldSwitch) return "Prepína medzerník";
-  return field?._openCustomEditor ? "F2 ukáže možnosti" : "Sem sa nepíše";
+  if (!field?._openCustomEditor) return "Sem sa nepíše";
+  return isListOpen ? "Vyberte šípkami" : "F2 ukáže možnosti";
 }
 
 /** Left to the browser, an element may go with all that it holds, and a field would be missing in the record. */
@@ -120,7 +121,9 @@ export class InputGuard {
     this.#explained = element ?? sectionAt(range?.startContainer);
     if (!this.#explained) return;
     const several = "Označených je viac údajov, písať sa dá do jedného";
-    const reason = isOneField ? reasonOf(element, this.#editor.kinds.fieldOf(element)) : several;
+    const reason = isOneField
+      ? reasonOf(element, this.#editor.kinds.fieldOf(element), Boolean(this.#editor._dropdownOpened))
+      : several;
     showMessage(this.#explained, "info", reason);
   }
 

@@ -48,18 +48,6 @@ describe("the section picker", () => {
     expect(await editor.caret()).toBe("vd.id:");
   });
 
-  it("knows the doctor's words for a section that is called otherwise", async () => {
-    for (const [word, code] of [
-      ["tlak", "zfp"],
-      ["liek", "r"],
-      ["neschop", "pn"],
-    ] as const) {
-      await editor.start();
-      await editor.press("F2").type(word);
-      expect((await offered()).join("\n")).toMatch(new RegExp(`^>? ?${code}: `, "m"));
-    }
-  });
-
   it("keeps a written text, but for the letters that were typed to find a section", async () => {
     await editor.start(text(1, "Bolesti hlavy"));
     await editor.press("Control+Space");
@@ -77,7 +65,7 @@ describe("the section picker", () => {
   it("follows what is typed above the last line, too, and prefers a section of exactly that name", async () => {
     await editor.start(text(1, "Bolesti<br>kašle"));
     await editor.press("End", "F2").type("recept");
-    expect((await offered()).find((row) => row.startsWith(">"))).toMatch(/^> r: Recept/);
+    expect((await offered()).find((row) => row.startsWith(">"))).toBe("> r: Recept");
     await editor.press("Enter");
     expect((await editor.lines()).slice(0, 2)).toEqual(["t: Bolesti|kašle", expect.stringMatching(/^r:/)]);
   });

@@ -193,12 +193,7 @@ it("brings the sections of a kind from the patient's other records by one key", 
 async function makeOf(day: string): Promise<void> {
   await page.locator(".history-header", { hasText: day }).getByRole("checkbox").check();
   const make = page.locator(".speed-dial-actions-dropdown li", { hasText: "Vytvoriť vzor z dekurzu" });
-  // The menu hears of a chosen record a moment later.
-  const offered = async () => {
-    await window.press("Escape", "Alt+Shift+A");
-    return make.count();
-  };
-  await expect.poll(offered).toBe(1);
+  await window.press("Alt+Shift+A");
   await make.click();
   await page.locator("[name=title]").waitFor();
 }

@@ -90,7 +90,12 @@ describe("records of the current patient", () => {
       hints: { s: { val: "r", op: null } },
     } as unknown as SearchEngineQuery);
     expect(items).toMatchObject([
-      { displayName: "r: Paralen 500", displayDesc1: "Odp: Dr. Malý", displayProps: { qty: "Balení: 2" } },
+      {
+        displayName: "r: Paralen 500",
+        doctor: "Dr. Kováč",
+        displayDesc1: "Odp: Dr. Malý",
+        displayProps: { qty: "Balení: 2" },
+      },
     ]);
   });
 

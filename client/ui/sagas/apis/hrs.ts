@@ -94,6 +94,8 @@ function toItem({ storeKey, section: place }: Place, record: Hr): SearchItem | u
     itemId: place ? `zz/${storeKey}/${place.id}` : `zz/${storeKey}`,
     displayCode1: dayOf(record),
     displaySubtitle: record.ownerId ?? "",
+    // Nobody knows his colleague by the code.
+    doctor: record.owner,
     // Records without a title are told apart by how they begin.
     displayDesc1:
       record.summary ||

@@ -24,6 +24,5 @@ export class SectionPraceNeschopnost extends Section {
       ).ofOneCase(),
       new Field("comment", "poznámka"),
     ]);
-    this.searchKeywords("práceneschopnosť, neschopenka");
   }
 }

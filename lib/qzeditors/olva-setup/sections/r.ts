@@ -129,8 +129,7 @@ export class SectionRecept extends Section {
       new Field("forceReason", "dôvod v.z.").dontCopy().showIf(chosen("force", 1)),
       ...insurerAnswer(),
     ]);
-    this.searchKeywords("predpis lieku")
-      .addActions(updateRecommendation)
+    this.addActions(updateRecommendation)
       .setHistoryActions([
         {
           label: "stornovať recept",

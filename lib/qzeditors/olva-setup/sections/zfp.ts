@@ -109,5 +109,4 @@ export const zfp = () =>
     new FieldR("temp", "teplota (°C)").measuredIn({ "°c": 1, c: 1, "°": 1 }).minor(),
   ])
     .once()
-    .useLastValue()
-    .searchKeywords("tlak, pulz, váha, výška, teplota");
+    .useLastValue();
