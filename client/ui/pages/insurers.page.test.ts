@@ -75,6 +75,21 @@ it("warns who cancels a corrected prescription in its own visit that no new one 
   await dialog.waitFor({ state: "detached" });
 });
 
+it("lets the doctor undo what he writes into a refused visit, though it is saved in between", async () => {
+  await doctor.open(idOf("Breza"));
+  await doctor.press().add("r", "parac").type("1-0-1");
+  await close();
+  await doctor.settled();
+  await doctor.inEditor();
+  await doctor.press("Control+End").type("jedna");
+  await doctor.saved();
+  await doctor.type(" dva");
+  await doctor.saved();
+  expect((await doctor.lines()).at(-1)).toBe("t: jedna dva");
+  await doctor.press("Control+z", "Control+z");
+  expect((await doctor.lines()).at(-1)).not.toContain("jedna");
+});
+
 it("keeps an unregistered prescription in sight while the next patient is there, until the doctor deletes it", async () => {
   const notice = doctor.page.getByRole("option").filter({ hasText: "Poisťovňa VšZP riadne neodpovedala." });
   const prescribe = async (lastName: string) => {

@@ -307,6 +307,19 @@ describe("a mouse", () => {
     expect((await editor.lines()).at(-1)).toBe("zfp: 140, 8");
   });
 
+  /** 2.8 is the right half of the third sign. */
+  const doubleClickSign = async (name: string, sign: number) => {
+    const place = await editor.page.locator(field(name)).evaluate((element, at) => {
+      const range = document.createRange();
+      range.setStart(element.firstChild!, Math.floor(at));
+      range.setEnd(element.firstChild!, Math.floor(at) + 1);
+      const { left, top, width, height } = range.getBoundingClientRect();
+      return [left + width * (at % 1), top + height / 2] as const;
+    }, sign);
+    await editor.page.mouse.click(...place, { clickCount: 2 });
+    await editor.press().pause(10);
+  };
+
   it("has with a double click the number, or the part of a dosage, on whichever half of a sign", async () => {
     const record =
       section("vv", 1, value("count", "1")) + section("r", 2, value("schedule", "1-0-0, ráno", "Field"));
@@ -318,16 +331,26 @@ describe("a mouse", () => {
       ["schedule", 1.8, "2-0-2", ["vv: 1", "r: 2-0-2"]],
     ] as const) {
       await editor.start(record);
-      const place = await editor.page.locator(field(name)).evaluate((element, at) => {
-        const range = document.createRange();
-        range.setStart(element.firstChild!, Math.floor(at));
-        range.setEnd(element.firstChild!, Math.floor(at) + 1);
-        const { left, top, width, height } = range.getBoundingClientRect();
-        return [left + width * (at % 1), top + height / 2] as const;
-      }, sign);
-      await editor.page.mouse.click(...place, { clickCount: 2 });
-      await editor.press().pause(10).type(typed);
+      await doubleClickSign(name, sign);
+      await editor.type(typed);
       expect([sign, ...(await editor.lines())]).toEqual([sign, ...lines]);
+    }
+  });
+
+  it("that selected one part of a dosage or time has all of it when all is written", async () => {
+    for (const [before, sign, typed, after] of [
+      ["1-0-0, ráno", 0.2, "2-0-2", "2-0-2, ráno"],
+      ["1-0-0, ráno", 2.8, "1/2-0-1/2", "1/2-0-1/2, ráno"],
+      ["0-1/2-0", 4.2, "2-0-2", "2-0-2"],
+      ["1-0-0", 4.2, "1-0-1", "1-0-1"],
+      ["1-0-0", 4.2, "0-1", "1-0-0-1"],
+      ["05.01.2027 08:30", 11.2, "9:15", "05.01.2027 9:15"],
+      ["05.01.2027 08:30", 14.2, "9:15", "05.01.2027 9:15"],
+    ] as const) {
+      await editor.start(section("r", 1, value("schedule", before, "Field")));
+      await doubleClickSign("schedule", sign);
+      await editor.type(typed);
+      expect([before, sign, ...(await editor.lines())]).toEqual([before, sign, `r: ${after}`]);
     }
   });
 

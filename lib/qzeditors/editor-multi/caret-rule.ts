@@ -3,6 +3,7 @@
  * keys, undo, the program. What is typed appears where the caret is seen, and a key deletes what is seen selected.
  */
 import { hasSelectedContent, selectedRange, selectNode, setCaret, setCaretAtStart } from "../caret.ts";
+import type { FieldPlace } from "../editor-interface.ts";
 import { FieldN } from "../fields/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { findPlace, type MarkupPlace, placeIn } from "./markup-place.ts";
@@ -74,6 +75,12 @@ const SIGNS_UNSEEN = /[\u200b\u2060]/g;
 /** With Shift, they extend a selection. */
 export const MOVES_CARET = /^(?:Arrow|Home|End|Page)/;
 
+/** Signs between the parts of a value, and how many parts it has at most: a day's doses, hours and minutes. */
+const PARTED: { [sign: string]: { most: number; earlier: RegExp; later: RegExp } } = {
+  "-": { most: 4, earlier: /(?:\d+[-/,.])*$/, later: /^(?:[-/,.]\d+)*/ },
+  ":": { most: 2, earlier: /(?:\d+:)*$/, later: /^(?::\d+)*/ },
+};
+
 const isFreeText = (field: Element) => field.classList.contains("FieldHtml");
 
 /** Whole sections are selected from their very beginning, where no mouse and no key begins. */
@@ -109,6 +116,13 @@ function outerLetters(range: Range, step: 1 | -1): SeenLetters | undefined {
   return undefined;
 }
 
+function textBefore(field: HTMLElement, { startContainer, startOffset }: Range): string {
+  const range = document.createRange();
+  range.setStart(field, 0);
+  range.setEnd(startContainer, startOffset);
+  return range.toString();
+}
+
 /** Before the line break that closes a free text. */
 function setCaretBehind(field: HTMLElement): void {
   setCaret(field, field.childNodes.length - (field.lastChild?.nodeName === "BR" ? 1 : 0));
@@ -118,6 +132,8 @@ export class CaretRule {
   readonly #editor: EditorMultiCtl;
   /** The selection that was made where nobody has chosen the place; any other one is the doctor's. */
   #offered: { range: Range; field: HTMLElement; text: string | null; choice: Unsure } | undefined;
+  /** What stood before and behind the part of a value that a double click has selected last. */
+  #besidePart: { place: FieldPlace; before: string; behind: string } | undefined;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -186,11 +202,36 @@ export class CaretRule {
     if (!selection || !range || !this.isOneValue(field) || !this.#takesDigits(field)) return;
     const hasWord = () => /[\p{L}\p{N}]/u.test(selection.toString());
     const isBehind = left < range.getBoundingClientRect().left;
-    if (hasWord() && !isBehind) return;
-    const isOfWord = isBehind && !hasWord();
-    selection.collapseToStart();
-    if (isOfWord) selection.modify("extend", "backward", "word");
-    if (this.#isNumber(field) || !hasWord()) this.enter(field);
+    if (!hasWord() || isBehind) {
+      const isOfWord = isBehind && !hasWord();
+      selection.collapseToStart();
+      if (isOfWord) selection.modify("extend", "backward", "word");
+      if (this.#isNumber(field) || !hasWord()) this.enter(field);
+    }
+    const before = textBefore(field, selectedRange()!);
+    const behind = field.textContent!.slice(before.length + selection.toString().length);
+    this.#besidePart = { place: this.#editor.placeOf(field), before, behind };
+  }
+
+  /**
+   * Before a sign is typed: who has selected one part of "1-0-0" or "8:30" by a double click, and writes "2-0-2" or
+   * "9:15", means all of it. Behind the last part the sign adds another one, as long as there can be so many.
+   */
+  writeAllParts(field: HTMLElement, sign: string): void {
+    const parted = PARTED[sign];
+    const { place, before = "", behind = "" } = this.#besidePart ?? {};
+    const text = field.textContent ?? "";
+    const range = selectedRange();
+    if (!parted || place?.find() !== field || !range?.collapsed || !text.startsWith(before)) return;
+    const typed = textBefore(field, range).slice(before.length);
+    if (!/^\d[\d/,.:-]*$/.test(typed) || before + typed + behind !== text) return;
+    const [earlier] = parted.earlier.exec(before)!;
+    const [later] = parted.later.exec(behind)!;
+    if (!later && `${earlier}${typed}${sign}`.split(sign).length <= parted.most) return;
+    const start = before.slice(0, before.length - earlier.length) + typed;
+    field.replaceChildren(start + behind.slice(later.length));
+    setCaret(field.firstChild!, start.length);
+    this.#besidePart = undefined;
   }
 
   /**

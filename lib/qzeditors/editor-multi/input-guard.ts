@@ -174,6 +174,7 @@ export class InputGuard {
     this.#editor.undo.beforeTyping(element, kind, beginsStep);
     const field = this.#editor.kinds.fieldOf(element);
     if (field) field.node = element;
+    if (event.data) this.#editor.caret.writeAllParts(element, event.data);
     if (isLineBreak) {
       event.preventDefault();
       field?.insertLineBreak();

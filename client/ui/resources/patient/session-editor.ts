@@ -254,11 +254,22 @@ export class SessionEditor implements SessionView {
     this.wrapper.setRefId(id);
   }
 
+  /** The server writes an insurer's refusal its own way: filled anew, the editor would lose undo and selection. */
   private isNews(data: DekurzJSON | undefined): boolean {
-    if (data === this.shownData) return false;
-    const isSame = JSON.stringify(data ?? {}) === JSON.stringify(this.shownData ?? {});
+    const { shownData } = this;
+    if (data === shownData) return false;
+    const isSame =
+      JSON.stringify(data ?? {}) === JSON.stringify(shownData ?? {}) ||
+      (data !== undefined &&
+        shownData !== undefined &&
+        isSameContent(this.toHtml(data), this.toHtml(shownData)));
     if (isSame) this.shownData = data;
     return !isSame;
+  }
+
+  private toHtml(data: DekurzJSON): string {
+    const isClosed = this.model.state !== hrStates.open;
+    return JSONToDekurz(withZeroKept(data), this.catalogue, isClosed ? "view" : "editor");
   }
 
   private renumberSections(ids: ReadonlyMap<string, number>): void {
@@ -304,8 +315,7 @@ export class SessionEditor implements SessionView {
     const { model } = this;
     this.isEmptied = false;
     const isClosed = model.state !== hrStates.open;
-    const html = JSONToDekurz(withZeroKept(data), this.catalogue, isClosed ? "view" : "editor");
-    this.wrapper.setValue(html, refId, { recordKey: model.binding, skipFocus });
+    this.wrapper.setValue(this.toHtml(data), refId, { recordKey: model.binding, skipFocus });
     this.known = this.wrapper.getValue(refId) || "";
     model.shown = isClosed ? { stored: data, content: this.known } : undefined;
     prepareContent(this.known);
