@@ -378,7 +378,10 @@ describe("a visit that can't be written", () => {
     await expect.poll(waiting, poll).toEqual([]);
     const records = await gateway.deeds.records();
     expect(records.find(({ entry }) => entry.includes("správny človek"))?.patient).toBe("17602161237");
+    const from = doctor.frames.length;
     await doctor.call("PATCH", "/patients", { id, rc });
+    // The window is told that nobody else has the number that he leaves.
+    await expect.poll(() => since(from), poll).toContain("- rc-7602161237");
   });
 
   it("counts no try when card or gateway are gone, and one when it is refused", async () => {
