@@ -19,8 +19,11 @@ const layers = [
   ".grid-menu",
 ].join();
 
-/** Each opens a patient, and another one when somebody has come to the list meanwhile, or the first press has scrolled it. */
-const rows = ".patient-line, .grid-row";
+/**
+ * Each row opens a patient, and another one when somebody has come to the list meanwhile, or the first press has scrolled
+ * it. The name of a visit's doctor goes with the first press, and the summary comes to lie there.
+ */
+const rows = ".patient-line, .grid-row, .chip.doctor";
 
 const nearest = (target: EventTarget | null, among: string): Element | null =>
   target instanceof Element ? target.closest(among) : null;
