@@ -46,11 +46,8 @@ export async function listWaiting(
     all.push({ file, idPrPzs, msg, retry, repeated, visit, patient, time });
   }
   all.sort((a, b) => (a.time < b.time ? 1 : -1));
-  const names = await namesOf(
-    all.map(({ patient }) => patient),
-    app,
-    log,
-  );
+  const patients = all.map(({ patient }) => patient).filter(Boolean);
+  const names = await namesOf(patients, app, log);
   const settings = Object.values(app.get("pzsConfig"));
   const doctorOf = (id: string) =>
     settings.find((one) => isHis(one, id) || asText(one.code) === id)?.name ?? id;
