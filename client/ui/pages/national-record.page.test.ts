@@ -122,3 +122,19 @@ it("a late answer names its own patient, and what it prints is his", async () =>
   const records = await practice.records(idOf("Dubový"));
   expect(JSON.stringify(records.filter(({ state }) => state === 0))).toContain("veta Dubového");
 });
+
+it("a wrong insurer is seen when his patient opens, also in a smaller window", async () => {
+  await practice.call("PATCH", "/patients", { id: idOf("Dubový"), billTo: "2400" });
+  await doctor.open(idOf("Dubový"));
+  const warning = message("nesprávna ZP");
+  await warning.waitFor();
+  const isSeen = () =>
+    warning.evaluate((element) => {
+      const [list, row] = [element.parentElement!, element].map((one) => one.getBoundingClientRect());
+      return row!.bottom <= list!.bottom + 1 && row!.top >= list!.top - 1;
+    });
+  await expect.poll(isSeen).toBe(true);
+  await doctor.page.setViewportSize({ width: 1280, height: 600 });
+  await doctor.press().pause(300);
+  expect(await isSeen()).toBe(true);
+});
