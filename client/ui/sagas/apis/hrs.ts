@@ -8,6 +8,7 @@ import {
 import { firstWords } from "../../../../shared/clever-utils.ts";
 import { hrTypes, sectionCodeToShortcut } from "../../../../shared/cs.ts";
 import { htmlToText } from "../../../../shared/html-text.ts";
+import { withValidResults } from "../../../../shared/lab-results.ts";
 import type { DekurzJSON, Hr, SectionEntry } from "../../../../shared/types/record.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { inSlices } from "../../libs/give-way.ts";
@@ -270,7 +271,9 @@ class RecordIndex {
   private find(query: SearchEngineQuery): SearchResult {
     const state = Store.instance.getState();
     const isForRecord = forRecord.includes(selSearchContext(state) ?? "");
-    const records = this.records(isForRecord ? selCurrentPatientValidSessions : undefined);
+    const records = isForRecord
+      ? withValidResults(this.records(selCurrentPatientValidSessions))
+      : this.records();
     // A visit that took over itself would have its procedures twice.
     const own = isForRecord ? `d_${selCurrentPatientSessionId(state)}` : undefined;
     const { text, hints } = query;
