@@ -43,7 +43,10 @@ const valueText = (result: Result): string => htmlToText(result.print("value")).
  * What tells one part of a day's results from the others: the first result below its heading that none of them has
  * brought before.
  */
-export function namingResult(record: Hr, heading: SectionHelper): { name: string; value: string } | undefined {
+export function namingResult(
+  record: Hr,
+  heading: SectionHelper,
+): { name: string; value: string } | undefined {
   const reader = new HrHelper(record);
   const before = new Set<string>();
   let first: { name: string; value: string } | undefined;
@@ -133,8 +136,8 @@ export function withoutReplaced(content: DekurzJSON, replaced = findReplaced([co
   return { ...content, ...Object.fromEntries(valid) };
 }
 
-/** All of a patient's records by their keys, as what is written now may take results over from them. */
-export function withValidResults<Records extends { readonly [key: string]: Hr }>(records: Records): Records {
+/** All of a patient's records by their keys, without results that don't hold any more. */
+export function withValidResults(records: { [key: string]: Hr }): { [key: string]: Hr } {
   const entries = Object.entries(records);
   const replaced = findReplaced(entries.map(([, { data = {} }]) => data));
   const valid = entries.map(([key, record]) => {

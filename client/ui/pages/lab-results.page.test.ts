@@ -114,8 +114,9 @@ it("shows the correction of a value that a visit has taken over, also under the 
   ]);
   await doctor.open(patient.id);
   expect(await overview()).toEqual(["Dátum Hemoglobín S-Glukóza", "152 5"]);
-  await doctor.press("F1").type("lv.").press("F3").found();
-  console.log(await doctor.page.locator(".result").allInnerTexts()); expect(1).toBe(2);
+  // Taken over now, it is the corrected one.
+  await doctor.press("F1").type("lv.").press("F3").found().press("Enter").inEditor();
+  expect(await doctor.lines()).toContainEqual(expect.stringMatching(/^lv: \[HGB\] Hemoglobín, 152,/));
 });
 
 it("keeps results under another surname apart", async () => {

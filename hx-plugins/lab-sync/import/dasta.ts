@@ -1,6 +1,6 @@
 /** Reads the messages in which laboratories send results: XML of the DASTA 3 standard, mostly in windows-1250. */
 import { readFileSync } from "node:fs";
-import { type Document, DOMParser, type Element, onErrorStopParsing } from "@xmldom/xmldom";
+import { DOMParser, type Document, type Element, onErrorStopParsing } from "@xmldom/xmldom";
 import { decodeText } from "../../../shared/decode-text.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
 

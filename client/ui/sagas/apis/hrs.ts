@@ -8,7 +8,6 @@ import {
 import { firstWords } from "../../../../shared/clever-utils.ts";
 import { hrTypes, sectionCodeToShortcut } from "../../../../shared/cs.ts";
 import { htmlToText } from "../../../../shared/html-text.ts";
-import { withValidResults } from "../../../../shared/lab-results.ts";
 import type { DekurzJSON, Hr, SectionEntry } from "../../../../shared/types/record.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { inSlices } from "../../libs/give-way.ts";
@@ -26,7 +25,7 @@ import {
   selCurrentPatientId,
   selCurrentPatientSessionId,
   selCurrentPatientSessionsItems,
-  selCurrentPatientValidSessions,
+  selCurrentPatientSessionsToTakeOver,
 } from "../../reducers/patient.ts";
 import {
   type SearchEngineQuery,
@@ -271,9 +270,7 @@ class RecordIndex {
   private find(query: SearchEngineQuery): SearchResult {
     const state = Store.instance.getState();
     const isForRecord = forRecord.includes(selSearchContext(state) ?? "");
-    const records = isForRecord
-      ? withValidResults(this.records(selCurrentPatientValidSessions))
-      : this.records();
+    const records = this.records(isForRecord ? selCurrentPatientSessionsToTakeOver : undefined);
     // A visit that took over itself would have its procedures twice.
     const own = isForRecord ? `d_${selCurrentPatientSessionId(state)}` : undefined;
     const { text, hints } = query;
