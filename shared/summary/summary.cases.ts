@@ -61,6 +61,7 @@ const dispensary = (
 
 const pressure = (sys: string) => section("zfp", { sys });
 const cholesterol = (value: string, name = "S-CHOL celkový") => section("lv", { id: name, value });
+const strange = [section("b-lv", { lab: "na meno Iná" }), cholesterol("8")];
 const practitioner = { info: { specialization: "020" } };
 const hypertension = [td("I10"), vd("I10")];
 
@@ -316,6 +317,16 @@ const summaries: [key: string, records: Hr[], expected: unknown, given?: Given][
     "score",
     [on("2023-06-13", section("ab", {}), pressure("180"), cholesterol("8"), cholesterol("4"))],
     { score: 14, color: 6, date: iso("2023-06-13T08:00:00") },
+    { patient: { birthDate: "1957-06-12" } },
+  ],
+  // Only the second one is certainly the patient's.
+  [
+    "score",
+    [
+      on("2023-06-13", section("ab", {}), pressure("180")),
+      on("2023-06-12", ...strange, section("b-lv"), cholesterol("4"), ...strange),
+    ],
+    { score: 14, color: 6, date: iso("2023-06-12T08:00:00") },
     { patient: { birthDate: "1957-06-12" } },
   ],
   [
@@ -606,6 +617,17 @@ function eventCases(): Outcome[] {
     "2024-01-02",
     section("p", { text: "a<br>b", at: ["", { propValue: iso("2024-06-11T07:30:00") }] }),
   );
+  const unread = section("b-lv", {}, { priority: 20 });
+  const urea = section("lv", { id: "[U] Urea [2 - 8]", value: "31" });
+  const parts = on(
+    "2024-01-02",
+    unread,
+    urea,
+    unread,
+    urea,
+    section("lv", { id: "TSH", value: "2,1" }),
+    unread,
+  );
   const [event] = collectEvents(patient(), keyed([reminder]), {}, [], null, anybody);
   const at = iso("2024-06-11T07:30:00");
   outcomes.push(
@@ -619,6 +641,11 @@ function eventCases(): Outcome[] {
         data: { tag: "event:P", hrId: "2024-01-02", sectionId: "s0", priority: 0, _hrIsOpen: true },
       },
       got: event,
+    },
+    {
+      name: "parts of one day's results, of which a later one repeats the former",
+      expected: [undefined, { name: "TSH", value: "2,1" }, { name: "Urea", value: "31" }],
+      got: collectEvents(patient(), keyed([parts]), {}, [], {}, anybody).map(({ data }) => data["result"]),
     },
     {
       name: "an excluded kind",
