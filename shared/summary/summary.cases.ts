@@ -61,7 +61,6 @@ const dispensary = (
 
 const pressure = (sys: string) => section("zfp", { sys });
 const cholesterol = (value: string, name = "S-CHOL celkový") => section("lv", { id: name, value });
-const strange = [section("b-lv", { lab: "na meno Iná" }), cholesterol("8")];
 const practitioner = { info: { specialization: "020" } };
 const hypertension = [td("I10"), vd("I10")];
 
@@ -319,12 +318,18 @@ const summaries: [key: string, records: Hr[], expected: unknown, given?: Given][
     { score: 14, color: 6, date: iso("2023-06-13T08:00:00") },
     { patient: { birthDate: "1957-06-12" } },
   ],
-  // Only the second one is certainly the patient's.
+  // The first one may be somebody else's.
   [
     "score",
     [
       on("2023-06-13", section("ab", {}), pressure("180")),
-      on("2023-06-12", ...strange, section("b-lv"), cholesterol("4"), ...strange),
+      on(
+        "2023-06-12",
+        section("b-lv", { lab: "na meno Iná" }),
+        cholesterol("8"),
+        section("b-lv"),
+        cholesterol("4"),
+      ),
     ],
     { score: 14, color: 6, date: iso("2023-06-12T08:00:00") },
     { patient: { birthDate: "1957-06-12" } },
