@@ -75,8 +75,8 @@ interface Value {
   result: Result;
   heading: Heading;
   reportedAt: string;
-  /** The test and its sample, as a later report names them again. */
-  test: string;
+  /** The test and its sample, as a later report names them again; without a time nobody corrects it. */
+  test: string | undefined;
   /** What is left of them and of the value in a visit that has taken it over: its name there is the code list's. */
   copy: string;
 }
@@ -85,11 +85,10 @@ function valuesIn(content: DekurzJSON): Value[] {
   const reader = new HrHelper({ data: content });
   return (reader.getSectionsByType("lv") || []).map((result) => {
     const heading = findHeading(reader, result);
-    // Without a time it is nobody's correction.
-    const time = sampleTime(result, heading)?.getTime() ?? `${result.data.id} of ${heading?.data.id}`;
+    const time = sampleTime(result, heading)?.getTime();
     const name = testName(result);
     const code = /^\s*\[(.*?)\]/.exec(result.print("id"))?.[1];
-    const test = JSON.stringify([time, code, name, strangerOf(heading)]);
+    const test = time === undefined ? time : JSON.stringify([time, code, name, strangerOf(heading)]);
     const copy = JSON.stringify([time, code || name, valueText(result)]);
     return { result, heading, reportedAt: reportTime(heading), test, copy };
   });
@@ -112,8 +111,9 @@ function findReplaced(contents: readonly DekurzJSON[]): Set<SectionEntry> {
   const values = contents.flatMap(valuesIn);
   const reported = values.filter(({ heading }) => heading);
   const tests = new Map<string, Value[]>();
-  for (const value of reported) tests.set(value.test, [...(tests.get(value.test) ?? []), value]);
-  const isReplaced = ({ test, reportedAt }: Value): boolean => {
+  for (const value of reported)
+    if (value.test) tests.set(value.test, [...(tests.get(value.test) ?? []), value]);
+  const isReplaced = ({ test = "", reportedAt }: Value): boolean => {
     const same = tests.get(test) ?? [];
     // Of several, nobody can tell which one was meant.
     return same.some((other) => other.reportedAt > reportedAt) && !hasSeveral(same);

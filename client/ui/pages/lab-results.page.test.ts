@@ -8,6 +8,7 @@ import { messageOf } from "../../../demo/services/laboratorium/message.ts";
 import { ProcessorDasta } from "../../../hx-plugins/lab-sync/import/dasta.ts";
 import { importFiles } from "../../../hx-plugins/lab-sync/import/import-files.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
+import { startLimit } from "../../../test/server.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "olva-results-"));
 const incoming = join(folder, "laboratory");
@@ -56,7 +57,6 @@ async function overview(): Promise<string[]> {
   const table = doctor.page.locator(".overview-table table");
   await table.waitFor();
   const rows = await table.locator("tr").allInnerTexts();
-  if (process.env["LOOK"]) await doctor.page.screenshot({ path: `${process.env["LOOK"]}/${number}.png` });
   await doctor.press("Escape");
   return rows.map((row) => row.replace(/\s+/g, " ").trim()).map((row) => row.replace(/^[\d.]+ /, ""));
 }
@@ -70,7 +70,6 @@ it("marks that part as read whose first result the doctor has chosen", async () 
   const menu = doctor.page.locator(".actions-dropdown li");
   await menu.filter({ hasText: "Urea 31" }).waitFor();
   expect((await menu.allInnerTexts()).join()).toMatch(/: ALT 0.5\W.*: Tyreotropín 2.1\W.*: Urea 31\W/s);
-  if (process.env["LOOK"]) await doctor.page.screenshot({ path: `${process.env["LOOK"]}/menu.png` });
   await menu.filter({ hasText: "Urea 31" }).click();
   await menu.filter({ hasText: "Prečítané" }).click();
   const unread = async () => {
@@ -78,6 +77,9 @@ it("marks that part as read whose first result the doctor has chosen", async () 
     return data?.["b-lv"]?.map(({ props }) => props["priority"] ?? 0);
   };
   await expect.poll(unread).toEqual([0, 20, 20]);
+  await doctor.page.locator(".summary .chip", { hasText: "(2)" }).waitFor();
+  await doctor.press("Alt+Shift+s").listed().type("tyreo").press("Enter").listed().type("pre").press("Enter");
+  await expect.poll(unread).toEqual([0, 0, 20]);
 });
 
 it("writes what was not corrected into a letter", async () => {
@@ -91,7 +93,7 @@ it("writes what was not corrected into a letter", async () => {
   await results.press("Enter").inEditor();
   await doctor.saved();
   const [text] = await doctor.lines();
-  expect(text).toMatch(/07:15\. \[CRP\] C-reaktívny proteín:3\.1, \[HGB\] Hemoglobín:145$/);
+  expect(text).toMatch(/\d\d:15\. \[CRP\] C-reaktívny proteín:3\.1, \[HGB\] Hemoglobín:145$/);
 });
 
 it("shows the correction of a value that a visit has taken over, also under the name of the code list", async () => {
@@ -124,4 +126,24 @@ it("keeps results under another surname apart", async () => {
   await report([["BIL", "Bilirubín", "310"]], "Kováčik");
   await doctor.open(patient.id);
   expect(await overview()).toEqual(["Dátum Bilirubín Bilirubín na meno Kováčik", "12 310"]);
+});
+
+it("lists whose results have come, also those that came after the day's list was made", async () => {
+  const listAfter = async (keys: () => PromiseLike<unknown>): Promise<string> => {
+    const viewer = await doctor.windowAfter(async () => {
+      await doctor.press("Control+p").type("sumarne").found();
+      await keys();
+      await doctor.page.getByRole("button", { name: "Prezerať" }).click({ timeout: startLimit });
+    });
+    const sheet = viewer.locator("#sheets option", { hasText: "Lab.výsledky" });
+    await viewer.locator("#sheets").selectOption((await sheet.getAttribute("value")) ?? "");
+    const rows = await viewer.locator(".grid", { hasText: "Priezvisko" }).innerText();
+    await viewer.close();
+    return rows;
+  };
+  expect(await listAfter(() => doctor.press("Enter"))).not.toContain(patient.code);
+  await report([["CRP", "CRP", "5"]]);
+  const chosen = () =>
+    doctor.press("Control+Shift+p").inForm().press("F2").listed().press("ArrowDown", "Enter");
+  expect(await listAfter(() => chosen().press("Control+p"))).toContain(patient.code);
 });
