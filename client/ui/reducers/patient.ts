@@ -659,8 +659,11 @@ export const selCurrentPatientValidSessions = (state: RootState): { [storeKey: s
   withoutCancelled(selCurrentPatientSessionsItems(state));
 
 const withoutCorrected = derived(withValidResults);
-/** The same for what is taken over into a visit: it would keep a value that the laboratory has withdrawn. */
-export const selCurrentPatientSessionsToTakeOver = (state: RootState): { [storeKey: string]: Hr } =>
+/**
+ * The same without the results that the laboratory has withdrawn, for measurements over time and for what is taken over
+ * into a visit.
+ */
+export const selCurrentPatientCorrectedSessions = (state: RootState): { [storeKey: string]: Hr } =>
   withoutCorrected(selCurrentPatientValidSessions(state));
 
 export const selCurrentPatientSummary = (state: RootState): PatientSummary | undefined => {
