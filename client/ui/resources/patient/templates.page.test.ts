@@ -334,6 +334,43 @@ it("brings the doctor's words of a visit to the next patient, and nothing that w
   await expect.poll(() => window.lines()).toEqual(["aa: PENICILÍN: opuch tváre"]);
 });
 
+it("takes its summary and kind along when it is taken back, but not what the doctor has written himself", async () => {
+  const [patient, next] = bornBefore(1990).slice(12) as [{ id: string }, { id: string }];
+  const vaccination = { title: "Očkovanie", type: "medication", summary: "Očkovanie proti chrípke" };
+  await store({ ...vaccination, _id: "ockx", shortcut: "ockx", data: content(t("Očkovaný")) });
+  await store({ _id: "diax", title: "DM", shortcut: "diax", summary: "Diabetes", data: content(t("Cukor")) });
+  const summary = page.locator(".session").getByLabel("Zhrnutie");
+  const type = page.locator(".session").getByRole("button", { name: /Typ záznamu/ });
+  const shown = async () => [
+    await summary.inputValue(),
+    (await type.getAttribute("aria-label"))?.replace(/.*: /, ""),
+    ...(await window.lines()),
+  ];
+  await window.open(patient.id);
+  const [, ordinary] = await shown();
+  await window.type("ockx#");
+  const vaccinated = ["Očkovanie proti chrípke", "medikácia", "t: Očkovaný"];
+  await expect.poll(shown).toEqual(vaccinated);
+  await window.press("Control+z");
+  await expect.poll(shown).toEqual(["", ordinary, "t: ockx#"]);
+  await window.press("Control+Shift+z");
+  await expect.poll(shown).toEqual(vaccinated);
+  await window.press("Control+z").pause(100);
+  await window.press("Backspace", "Backspace", "Backspace", "Backspace", "Backspace").type("diax#");
+  await expect.poll(shown).toEqual(["Diabetes", ordinary, "t: Cukor"]);
+  await window.saved();
+  const [record] = (await practice.records(patient.id)).filter(({ state }) => !state);
+  expect(record).toMatchObject({ summary: "Diabetes" });
+
+  await window.open(next.id);
+  await window.type("ockx#");
+  await expect.poll(shown).toEqual(vaccinated);
+  await summary.fill("Očkovanie rodiny");
+  await page.locator(".session .dekurz [data-name]").first().click();
+  await window.press("Control+z");
+  await expect.poll(shown).toEqual(["Očkovanie rodiny", ordinary, "t: ockx#"]);
+});
+
 it("is made of an invoice with the invoice's own sections", async () => {
   const { id } = bornBefore(1990)[5]!;
   const invoice = content(section("doklad", { ks: "0308" }), section("riadok", { text: "Potvrdenie" }));
