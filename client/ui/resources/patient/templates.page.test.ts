@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, expect, it } from "vitest";
-import { formatDateTime } from "../../../../lib/qzeditors/date-time.ts";
+import { addDuration, formatDateTime } from "../../../../lib/qzeditors/date-time.ts";
 import type { SectionEntry } from "../../../../shared/types/record.ts";
 import {
   content,
@@ -369,6 +369,36 @@ it("takes its summary and kind along when it is taken back, but not what the doc
   await page.locator(".session .dekurz [data-name]").first().click();
   await window.press("Control+z");
   await expect.poll(shown).toEqual(["Očkovanie rodiny", ordinary, "t: ockx#"]);
+});
+
+it("works out for each visit what was written on its page: days from today, and numbers", async () => {
+  const { id } = bornBefore(1990)[14]!;
+  await window.dispatch("sagaNavigateTo", { route: "template", params: { id: "new" } });
+  await page.locator("[name=title]").fill("Kontrola o štvrťrok");
+  await page.locator("[name=shortcut]").fill("stv");
+  const text = page.locator(".document-form .dekurz");
+  await text.locator("[data-name]").first().click();
+  await window.type("k.").press("Escape", "Tab").type("o 3 mesiace").press("Tab").pause(100);
+  await window
+    .press("Control+End", "Control+Enter")
+    .type("zfp.")
+    .type("={{ p.vek > 20 ? 120 : 90 }}")
+    .press("Tab");
+  await window.type("80").press("Tab").pause(100);
+  await window.press("Control+End", "Control+Enter").type("{{ 1.1 * 3 }} mg");
+  await window.press("F7");
+  await page.locator(".page-stack").waitFor();
+
+  await window.open(id);
+  await window.type("stv#");
+  await expect.poll(async () => (await window.lines()).length).toBeGreaterThan(2);
+  const inThreeMonths = formatDateTime(addDuration(new Date(), { months: 3 }), "DD.MM.YYYY");
+  expect(await storedTexts(id)).toMatchObject({
+    k: [{ after: inThreeMonths }],
+    zfp: [{ sys: "120", diast: "80" }],
+    t: [{}, { t: "3.3 mg" }],
+  });
+  expect(await page.locator(".session [data-expr]").count()).toBe(0);
 });
 
 it("is made of an invoice with the invoice's own sections", async () => {
