@@ -32,7 +32,7 @@ export class UndoHistory {
   /** What is being typed or deleted, and in which field. */
   #typing: { kind: string; element: Element } | undefined;
   #typedFrom: SelectionPlace | undefined;
-  /** The snapshot of what was changed as one step last; none when that changed nothing. */
+  /** The newest snapshot when it was taken of one step; none when that changed nothing, or something was typed since. */
   #lastStep: Snapshot | undefined;
 
   constructor(editor: EditorMultiCtl) {
@@ -76,6 +76,7 @@ export class UndoHistory {
       },
       redo: () => this.#apply(html, snapshot.selection),
     };
+    this.#lastStep = undefined;
     this.manager.add(snapshot, continued !== undefined);
   }
 
@@ -152,7 +153,6 @@ export class UndoHistory {
   /** Forgets all steps. Undo ends at the record as it is now. */
   restart(): void {
     this.#pending = undefined;
-    this.#lastStep = undefined;
     this.manager.clear();
     this.add(true);
   }

@@ -6,6 +6,7 @@
  * | -------------------------------------------------------- | --------------- | ------------------ | ----------------- |
  * | of one case, official number, what an insurer has said   | new             | new                | new               |
  * | date that a new section has by itself                    | new             | new                | new, but an event |
+ * | date that goes on from visit to visit                    | patient's last  | stays              | stays             |
  * | any other date                                           | new             | stays              | stays             |
  */
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
@@ -77,7 +78,7 @@ export function writtenAnew(html: string, kinds: readonly Section[], source: Sou
       // What a template computes may need values that it gets later.
       const expression = source !== "template" && element.getAttribute("data-expr");
       if (!isNew || (!expression && isWorkedOut(element))) continue;
-      // Since when somebody smokes is known of this patient, too.
+      // Since when he smokes.
       const known = (field._useLastValue && kind!.carriedOn(field.name)) as FieldInput;
       field.node = element;
       if (expression) field.setValue(field.evalExpr(expression), true);

@@ -146,7 +146,7 @@ function createRecord(): void {
 
 /**
  * Without remarks about the patient and what was found out about him, nor a day that was typed as "=v": a template would
- * work it out for everybody. What it leaves out is seen as empty, or the default would be taken for the doctor's.
+ * work it out for everybody. What is left out stays empty until each visit fills it.
  */
 function asTemplate(record: DekurzJSON, kinds: Section[]): string {
   const own = structuredClone(withoutFindings(record, kinds));
