@@ -267,7 +267,8 @@ async function storedTexts(patientId: string): Promise<{ [code: string]: { [fiel
 }
 
 it("brings the doctor's words of a visit to the next patient, and nothing that was found out about the first one", async () => {
-  const [first, next] = bornBefore(1990).slice(10) as [{ id: string }, { id: string }];
+  const [first, next] = bornBefore(1990).slice(10) as [{ id: string }, { id: string; gender?: string }];
+  const isWoman = next.gender === "female";
   const since: FieldDraft = ["05.03.2011", { propValue: "2011-03-05T11:00:00.000Z" }];
   const smoker = (cigarettes: string, from: FieldDraft) =>
     section("ab", { fajciar: ["Áno", { propValue: 1 }], cigariet: cigarettes, fajciardlzka: from });
@@ -289,6 +290,11 @@ it("brings the doctor's words of a visit to the next patient, and nothing that w
     section("lv", { id: ["[S-GLU] Glukóza", { id: "S-GLU" }], value: "7,1" }),
     section("ko", { meno: "Jana Malá", tel: "0900 123 456" }),
     section("t-zdravotny-preukaz", { op: "EA123456", druh_prace: "kuchár" }),
+    section("t-stratifikacia-cmp", {
+      pohlavie: isWoman ? ["Muž", { propValue: 0 }] : ["Žena", { propValue: 1 }],
+      diabet: ["áno", { propValue: 1 }],
+      pocet: "1",
+    }),
     t("Srdce bez šelestu"),
     vd("I10"),
     vv("62"),
@@ -311,6 +317,7 @@ it("brings the doctor's words of a visit to the next patient, and nothing that w
     holter: [{}],
     echog: [{ zaver: "Dobrá funkcia ĽK" }],
     "t-zdravotny-preukaz": [{ druh_prace: "kuchár" }],
+    "t-stratifikacia-cmp": [{ pohlavie: isWoman ? "Žena" : "Muž", diabet: "nie" }],
     t: [{ t: "Srdce bez šelestu" }],
     vd: [{ id: "[I10] Primárna artériová hypertenzia" }],
     vv: [{ id: "[62] Cielené vyšetrenie" }],
