@@ -217,6 +217,7 @@ describe("a field that was filled, and is written over", () => {
   };
   const term = "5.1.2027 10:30";
   const unread = (typed: string, stays: string) => `"${typed}" sa nedá prečítať, ostáva ${stays}.`;
+  const rounded = (typed: string, shown: string) => `Číslo "${typed}" sa zaokrúhlilo na ${shown}.`;
 
   it.each([
     ["obj.time", term, "10:45", ["05.01.2027 10:45", "2027-01-05T09:45:00.000Z"]],
@@ -254,6 +255,12 @@ describe("a field that was filled, and is written over", () => {
     ["zfp.diast", "85", "130/85/72", ["85", undefined, `Číslo ${unread("130/85/72", "85")}`]],
     ["zfp.sys", "130", "(130+150)/2", ["140", undefined]],
     ["zfp.pulse", "", "10-15", ["0", undefined, `Číslo ${unread("10-15", "0")}`]],
+    ["pl.qty", "1", "2,5", ["3", undefined, rounded("2,5", "3")]],
+    ["pl.qty", "1", "0,4 ml", ["0", undefined, rounded("0,4 ml", "0")]],
+    ["pl.qty", "1", "=10/4", ["3", undefined, rounded("=10/4", "3")]],
+    ["pl.qty", "1", "2,0", ["2", undefined]],
+    ["zfp.oh", "", "1,1 m", ["110", undefined]],
+    ["zfp.weight", "", "3,455", ["3,455", undefined]],
   ])("%s, %j by %j", async (place, first, typed, expected) => {
     expect(await written(place, first, typed)).toEqual(expected);
   });

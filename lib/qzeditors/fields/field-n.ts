@@ -6,6 +6,9 @@ import { Field, type FieldInput, type FormattedValue } from "./field.ts";
 import { typedText } from "./typed-text.ts";
 import { inUnit, type Units } from "./units.ts";
 
+/** By which 1,1 m are more than 110 cm for a computer. */
+const TINY = 1e-6;
+
 /** A whole number, typed as a number or as an arithmetic expression. */
 export class FieldN extends Field {
   static override _our = "FieldN";
@@ -71,6 +74,19 @@ export class FieldN extends Field {
   override _canRead(typed: string): boolean {
     if (this.editor?.options.isTemplate && this.#markerIn(typed) !== undefined) return true;
     return this.#evaluate(this._parseExpr(typed) || typed) !== undefined;
+  }
+
+  /** Two and a half units of a drug would be claimed as three, and nobody would know. */
+  override _commit(): void {
+    const { node } = this;
+    const typed = node ? typedText(node.innerHTML) : "";
+    const meant = this._decimals ? undefined : this.#evaluate(this._parseExpr(typed) || typed);
+    super._commit();
+    if (!node || meant === undefined) return;
+    const shown = node.textContent ?? "";
+    const change = Math.abs(meant - Number(shown.replace(",", ".")));
+    // Whatever is further away was not rounded: a pressure and its lower one, typed together, are shared out.
+    if (change > TINY && change <= 0.5 + TINY) this._tellOfTyped(node, typed, `sa zaokrúhlilo na ${shown}`);
   }
 
   /** The rounded number as fixed-point text, and as shown: with a comma, by default without closing zeros. */

@@ -648,12 +648,15 @@ export class Field {
     const before = valueBefore(node);
     if (before && typedText(before.html)) bringBack(node, before);
     else this.setValue(this._whenUnread);
-    const stays = escapeHtml(node.textContent || "prázdny");
+    this._tellOfTyped(node, typedText(html), `sa nedá prečítať, ostáva ${node.textContent || "prázdny"}`);
+  }
+
+  /** The field holds something else than was typed there. The hand is in the next one by now. */
+  _tellOfTyped(node: DomElement, typed: string, whatBecame: string): void {
     const section = this.editor?.getParentSection(node);
-    const text = `${this._noun} "${escapeHtml(typedText(html))}" sa nedá prečítať, ostáva ${stays}.`;
     this.editor?.uiMessage({
       id: `unreadable-${section?.getAttribute("data-x-id")}-${this.name}`,
-      text,
+      text: `${this._noun} "${escapeHtml(typed)}" ${escapeHtml(whatBecame)}.`,
       severity: 5,
       autoremove: 12_000,
       stays: true,
