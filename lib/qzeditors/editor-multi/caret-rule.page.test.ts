@@ -337,6 +337,20 @@ describe("a mouse", () => {
     }
   });
 
+  it("has with a double click the value alone, though nothing parts it from the next one", async () => {
+    const line = `<div class="FieldN" data-name="ks">1</div><div class="Field" data-name="mj">hod</div>`;
+    for (const [name, sign, typed, after] of [
+      ["ks", 0.2, "3", "3, hod"],
+      ["ks", 0.8, "3", "3, hod"],
+      ["mj", 1.2, "ks", "1, ks"],
+    ] as const) {
+      await editor.start(section("riadok", 1, line));
+      await doubleClickSign(name, sign);
+      await editor.type(typed);
+      expect([name, sign, ...(await editor.lines())]).toEqual([name, sign, `riadok: ${after}`]);
+    }
+  });
+
   it("that selected one part of a dosage or time has all of it when all is written", async () => {
     for (const [before, sign, typed, after] of [
       ["1-0-0, ráno", 0.2, "2-0-2", "2-0-2, ráno"],

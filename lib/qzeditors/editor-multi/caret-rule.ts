@@ -193,6 +193,24 @@ export class CaretRule {
   }
 
   /**
+   * After a double click, which selects a word: between two values without a caption there is nothing that parts words, as
+   * in the "1hod" of an invoice. Nothing can be written over both.
+   */
+  keepWithin(field: HTMLElement | undefined): void {
+    const range = selectedRange();
+    if (!field || !range || range.collapsed) return;
+    const value = document.createRange();
+    value.selectNodeContents(field);
+    const nearest = (node: Node, offset: number): [Node, number] => {
+      const side = value.comparePoint(node, offset);
+      return side ? [field, side < 0 ? 0 : field.childNodes.length] : [node, offset];
+    };
+    const start = nearest(range.startContainer, range.startOffset);
+    const end = nearest(range.endContainer, range.endOffset);
+    if (start[0] === field || end[0] === field) getSelection()?.setBaseAndExtent(...start, ...end);
+  }
+
+  /**
    * After a double click, of which the browser takes the place between two signs: from the right half of a digit on, it
    * selects nothing or the dash that follows, and from that of a dash on, the next digit. `left` is where the mouse was.
    */
