@@ -105,16 +105,42 @@ describe("checking a record", () => {
     expect(errors).toEqual([{ text: expect.stringMatching(/^Predpis .*Perinin &lt;5&gt; má počet 0/) }]);
   });
 
-  it("warns at a closing of an accounting document without a number", async () => {
-    workAs("020");
-    const errorsOf = async (cs: string) => {
-      const data = content(section("doklad", { cs }));
-      return (await check({ ...visit, type: "accounting-document", data }, true)).errors;
-    };
-    expect(await errorsOf("<br>")).toEqual([
-      { text: 'Doklad nemá číslo. Dostane ho v poli "číslo" klávesom F2.' },
+  it("warns at a closing of a given drug of which nothing is claimed", async () => {
+    workAs("020", { neznamy: {} });
+    const given = (id: string, fields = {}) => section("pl", { id, ...fields });
+    const data = content(
+      given("Mesocain <5>", { qty: "0" }),
+      given("Ondansetron", { qty: "<br>" }),
+      given("Scanlux"),
+      given("Aranesp", { qty: "80" }),
+      given("", { qty: "0" }),
+    );
+    const { errors } = await check({ ...visit, data }, true);
+    expect(errors.map(({ text }) => text)).toEqual([
+      "Podaný liek Mesocain &lt;5&gt; má množstvo 0. Opravte ho.",
+      "Podaný liek Ondansetron nemá množstvo. Doplňte ho.",
+      "Podaný liek Scanlux nemá množstvo. Doplňte ho.",
     ]);
-    expect(await errorsOf("20270001")).toEqual([]);
+  });
+
+  it("warns at a closing of an accounting document without a number, and of one for nobody", async () => {
+    workAs("020");
+    const errorsOf = async (cs: string, ...customers: string[]) => {
+      const data = content(
+        section("doklad", { cs }),
+        ...customers.map((nazov) => section("subjekt", { nazov, mesto: "Zvolen" })),
+      );
+      const { errors } = await check({ ...visit, type: "accounting-document", data }, true);
+      return errors.map(({ text }) => text);
+    };
+    const unnumbered = 'Doklad nemá číslo. Dostane ho v poli "číslo" klávesom F2.';
+    const forNobody = 'Doklad nemá odberateľa. Doplňte ho v sekcii Subjekt do poľa "názov".';
+    expect(await errorsOf("<br>", "Pekáreň")).toEqual([unnumbered]);
+    expect(await errorsOf("20270001", "Pekáreň")).toEqual([]);
+    expect(await errorsOf("20270001", "<br>")).toEqual([forNobody]);
+    expect(await errorsOf("")).toEqual([unnumbered, forNobody]);
+    const visitWithoutCustomer = await check({ ...visit, type: "default" }, true);
+    expect(visitWithoutCustomer.errors).toEqual([]);
   });
 
   it("lets the user go back only from a closing", async () => {

@@ -105,12 +105,38 @@ function findEmpty({ data = {} }: Hr): string[] {
     });
 }
 
+/** The insurer would be asked for nothing: unlike a prescription, a given drug without a number counts as 0. */
+function findUnclaimed({ data = {} }: Hr): string[] {
+  return (data["pl"] ?? []).filter(nameOf).flatMap((drug) => {
+    const count = htmlToText(drug.value?.["qty"]?.value).trim();
+    if (asNumber(count) > 0) return [];
+    const lack = count ? `má množstvo ${escapeHtml(count)}. Opravte ho.` : "nemá množstvo. Doplňte ho.";
+    return [`Podaný liek ${escapeHtml(nameOf(drug))} ${lack}`];
+  });
+}
+
 /** Its invoice would be printed without a variable symbol, and nobody could tell what was paid. */
 function findUnnumbered({ type, data = {} }: Hr): string[] {
   const hasNumber = ({ value }: SectionEntry): boolean => htmlToText(value?.["cs"]?.value).trim() !== "";
   if (type !== hrTypes.accountingDocument || data["doklad"]?.some(hasNumber)) return [];
   return ['Doklad nemá číslo. Dostane ho v poli "číslo" klávesom F2.'];
 }
+
+/** Its invoice would name nobody who is to pay it. */
+function findForNobody({ type, data = {} }: Hr): string[] {
+  const name = htmlToText(data["subjekt"]?.[0]?.value?.["nazov"]?.value).trim();
+  if (type !== hrTypes.accountingDocument || name) return [];
+  return ['Doklad nemá odberateľa. Doplňte ho v sekcii Subjekt do poľa "názov".'];
+}
+
+const closingChecks = [
+  findLost,
+  findIdleCancellation,
+  findEmpty,
+  findUnclaimed,
+  findUnnumbered,
+  findForNobody,
+];
 
 /** With `isClosing`, the user can go back to the record instead of closing it as it is. */
 export async function checkHrDialog(
@@ -134,9 +160,7 @@ export async function checkHrDialog(
     }),
   );
   const texts = results.filter(({ resolved }) => !resolved).flatMap(({ err }) => textsOf(err as Error));
-  if (isClosing)
-    for (const find of [findLost, findIdleCancellation, findEmpty, findUnnumbered])
-      texts.push(...find(record));
+  if (isClosing) texts.push(...closingChecks.flatMap((find) => find(record)));
   const errors = texts.map((text) => ({ text: cleanHtml(text) }));
   if (errors.length === 0) {
     qzDispatchUiMessage({ text: "Záznam o vyšetrení je valídny.", severity: 1, autoremove: 4000 });
