@@ -49,7 +49,7 @@ it("prints what another program has stored as a number", async () => {
   expect((await sheetsOf("z-mr-vysetrenie", [asked]))[0]).toContain("MR vyšetrený:2027");
 });
 
-it("keeps an older answer about the kidneys beside its own question", async () => {
+it("keeps the answer about the kidneys beside its own question, and not beside that about implants", async () => {
   const sheetOf = async (fields: { [name: string]: string }) =>
     (await sheetsOf("z-mr-vysetrenie", [section("z-mr-vysetrenie", fields)]))[0];
   expect(await sheetOf({ rizika: "žiadne" })).toMatch(
@@ -72,21 +72,27 @@ it("ticks what is asked for, and prefers what the ultrasound is to show", async 
   expect(addressed).toMatch(/^Nemocnica Rádiológia ŽIADANKA/);
 });
 
-it("names the requests for which a paper has no room, before it prints", async () => {
+/** What the doctor reads before he prints. */
+async function toldOn(src: string, sections: SectionDraft[]): Promise<string> {
   const told: string[] = [];
   const listen = async (dialog: Dialog) => {
     told.push(dialog.message());
     await dialog.dismiss();
   };
   context.on("dialog", listen);
+  const page = await openReport(context, { src, data: { u: {}, p: patient(), s: hr(...sections) } });
+  // By now the page complains, when it does so at all.
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+  await page.close();
+  context.off("dialog", listen);
+  return told.join();
+}
+
+it("names the requests for which a paper has no room, before it prints", async () => {
   const missingOn = async (src: string, ...requests: (readonly [code: string, region: string])[]) => {
-    told.length = 0;
-    const s = hr(...requests.map(([code, region]) => section(code, { predmet: region, oblast: region })));
-    const page = await openReport(context, { src, data: { u: {}, p: patient(), s } });
-    // By now the page complains, when it does so at all.
-    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
-    await page.close();
-    return told.join().replace("Na žiadanke je oblasť a otázka len jednej žiadosti. Chýba: ", "");
+    const sections = requests.map(([code, region]) => section(code, { predmet: region, oblast: region }));
+    const told = await toldOn(src, sections);
+    return told.replace("Na žiadanke je oblasť a otázka len jednej žiadosti. Chýba: ", "");
   };
   const [wrist, chest] = [["z-rtg", "zápästie"] as const, ["z-rtg", "hrudník"] as const];
   const belly = ["z-ultrazvukove-vysetrenie", "brucho"] as const;
@@ -106,7 +112,44 @@ it("names the requests for which a paper has no room, before it prints", async (
     expect(await missingOn(src, [code, "koleno"], ["z-bakteriologicke-vysetrenie", "ster"])).toBe("");
     expect(await missingOn(src, [code, "koleno"], [code, "rameno"])).toBe(`${kind} rameno.`);
   }
-  context.off("dialog", listen);
+});
+
+const drug = (th: string) => section("th", { th });
+const referral = section("vl", { text: "EKG" });
+it.each<[src: string, missing: string, sections: SectionDraft[]]>([
+  ["vymenny-poukaz", "„Bisoprolol“, „Furosemid“", ["Perindopril", "Bisoprolol", "Furosemid"].map(drug)],
+  ["vymenny-poukaz", "", [drug("Perindopril")]],
+  ["vymenny-poukaz", "", ["Perindopril", " <b>Perindopril</b><br>", "<br>"].map(drug)],
+  ["vymenny-poukaz", "", [section("vl", { text: "RTG" }), vd("I10"), vd("J45")]],
+  [
+    "z-histologicky-material",
+    "„névus“",
+    ["polyp", "névus"].map((predmet) => section("z-histologicky-material", { predmet, fixacia: "F" })),
+  ],
+  [
+    "bakteriologia",
+    "„výter z nosa“",
+    ["výter z hrdla", "výter z nosa"].map((material) =>
+      section("z-bakteriologicke-vysetrenie", { material }),
+    ),
+  ],
+  [
+    "prijmovy-doklad",
+    "„2027/02“, „Výpis“",
+    [
+      section("b-pd", { ucel: "Posudok", cislo_dokladu: "2027/01", datum: "02.01.2027" }),
+      section("b-pd", { ucel: "Výpis", cislo_dokladu: "2027/02", datum: "02.01.2027" }),
+    ],
+  ],
+  ["potvrdenie", "„10:30“", [section("pot", { od: "8:00" }), section("pot", { od: "10:30" })]],
+  [
+    "ziadanka-medirex",
+    "",
+    [section("z-lab", { code: "A", comment: "rýchlo" }), section("z-lab", { code: "B" })],
+  ],
+])("%s has room for one section, and tells what of others is missing: %s", async (src, missing, sections) => {
+  const told = await toldOn(src, [referral, ...sections]);
+  expect(told).toBe(missing && `Na tlačive je len prvá z viacerých sekcií. Chýba: ${missing}.`);
 });
 
 it("numbers vouchers only by the moment when their record was stored", async () => {

@@ -42,10 +42,14 @@ const toMarkup = (item: Markup | Separator): Markup =>
     : html`<section class="sheet"><div class="area">${item}</div></section>`;
 
 /** The doctor finds a text in his record by its beginning: "Perindopril 10 mg 1-0-0 Bisoprolol 5 mg…". */
-function beginningOf({ innerHTML }: HTMLElement): string {
-  const text = htmlToText(innerHTML).replace(/\s+/g, " ").trim();
-  const [start] = /^.{1,40}(?= |$)|^.{40}/.exec(text) ?? [""];
-  return start === text ? text : `${start}…`;
+function beginningsOf(texts: readonly string[]): string {
+  const beginnings = texts.flatMap((one) => {
+    const text = one.replace(/\s+/g, " ").trim();
+    const [start] = /^.{1,40}(?= |$)|^.{40}/.exec(text) ?? [];
+    if (!start) return [];
+    return start === text ? `„${text}“` : `„${start}…“`;
+  });
+  return [...new Set(beginnings)].join(", ");
 }
 
 /** Fills the window with the form that its job asks for, and prints it when the job says so. */
@@ -74,9 +78,11 @@ export function defineForm<Options extends object = FormOptions>(form: Form<Opti
     },
     html`${Array.from({ length: copies }, () => sheets)}`,
   );
+  const leftOut = beginningsOf(rec.leftOut);
+  if (leftOut) problems.add(`Na tlačive je len prvá z viacerých sekcií. Chýba: ${leftOut}.`);
   if (cut.length) {
-    const texts = new Set(cut.map((text) => `„${beginningOf(text)}“`));
-    problems.add(`Na tlačivo sa nezmestí celý text: ${[...texts].join(", ")}.`);
+    const texts = cut.map(({ innerHTML }) => htmlToText(innerHTML));
+    problems.add(`Na tlačivo sa nezmestí celý text: ${beginningsOf(texts)}.`);
   }
   void handleAutoPrint({ ...job, autoPrint: asked && !problems.size && !rec.isIncomplete });
   // Behind the question the doctor sees the form that it is about, once that is painted.

@@ -13,15 +13,24 @@ export class SectionReader<Code extends string = string> {
   readonly section: SectionHelper<Code> | undefined;
   readonly #missing: string | undefined;
   readonly #report: () => void;
+  readonly #printed: Set<string> | undefined;
 
-  constructor(section: SectionHelper<Code> | undefined, missing: string | undefined, report: () => void) {
+  /** `printed` takes the names of the fields that stand on the paper. */
+  constructor(
+    section: SectionHelper<Code> | undefined,
+    missing: string | undefined,
+    report: () => void,
+    printed?: Set<string>,
+  ) {
     this.section = section;
     this.#missing = missing;
     this.#report = report;
+    this.#printed = printed;
   }
 
   /** To print, with the doctor's formatting. */
   markup(field: FieldOf<Code>, missing?: string): Markup {
+    this.#printed?.add(field);
     return cleanMarkup(this.#field(field, missing).getValue() ?? "");
   }
 
@@ -53,9 +62,15 @@ export class SectionReader<Code extends string = string> {
   }
 }
 
+/** Of these, a paper names those that count for it. */
+const NEVER_MISSED = ["vd", "zfp"];
+
 /** Reads the printed record, so that no page has to know how it is stored. */
 export class RecordReader {
   readonly #record: HrHelper;
+  /** By code: what the paper has of the first section. */
+  readonly #printedOfFirst = new Map<string, Set<string>>();
+  readonly #readWhole = new Set(NEVER_MISSED);
   /** A field was missing, and nothing said what that means. */
   isIncomplete = false;
 
@@ -64,16 +79,29 @@ export class RecordReader {
   }
 
   has(code: string): boolean {
-    return this.all(code).length > 0;
+    return this.#all(code).length > 0;
   }
 
   all<Code extends string>(code: Code, missing?: string): SectionReader<Code>[] {
-    const sections = this.#record.getSectionsByType(code) || [];
-    return sections.map((section) => this.#reader(section, missing));
+    this.#readWhole.add(code);
+    return this.#all(code, missing);
   }
 
+  /** For a paper with room for one. */
   first<Code extends string>(code: Code, missing?: string): SectionReader<Code> {
-    return this.all(code, missing)[0] ?? this.#reader<Code>(undefined, missing);
+    const printed = this.#printedOfFirst.get(code) ?? new Set();
+    this.#printedOfFirst.set(code, printed);
+    return this.#all(code, missing, printed)[0] ?? this.#reader<Code>(undefined, missing);
+  }
+
+  /** What further sections say where the paper has only the first one's text. */
+  get leftOut(): string[] {
+    return [...this.#printedOfFirst].flatMap(([code, fields]) => {
+      const [first, ...others] = this.#readWhole.has(code) ? [] : this.#all(code, "");
+      return others.flatMap((other) =>
+        [...fields].flatMap((field) => (other.text(field) === first?.text(field) ? [] : other.text(field))),
+      );
+    });
   }
 
   /** The nearest section of this code that stands before the other one. */
@@ -81,12 +109,19 @@ export class RecordReader {
     return this.#reader(this.#record.findBefore(code, other.section) || undefined, missing);
   }
 
+  #all<Code extends string>(code: Code, missing?: string, printed?: Set<string>): SectionReader<Code>[] {
+    const sections = this.#record.getSectionsByType(code) || [];
+    return sections.map((section) => this.#reader(section, missing, printed));
+  }
+
   #reader<Code extends string>(
     section: SectionHelper<Code> | undefined,
     missing: string | undefined,
+    printed?: Set<string>,
   ): SectionReader<Code> {
-    return new SectionReader(section, missing, () => {
+    const report = () => {
       this.isIncomplete = true;
-    });
+    };
+    return new SectionReader(section, missing, report, printed);
   }
 }
