@@ -12,7 +12,7 @@ defineForm({
   sheets({ data }, rec) {
     const request = rec.first("z-mr-vysetrenie", "");
     const appointment = request.date("termin");
-    // Only older visits have an answer to it.
+    // The paper has no line for it, and beside the question about implants the answer would be dangerous.
     const risks = request.text("rizika")
       ? [["Rizikové faktory pre vznik kontrastom indukovanej nefropatie:", request.markup("rizika")] as const]
       : [];

@@ -58,7 +58,6 @@ const VISIT: Texts = {
   "t-sposobilost-vodica": { posudzovany: "B", datum: "04.01.2022", platny: "04.01.2027", EC: "202201-007" },
   "t-drzanie-zbrane": { EC: "202201-008", datum: "04.01.2027" },
   vl: { text: "kardiológia", platnost: "03.01.2027", extended: "x" },
-  // An answer to what is asked no more
   "z-mr-vysetrenie": { rizika: "Vek 80" },
   oc: { id: "Tetanus", datum: "04.01.2027" },
   "b-pd": { cislo_dokladu: "12", datum: "04.01.2027" },

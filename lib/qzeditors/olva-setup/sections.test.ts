@@ -1,9 +1,7 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { parseSequenceParts } from "../../../shared/clever-sequence.ts";
-import { content, section as draft } from "../../../test/builders.ts";
 import { editSections } from "../../../test/edited-section.ts";
 import { fakeEditor } from "../../../test/fake-editor.ts";
-import { JSONToDekurz } from "../data/index.ts";
 import type { FieldInput, FieldSearchHistory, SearchItem } from "../fields/index.ts";
 import { getOlvaSectionsForAccountingDocument, getOlvaSectionsForTemplates } from "./index.ts";
 
@@ -44,13 +42,10 @@ describe("fields depend on others", () => {
     expect(hidden.filter((name) => visible.includes(name))).toEqual([]);
   });
 
-  it("a question that is asked no more, on the answer that an older record has", () => {
-    const kind = fresh("z-mr-vysetrenie");
-    const section = editSections(kind);
-    expect(section.shown()).not.toContain("rizika");
-    section.editor.elEdit.innerHTML = JSONToDekurz(content(draft(kind.code, { rizika: "Vek 80" })), [kind]);
-    section.evaluate();
-    expect(section.shown()).toContain("rizika");
+  it("nothing of the questions before a magnetic resonance: implants and kidneys are both asked about", () => {
+    expect(editSections(fresh("z-mr-vysetrenie")).shown()).toEqual(
+      expect.arrayContaining(["kardiostimulator", "implantaty", "rizika"]),
+    );
   });
 });
 

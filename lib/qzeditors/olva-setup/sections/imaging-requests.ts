@@ -1,6 +1,5 @@
 import { Field, FieldBool, FieldDateTime, FieldHtml, FieldSearch } from "../../fields/index.ts";
 import { Section } from "../../sections/index.ts";
-import { hasText } from "../rules.ts";
 
 const question = (examination: string) => `Ktorú otázku má ${examination} vyšetrenie zodpovedať`;
 
@@ -55,8 +54,7 @@ export class SectionMrRequest extends Section {
         "implantaty",
         "Prítomnosť kovových implantátov a úlomkov, ciev. scoriek, umelej chlopne, gravidita pacientky:",
       ).ofPatient(),
-      // Nobody asks for it any more. Older visits and templates have answers to it.
-      risks().showIf(hasText("rizika")),
+      risks(),
     ]);
     this.collapsible();
   }
