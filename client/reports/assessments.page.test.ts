@@ -150,17 +150,16 @@ async function struckWords(src: string, sections: SectionDraft[]): Promise<strin
 it("strikes out what the doctor did not find on the body", async () => {
   const struck = (fields: { [field: string]: readonly [string, { propValue: number | string }] }) =>
     struckWords("umrtna-sprava", [section("u-umrtie", fields), section("b-rd")]);
-  // Nobody has looked for anything yet.
-  expect(await struck({})).toEqual([]);
-  expect(await struck({ policia: stored("2"), odoslane_pitva: stored(0) })).toEqual(["prítomná", "áno"]);
-  expect(await struck({ posmrtne_skvrny: stored("1"), posmrtne_skvrny_vzhlad: stored("2") })).toEqual([
-    "neprítomné",
-    "ostrovčekovité",
-    "difúzne splývajú",
-  ]);
-  expect(await struck({ hnilobne_zmeny: stored(1) })).toEqual(["neprítomné"]);
+  const absent = ["prítomná", "áno", "prítomné", "prítomná", "prítomné", "prítomné"];
+  expect(await struck({})).toEqual(absent);
+  expect(await struck({ policia: stored("2"), odoslane_pitva: stored(0) })).toEqual(absent);
+  expect(
+    (await struck({ posmrtne_skvrny: stored("1"), posmrtne_skvrny_vzhlad: stored("2") })).slice(2),
+  ).toEqual(["neprítomné", "prítomná", "prítomné", "prítomné", "ostrovčekovité", "difúzne splývajú"]);
+  // Sixteen signs, of which one has two lines.
+  expect(await struck({ hnilobne_zmeny: stored(1) })).toHaveLength(6 + 17);
   const decayed = await struck({ hnilobne_zmeny: stored(1), hnilobne_zmeny_hlava: stored(1) });
-  expect(decayed).toHaveLength(1 + 16);
+  expect(decayed).toHaveLength(6 + 16);
   expect(decayed).not.toContain("no word");
   expect(decayed).not.toContain("hlava");
 });
@@ -175,7 +174,10 @@ it("names the findings without an answer before the report of a death is printed
   const answered = { policia: stored(2), odoslane_pitva: stored(0), posmrtne_skvrny: stored(1) };
   const s = hr(section("u-umrtie", answered), section("b-rd"));
   const page = await openReport(context, { src: "umrtna-sprava", data: { u: {}, p: patient(), s } });
-  expect(await told).toContain("bez odpovede: Posmrtná stuhnutosť, Hnilobné zmeny, Známky zranenia. ");
+  expect(await told).toBe(
+    "Nálezy bez odpovede: Posmrtná stuhnutosť, Hnilobné zmeny, Známky zranenia. " +
+      "Tlačivo na ne odpovedá „nie“. Ak to neplatí, doplňte ich v dekurze.",
+  );
   await page.close();
 });
 

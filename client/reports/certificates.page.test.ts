@@ -28,20 +28,21 @@ const chosen = (id: string | number) => ["", { propValue: id }] as const;
 type Fields = Parameters<typeof section>[1];
 
 const driver = "t-sposobilost-vodica";
-const unmarked = { struck: [], circled: [] };
+const unmarked = { struck: [], circled: ["a)"] };
+const allConclusions = ["a)", "b)", "c)", "d)", "e)"];
 
 it.each<[src: string, code: string, fields: Fields, marks: { [kind: string]: string[] }]>([
-  ["vykon-cinnosti", "t-vykon-cinnosti", {}, { struck: [] }],
+  ["vykon-cinnosti", "t-vykon-cinnosti", {}, { struck: allConclusions }],
   [
     "vykon-cinnosti",
     "t-vykon-cinnosti",
     { zaver: chosen("nesposobily_docasne") },
     { struck: ["a)", "b)", "c)", "e)"] },
   ],
-  ["drzanie-zbrane", "t-drzanie-zbrane", {}, { struck: [] }],
+  ["drzanie-zbrane", "t-drzanie-zbrane", {}, { struck: ["spôsobilý"] }],
   ["drzanie-zbrane", "t-drzanie-zbrane", { sposobily: chosen(0) }, { struck: ["spôsobilý"] }],
   ["drzanie-zbrane", "t-drzanie-zbrane", { sposobily: chosen(1) }, { struck: ["nespôsobilý"] }],
-  ["zdravotny-preukaz", "t-zdravotny-preukaz", {}, { crossed: [] }],
+  ["zdravotny-preukaz", "t-zdravotny-preukaz", {}, { crossed: ["a)"] }],
   ["zdravotny-preukaz", "t-zdravotny-preukaz", { doba_urcita: chosen(0) }, { crossed: ["a)"] }],
   ["zdravotny-preukaz", "t-zdravotny-preukaz", { doba_urcita: chosen(1) }, { crossed: ["b)"] }],
   ["sposobilost-vodica-a4", driver, { posudzovany: "" }, { struck: ["1.", "2."], crossed: [] }],
@@ -94,7 +95,7 @@ it.each<[src: string, code: string, fields: Fields, marks: { [kind: string]: str
     "sposobilost-vodica-vyhlasenie",
     driver,
     { zdravotny_stav: chosen(0), alkohol_pouzivanie: chosen(0), akohol_pravidelne: chosen(1) },
-    { struck: [], circled: ["a)"] },
+    unmarked,
   ],
 ])("%s marks what does not apply: %s %o", async (src, code, fields, marks) => {
   const page = await open(src, [section(code, fields)]);
@@ -111,15 +112,15 @@ it.each<[src: string, code: string, fields: Fields, marks: { [kind: string]: str
 });
 
 it.each([
-  ["prijmovy-doklad", "b-pd"],
-  ["umrtna-sprava", "u-umrtie"],
-])("%s has the doctor in the doctor's place when a nurse prints it", async (src, code) => {
-  const u = { display: "Mária Brezová", email: "sestra@example.com", identity };
+  ["prijmovy-doklad", "b-pd", "Mária Brezová"],
+  ["umrtna-sprava", "u-umrtie", "Mária Brezová, brezova@example.com"],
+])("%s names whoever issues it, and not the doctor for whom he works", async (src, code, name) => {
+  const u = { display: "Mária Brezová", email: "brezova@example.com", identity };
   const data = { u, p: patient(), s: hr(section(code), section("b-rd")) };
   const page = await openReport(context, { src, data });
   const text = await page.locator(".sheet").innerText();
-  expect(text).toContain("MUDr. Lipová");
-  expect(text).not.toContain("Brezová");
+  expect(text).toContain(name);
+  expect(text).not.toContain("Lipová");
   await page.close();
 });
 

@@ -15,7 +15,8 @@ defineForm({
     const opinion = rec.first("t-drzanie-zbrane", "");
     const { name, pzs } = u.identity;
     const { address, city, postcode } = p;
-    const verdict = opinion.choice("sposobily");
+    // Without a verdict nobody may carry a weapon.
+    const isFit = opinion.choice("sposobily") === "1";
     return [
       blank(
         95,
@@ -48,7 +49,7 @@ defineForm({
           <div class="panel">
             <div>Menovaný bol posúdený s týmto záverom:</div>
             <div>
-              Je zdravotne ${struckUnless(verdict !== "0", "spôsobilý")} / ${struckUnless(verdict !== "1", "nespôsobilý")}<br>
+              Je zdravotne ${struckUnless(isFit, "spôsobilý")} / ${struckUnless(!isFit, "nespôsobilý")}<br>
               na držanie alebo nosenie strelnej zbrane a streliva.
             </div>
             <div class="issued"><span>${pzs.city}</span><span>dňa ${opinion.markup("datum")}</span></div>

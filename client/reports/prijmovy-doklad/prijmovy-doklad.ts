@@ -38,7 +38,7 @@ defineForm({
         priceWithVat: receipt.choice("ucel", "priceWithVat"),
         byWord: receipt.choice("ucel", "byWord"),
         purpose: receipt.markup("ucel"),
-        doctor: u.identity.name,
+        doctor: u.display,
       },
     );
     return [html`${paper}<div class="values">${values}</div>`];

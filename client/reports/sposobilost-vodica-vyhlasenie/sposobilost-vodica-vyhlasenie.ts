@@ -36,7 +36,7 @@ defineForm({
   needs: ["t-sposobilost-vodica", "dekurz neobsahuje sekciu o spôsobilosti vodica"],
   sheets({ data: { p, u } }, rec) {
     const own = rec.first("t-sposobilost-vodica");
-    const health = own.choice("zdravotny_stav");
+    const health = own.choice("zdravotny_stav") || "0";
     const illness = own.markup("choroby");
     const substances = own.choice("navykove_latky_pouzivanie");
     const [healthy, aware] = p.gender === "female" ? ["zdravá", "vedomá"] : ["zdravý", "vedomý"];

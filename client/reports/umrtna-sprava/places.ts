@@ -5,7 +5,7 @@ type Field = FieldOf<"u-umrtie">;
 /** Text of the paper, and the line that strikes it out. */
 export type Word = readonly [text: string, left: number, top: number, width: number];
 
-/** A finding is there or not: with the first answer the second word is struck out, with another one the first. */
+/** A finding is there or not: with the first answer the second word is struck out, otherwise the first one. */
 export const findings: readonly (readonly [field: Field, yes: Word, no: Word, name: string])[] = [
   ["policia", ["prítomná", 23, 79, 17], ["neprítomná", 41, 79, 20], "Polícia"],
   ["odoslane_pitva", ["áno", 53, 124, 5], ["nie", 63, 124, 5], "Odoslané na pitvu"],
@@ -58,7 +58,7 @@ const regions = (top: number) =>
     ["DK", ["DK", 142, top, 6]],
   ] as const;
 
-/** Of a finding that is there: what was not crossed is struck out, once something was. A long text has two lines. */
+/** Of a finding that is there: what was not crossed is struck out. A long text has two lines. */
 export const signs: readonly (readonly [finding: Field, field: Field, ...words: Word[]])[] = [
   ...regions(197).map(([item, word]) => ["hnilobne_zmeny", `hnilobne_zmeny_${item}`, word] as const),
   ["hnilobne_zmeny", "hnilobne_zmeny_zelene_sfarbenie_koze", ["zelené sfarbenie kože", 65, 201.5, 37]],

@@ -19,22 +19,22 @@ defineForm({
       const isThere = (finding: Field) => death.choice(finding) === "1";
       const of = (finding: Field, field: Field) => isThere(finding) && death.markup(field);
       const open = findings.flatMap(([field, , , name]) => (death.choice(field) ? [] : name));
-      const hasSign = (finding: Field) => signs.some(([of, sign]) => of === finding && isThere(sign));
       const struck: Word[] = [
-        ...findings
-          .filter(([field]) => death.choice(field))
-          .map(([field, yes, no]) => (isThere(field) ? no : yes)),
+        ...findings.map(([field, yes, no]) => (isThere(field) ? no : yes)),
         ...lists.flatMap(([finding, field, words]) => {
           const chosen = death.choice(field);
           return isThere(finding) && chosen ? words.filter((_, place) => String(place + 1) !== chosen) : [];
         }),
-        ...signs.flatMap(([finding, field, ...words]) =>
-          isThere(finding) && hasSign(finding) && !isThere(field) ? words : [],
-        ),
+        ...signs.flatMap(([finding, field, ...words]) => (isThere(finding) && !isThere(field) ? words : [])),
       ];
       return [
         ...(open.length
-          ? [problem(`Nálezy bez odpovede: ${open.join(", ")}. Doplňte ich v dekurze alebo perom.`)]
+          ? [
+              problem(
+                `Nálezy bez odpovede: ${open.join(", ")}. Tlačivo na ne odpovedá „nie“. ` +
+                  "Ak to neplatí, doplňte ich v dekurze.",
+              ),
+            ]
           : []),
         html`${paper}${struck.map(([, left, top, width]) => strike(left, top, width))}${place(
           [
@@ -77,7 +77,7 @@ defineForm({
             injuries: of("znamky_zranenia", "znamky_zranenia_popis"),
             examined: html`${death.markup("prehliadka_kde")} ${death.markup("prehliadka_datetime")}`,
             cause: death.markup("pricina_smrti"),
-            doctor: [u.identity.name, u.email].filter(Boolean).join(", "),
+            doctor: [u.display, u.email].filter(Boolean).join(", "),
           },
         )}`,
       ];

@@ -96,7 +96,7 @@ defineForm({
           <b>Záver:</b>
           ${conclusions.map(
             ([id, conclusion, detail, hint]) =>
-              html`<div class="conclusion ${chosen && id !== chosen && "struck"}">
+              html`<div class="conclusion ${id !== chosen && "struck"}">
                 ${conclusion}
                 ${detail && fillInLine(id === chosen && opinion.markup(detail))}
                 ${hint && html`<div class="hint">${hint}</div>`}

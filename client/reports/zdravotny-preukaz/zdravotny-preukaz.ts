@@ -14,9 +14,9 @@ defineForm({
   needs: ["t-zdravotny-preukaz", "dekurz neobsahuje zdravotný preukaz"],
   sheets({ data: { p } }, rec) {
     const card = rec.first("t-zdravotny-preukaz", "");
-    const kind = card.choice("doba_urcita");
-    const term = (isCrossed: boolean, from: Insertable, to: Insertable) =>
-      html`<div class="term ${isCrossed && "crossed"}"><span>${from}</span><span>${to}</span></div>`;
+    const isLimited = card.choice("doba_urcita") === "1";
+    const term = (isValid: boolean, from: Insertable, to: Insertable) =>
+      html`<div class="term ${!isValid && "crossed"}"><span>${from}</span><span>${to}</span></div>`;
     const from = html`<b>${card.markup("platny_od")}</b>`;
     return [
       spread(
@@ -37,8 +37,8 @@ defineForm({
           ${limited(9, html`Druh práce: <b>${card.markup("druh_prace")}</b>`)}
           ${row("Zamestnávateľ:")}
           <div>Tento preukaz platí na dobu*):</div>
-          ${term(kind === "0", html`a) od ${from}`, html`do <b>${kind === "1" && card.markup("platny_do")}</b>`)}
-          ${term(kind === "1", html`b) od ${from}`, "na dobu neurčitú")}
+          ${term(isLimited, html`a) od ${from}`, html`do <b>${isLimited && card.markup("platny_do")}</b>`)}
+          ${term(!isLimited, html`b) od ${from}`, "na dobu neurčitú")}
           <br>
           <div class="small">*) Pozn.: Nehodiace sa prečiarknite, na dobu určitú<br>
             (sub. a) sa vydá zdravotný preukaz tým, ktorí pracujú v potravinárstve len sezónne alebo brigádne, nie trvale.</div>`,
