@@ -189,3 +189,51 @@ it("closes a visit on the day that was typed, and not before that can be read", 
   expect(closed).toMatchObject({ time: yesterday.toISOString() });
   expect(closed?.data?.["vv"]?.[0]?.value["count"]).toMatchObject({ value: "1" });
 }, 120_000);
+
+it("tells of a quantity that is rounded, and at the closing of a given drug of which nothing is claimed", async () => {
+  const { page } = doctor;
+  const patient = nextPatient();
+  await doctor.open(patient);
+  await doctor.press().add("vd", "i10").press("Control+End").add("vv", "5702").press("Control+End");
+  const quantity = async (typed: string) => {
+    await page.locator(".session [data-name=qty]").dblclick();
+    await doctor.type(typed).press("Tab");
+    return (await stored(patient))["pl"]![0]!.value["qty"]!.value;
+  };
+  await doctor.press().add("pl", "chripkovak");
+  expect(await quantity("2")).toBe("2");
+  expect(await page.getByText("sa zaokrúhlilo").count()).toBe(0);
+  expect(await quantity("2,5")).toBe("3");
+  await page.getByText('Číslo "2,5" sa zaokrúhlilo na 3.').waitFor();
+  expect(await quantity("0,4")).toBe("0");
+  await page.getByText('Číslo "0,4" sa zaokrúhlilo na 0.').waitFor();
+  await doctor.press("F6");
+  await page.getByText(/Podaný liek .*CHRÍPKOVAK.* má množstvo 0\. Opravte ho\./).waitFor();
+  await doctor.press().read().press("Escape");
+  await doctor.inEditor();
+}, 120_000);
+
+it("charges what was typed over a double-clicked quantity, and closes no invoice for nobody unasked", async () => {
+  const { page } = doctor;
+  const patient = nextPatient();
+  await doctor.open(patient);
+  await page.getByRole("button", { name: "Typ záznamu" }).click();
+  await page.locator(".actions-dropdown").getByText("účtovný doklad").click();
+  await doctor.inEditor();
+  await doctor.type("riadok.").press().pause(100);
+  await doctor.type("Posudok").press("Tab").type("1,5").press("Tab").type("hod").press("Tab");
+  await doctor.type("20").press("Tab");
+  await page.getByText('Číslo "1,5" sa zaokrúhlilo na 2.').waitFor();
+  const line = async () => {
+    const { value } = (await stored(patient))["riadok"]![0]!;
+    return ["ks", "mj", "spolu"].map((name) => value[name]?.value);
+  };
+  expect(await line()).toEqual(["2", "hod", "40"]);
+  await page.locator(".session [data-name=ks]").first().dblclick();
+  await doctor.type("3").press("Tab");
+  expect(await line()).toEqual(["3", "hod", "60"]);
+  await doctor.press("F6");
+  await page.getByText("Doklad nemá odberateľa.").waitFor();
+  await doctor.press().read().press("Escape");
+  await doctor.inEditor();
+}, 120_000);
