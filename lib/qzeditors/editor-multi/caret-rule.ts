@@ -22,7 +22,8 @@ import {
 
 /**
  * What a key may do to the value that has the caret, by whoever has led there when the doctor has not chosen it just now.
- * What isn't allowed is written in a line of its own, as letters always are.
+ * What isn't allowed is written in a line of its own, as a sentence mostly is.
+ * - words: they replace words, as the finding of a template. A number or a diagnosis isn't answered by a sentence
  * - digits: they replace a number, and every typed value that begins with one, as a date or a dosage
  * - blank: it may precede these digits
  * - switch: Space switches
@@ -33,7 +34,7 @@ const ALLOWED = {
   /** The doctor himself, before a search. */
   earlier: ["digits", "switch", "delete", "options"],
   /** The program, behind a choice. */
-  led: ["digits", "blank", "delete", "options"],
+  led: ["words", "digits", "blank", "delete", "options"],
   /** The program, beside what was removed. */
   removed: ["digits", "options"],
   /** A visit that opens, or sections that were pasted. */
@@ -42,7 +43,7 @@ const ALLOWED = {
   below: [],
 } satisfies { [choice: string]: Deed[] };
 
-type Deed = "digits" | "blank" | "switch" | "delete" | "options";
+type Deed = "words" | "digits" | "blank" | "switch" | "delete" | "options";
 
 type Unsure = keyof typeof ALLOWED;
 
@@ -397,9 +398,12 @@ export class CaretRule {
   }
 
   #isMeant(text: string, field: HTMLElement): boolean {
-    if (text === " " && !this.#editor.input.takesText(field)) return this.allows("switch");
+    const takesText = this.#editor.input.takesText(field);
+    if (text === " " && !takesText) return this.allows("switch");
+    if (!this.#takesDigits(field))
+      return text !== "" && takesText && field.classList.contains("Field") && this.allows("words");
     const deed = text === " " ? "blank" : /^[\d=]/.test(text) && "digits";
-    return Boolean(deed) && this.#takesDigits(field) && this.allows(deed as Deed);
+    return Boolean(deed) && this.allows(deed as Deed);
   }
 
   /** Before a text comes, which nobody may have meant for the value that stands there. True for a new line. */
