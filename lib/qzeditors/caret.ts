@@ -167,6 +167,9 @@ export function removeUnseen(content: Element): void {
   for (const unseen of content.querySelectorAll(".hidden, .invisible, ._noval, aside")) unseen.remove();
 }
 
+/** Stands between parts until it is known where their lines end. No text has it, and its own blanks may set a table. */
+const PARTING = "\ue000";
+
 /**
  * What the doctor sees of record HTML. Fields and the cells of a table stay apart, or a dosage and the number of packs
  * behind it would become one number.
@@ -177,10 +180,16 @@ export function seenText(content: HTMLElement): string {
   for (const lineBreak of content.querySelectorAll("br")) lineBreak.replaceWith("\n");
   for (const table of content.querySelectorAll("table"))
     if (table.previousSibling?.textContent?.trim()) table.before("\n");
+  // Below its caption, its heading stands over the right columns.
+  for (const table of content.querySelectorAll("div.in-columns")) table.before("\n");
   const parts = content.querySelectorAll("label, div, section, td, th, tr");
-  for (const part of parts) part.append(/^(SECTION|TR)$/.test(part.tagName) ? "\n" : " ");
+  for (const part of parts) part.append(/^(SECTION|TR)$/.test(part.tagName) ? "\n" : PARTING);
   const text = (content.textContent ?? "").replaceAll("\u200b", "");
-  return parts.length ? text.replace(/^ +| +$/gm, "").trimEnd() : text;
+  if (!parts.length) return text;
+  return text
+    .replace(/^\ue000+|[\ue000 ]+$/gm, "")
+    .replace(/\ue000+/g, " ")
+    .trimEnd();
 }
 
 export function selectedText(): string {

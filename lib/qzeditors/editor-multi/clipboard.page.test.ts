@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type EditorDriver, type EditorSite, editorSite } from "../../../test/editor-driver.ts";
 
 declare const host: typeof import("../../../client/ui/dev/editor-host.ts");
@@ -167,6 +167,105 @@ it("keeps the cells of a pasted table apart, and the words of a line that its so
   await editor.press("Control+KeyV");
   const lines = ["zo dňa", "K 5,1 20", "Na 140", "Spolu", "– lat. amp.", "n. suralis – 6,1"];
   expect(await editor.lines()).toEqual([`t: ${lines.join("|")}`]);
+});
+
+it("keeps a row of values in one line, though a text processor puts a paragraph into each cell", async () => {
+  const row = (...cells: string[]) =>
+    `<tr>\n${cells.map((cell) => `<td>\n${cell}\n</td>`).join("\n")}\n</tr>\n`;
+  const p = (text: string) => `<p align=center><span>${text}</span></p>`;
+  const rows = [
+    row(p("Deň"), p("TK"), p("P")),
+    row(p("14.3."), `${p("140/90")}<p>&nbsp;</p>`, "72<br>"),
+    row(p("15.3."), p("&nbsp;"), p("80")),
+    row(p("Lieky"), p("Warfarin") + p("Apixaban")),
+  ];
+  await editor.start();
+  await copyToClipboard({ "text/plain": "Deň", "text/html": `<p>TK</p><table>${rows.join("")}</table>` });
+  await editor.press("Control+KeyV");
+  const lines = ["TK", "Deň TK P", "14.3. 140/90 72", "15.3. – 80", "Lieky", "Warfarin", "Apixaban"];
+  expect(await editor.lines()).toEqual([`t: ${lines.join("|")}`]);
+});
+
+describe("what a hand copies from a page", () => {
+  /** Selects all of a page that looks like this, and copies it into a new visit. */
+  const paste = async (css: string, html: string) => {
+    await editor.start();
+    await editor.page.evaluate(
+      ([style, content]) => {
+        const page = document.createElement("div");
+        page.innerHTML = `<style>${style}</style><main>${content}</main>`;
+        document.body.append(page);
+        getSelection()?.selectAllChildren(page.lastElementChild!);
+      },
+      [css, html],
+    );
+    await editor.page.keyboard.press("Control+KeyC");
+    await editor.page.evaluate(() => {
+      document.body.lastElementChild!.remove();
+      window.shown.editor.focus();
+    });
+    await editor.press("Control+KeyV");
+  };
+  /** The texts that are seen in a colour, or crossed out, each with where it begins. */
+  const seen = () =>
+    editor.page.evaluate(() => {
+      const { elEdit } = window.shown.editor;
+      const walker = document.createTreeWalker(elEdit, NodeFilter.SHOW_TEXT);
+      const texts: { text: string; colour: string; isCrossed: boolean; top: number; left: number }[] = [];
+      while (walker.nextNode()) {
+        const { data, parentElement } = walker.currentNode as Text;
+        if (!data.trim()) continue;
+        const range = document.createRange();
+        range.selectNodeContents(walker.currentNode);
+        const { top, left } = range.getBoundingClientRect();
+        const { color: colour } = getComputedStyle(parentElement!);
+        const isCrossed = Boolean(parentElement!.closest('[style*="line-through"]'));
+        texts.push({ text: data.trim(), colour, isCrossed, top, left });
+      }
+      return texts;
+    });
+
+  it.each([
+    ["by the letter", "", "<p><s>Warfarin 3 mg</s> Apixaban 5 mg</p>"],
+    ["and nothing follows", "", "<p>Apixaban 5 mg <del>Warfarin 3 mg</del></p>"],
+    [
+      "with its whole line",
+      ".x { text-decoration: line-through }",
+      "<ul><li>Apixaban 5 mg<li class=x>Warfarin 3 mg</ul>",
+    ],
+  ])("leaves a drug crossed out %s, and nothing else", async (_, css, html) => {
+    await paste(css, html);
+    await editor.type("ráno");
+    const crossed = (await seen()).filter(({ isCrossed }) => isCrossed);
+    expect(crossed.map(({ text: drug }) => drug)).toEqual(["Warfarin 3 mg"]);
+    expect((await editor.lines()).join()).toMatch(/Apixaban.*ráno$/);
+  });
+
+  it("can be read on white, but a warning keeps its colour", async () => {
+    const css = "th, u { background: #1f4e79 } b { color: #fff } i { background: navy } .high { color: red }";
+    const head = "<tr><th><b>Deň</b><th><b><i>TK</i></b><th><u><b>P</b></u></tr>";
+    await paste(css, `<table>${head}<tr><td>14.3.<td><span class=high>180/110</span><td>72</tr></table>`);
+    expect(await editor.lines()).toEqual(["t: Deň TK P|14.3. 180/110 72"]);
+    const red = (await seen()).filter(({ colour }) => colour !== "rgb(0, 0, 0)");
+    expect(red).toMatchObject([{ text: "180/110", colour: "rgb(255, 0, 0)" }]);
+    const grounds = editor.page.locator('.dekurz [style*="background"]');
+    expect(await grounds.count()).toBe(0);
+  });
+
+  it("stands in lines of its own, though it was a text over the picture of a page", async () => {
+    const css = "main { position: relative } main > * { color: transparent; position: absolute; left: 9px }";
+    await paste(
+      css,
+      "<span style='top: 9px'>Dg. hypertenzia</span><br><span style='top: 30px'>Liečba</span>",
+    );
+    await editor.press("Enter").type("Kontrola");
+    const texts = await seen();
+    expect(texts.map(({ text: line }) => line)).toEqual(["Dg. hypertenzia", "Liečba", "Kontrola"]);
+    expect(new Set(texts.map(({ colour }) => colour)).size).toBe(1);
+    const [first, second, third] = texts.map(({ top }) => top) as [number, number, number];
+    expect(second - first).toBeGreaterThan(5);
+    expect(third - second).toBeGreaterThan(5);
+  });
 });
 
 it("keeps the lines and exponents of a finding as its page shows them", async () => {

@@ -1,6 +1,6 @@
 /** Copying, cutting and pasting, and the one way by which record HTML enters an edited record. */
 import { cleanHtml } from "../../../shared/clean-html.ts";
-import { textToValue } from "../../../shared/html-text.ts";
+import { htmlToText, textToValue } from "../../../shared/html-text.ts";
 import { endsInColumns, inColumns, isRow } from "../../../shared/in-columns.ts";
 import { pasteHtmlAtCaret, seenText, selectedHtml, selectedRange, selectedText } from "../caret.ts";
 import { base64Decode, base64Encode, PASTE_PREFIX } from "../clipboard-text.ts";
@@ -10,10 +10,12 @@ import { ADD_TEMPLATE_CHAR, FieldDateTime, FieldHtml, FieldN } from "../fields/i
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { nodesOf } from "./elements.ts";
 import { giveNewIds, prepareHtml } from "./inserted-html.ts";
+import { endsCrossedOut, keepCrossings, showPaleLetters } from "./pasted-looks.ts";
 import { containsHtml, findSectionById, idOf, isField } from "./record-dom.ts";
 import { storedHtmlOf } from "./templates.ts";
 
 const FORMATS = new Set(["B", "I", "U", "SPAN"]);
+const TABLE_PARTS = "table, thead, tbody, tfoot, tr";
 const BLOCKS =
   "address, article, blockquote, caption, dd, div, dl, dt, figure, footer, h1, h2, h3, h4, h5, h6, header, hr, li, " +
   "main, nav, ol, p, pre, section, table, tbody, tfoot, thead, tr, ul";
@@ -68,16 +70,18 @@ function isTable(text: string | null): boolean {
   );
 }
 
-/** Parses markup, in which line breaks and exponents become those that a reader sees. */
+/** Parses markup, in which lines, exponents and what is crossed out become those that a reader sees. */
 function parseSeen(html: string): HTMLElement {
   const { body } = new DOMParser().parseFromString(cleanHtml(html), "text/html");
   for (const lines of body.querySelectorAll("pre"))
     if (isTable(lines.textContent)) lines.innerHTML = inColumns(lines.innerHTML.trimEnd());
   for (const exponent of body.querySelectorAll("sup"))
     exponent.replaceWith(raised(exponent.textContent ?? ""));
+  showPaleLetters(body);
   const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
   while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  keepCrossings(body, texts);
   for (const text of texts.filter(({ data }) => /[\r\n]/.test(data))) {
     if (keepsLines(text)) {
       const lines = text.data.split(/\r?\n/);
@@ -107,10 +111,20 @@ function reduceHtml(html: string, isFieldHtml: boolean): string {
   const beginLine = () => {
     if (lines.at(-1)!.trim()) lines.push("");
   };
-  const read = (parent: Node): void => {
+  /** Text processors put a paragraph into each cell, and a row of values would become as many lines. */
+  const readCell = (cell: Element): void => {
+    const at = lines.length - 1;
+    const before = lines[at]!;
+    read(cell);
+    const written = [lines[at]!.slice(before.length), ...lines.slice(at + 1)];
+    const [first = "", ...others] = written.filter((line) => htmlToText(line).trim());
+    if (!others.length) lines.splice(at, lines.length, before + first.trim());
+  };
+  const read = (parent: Element): void => {
     for (const node of parent.childNodes) {
       if (!(node instanceof Element)) {
-        write(textToValue(node.textContent));
+        // Between its cells and rows, the source of a table has blanks that nobody sees.
+        if (node.textContent?.trim() || !parent.matches(TABLE_PARTS)) write(textToValue(node.textContent));
       } else if (node.tagName === "BR") {
         lines.push("");
       } else if (node.matches(BLOCKS)) {
@@ -125,7 +139,7 @@ function reduceHtml(html: string, isFieldHtml: boolean): string {
         read(node);
       } else {
         if (isGap(node)) write("–");
-        else read(node);
+        else readCell(node);
         write(" ");
       }
     }
@@ -285,8 +299,8 @@ export class SectionClipboard {
     const range = selectedRange();
     if (!isField(element) || !range || !html || !editor.input.takesText(element)) return;
     if (!element.contains(range.startContainer) || !element.contains(range.endContainer)) return;
-    // What is written on behind a table is no part of it.
-    const end = !caretStaysBefore && endsInColumns(html) ? "<br>" : "";
+    // What is written on behind a table is no part of it, nor crossed out with a drug.
+    const end = caretStaysBefore ? "" : endsInColumns(html) ? "<br>" : endsCrossedOut(html) ? " " : "";
     editor.asOneStep(() => {
       pasteHtmlAtCaret(html + end, caretStaysBefore);
       editor.triggerInput(element);
