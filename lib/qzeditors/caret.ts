@@ -167,6 +167,12 @@ export function removeUnseen(content: Element): void {
   for (const unseen of content.querySelectorAll(".hidden, .invisible, ._noval, aside")) unseen.remove();
 }
 
+/** The source of a table has blanks and lines between its cells. */
+export function removeTableBlanks(content: Element): void {
+  for (const part of content.querySelectorAll("table, thead, tbody, tfoot, tr"))
+    for (const blank of [...part.childNodes]) if (blank instanceof Text) blank.remove();
+}
+
 /** Stands between parts until it is known where their lines end. No text has it, and its own blanks may set a table. */
 const PARTING = "\ue000";
 
@@ -176,6 +182,7 @@ const PARTING = "\ue000";
  */
 export function seenText(content: HTMLElement): string {
   removeUnseen(content);
+  removeTableBlanks(content);
   for (const closing of content.querySelectorAll("div.FieldHtml > br:last-child")) closing.remove();
   for (const lineBreak of content.querySelectorAll("br")) lineBreak.replaceWith("\n");
   for (const table of content.querySelectorAll("table"))

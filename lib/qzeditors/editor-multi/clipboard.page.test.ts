@@ -65,7 +65,8 @@ it("copies the seen text alone when asked to, and pastes copied sections as text
   expect((await editor.lines()).at(-1)).toBe("t: x žalúdok|Objednanie: poznámka kontrola|c");
 
   const row = (...cells: string[]) => `<tr>${cells.map((cell) => `<td>${cell}</td>`).join("")}</tr>`;
-  await editor.start(text(1, `Krv:<table>${row("INR", "2,5", "2,0 - 3,0")}${row("Glukóza", "5,1")}</table>`));
+  const rows = `${row("INR", "2,5", "2,0 - 3,0")}\n  ${row("Glukóza", "5,1")}`;
+  await editor.start(text(1, `Krv:<table>\n  ${rows}</table>`));
   await editor.press("Control+KeyA", "Control+Shift+KeyC");
   expect(await clipboard()).toBe("Krv:\nINR 2,5 2,0 - 3,0\nGlukóza 5,1");
 });
@@ -236,9 +237,16 @@ describe("what a hand copies from a page", () => {
   ])("leaves a drug crossed out %s, and nothing else", async (_, css, html) => {
     await paste(css, html);
     await editor.type("ráno");
-    const crossed = (await seen()).filter(({ isCrossed }) => isCrossed);
-    expect(crossed.map(({ text: drug }) => drug)).toEqual(["Warfarin 3 mg"]);
+    const crossed = async () =>
+      (await seen()).flatMap(({ text: drug, isCrossed }) => (isCrossed ? [drug] : []));
+    expect(await crossed()).toEqual(["Warfarin 3 mg"]);
     expect((await editor.lines()).join()).toMatch(/Apixaban.*ráno$/);
+    // Its name alone, into another visit
+    await editor.page.getByText("Warfarin 3 mg").dblclick({ position: { x: 9, y: 9 } });
+    await editor.press("Control+KeyC");
+    await editor.start();
+    await editor.press("Control+KeyV").type("od marca");
+    expect([await crossed(), await editor.lines()]).toEqual([["Warfarin"], ["t: Warfarin od marca"]]);
   });
 
   it("can be read on white, but a warning keeps its colour", async () => {
@@ -253,18 +261,20 @@ describe("what a hand copies from a page", () => {
   });
 
   it("stands in lines of its own, though it was a text over the picture of a page", async () => {
-    const css = "main { position: relative } main > * { color: transparent; position: absolute; left: 9px }";
+    const css = "main > * { color: transparent; position: absolute; left: 9px; white-space: pre }";
+    const long = "Liečba podľa odporúčania ".repeat(20).trim();
     await paste(
       css,
-      "<span style='top: 9px'>Dg. hypertenzia</span><br><span style='top: 30px'>Liečba</span>",
+      `<span style='top: 9px'>Dg. hypertenzia</span><br><span style='top: 30px'>${long}</span>`,
     );
     await editor.press("Enter").type("Kontrola");
     const texts = await seen();
-    expect(texts.map(({ text: line }) => line)).toEqual(["Dg. hypertenzia", "Liečba", "Kontrola"]);
+    expect(texts.map(({ text: line }) => line)).toEqual(["Dg. hypertenzia", long, "Kontrola"]);
     expect(new Set(texts.map(({ colour }) => colour)).size).toBe(1);
     const [first, second, third] = texts.map(({ top }) => top) as [number, number, number];
     expect(second - first).toBeGreaterThan(5);
     expect(third - second).toBeGreaterThan(5);
+    expect(await editor.page.evaluate(() => document.documentElement.scrollWidth <= innerWidth)).toBe(true);
   });
 });
 

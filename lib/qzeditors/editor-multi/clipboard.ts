@@ -2,7 +2,14 @@
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { htmlToText, textToValue } from "../../../shared/html-text.ts";
 import { endsInColumns, inColumns, isRow } from "../../../shared/in-columns.ts";
-import { pasteHtmlAtCaret, seenText, selectedHtml, selectedRange, selectedText } from "../caret.ts";
+import {
+  pasteHtmlAtCaret,
+  removeTableBlanks,
+  seenText,
+  selectedHtml,
+  selectedRange,
+  selectedText,
+} from "../caret.ts";
 import { base64Decode, base64Encode, PASTE_PREFIX } from "../clipboard-text.ts";
 import { dekurzToJSON } from "../data/index.ts";
 import type { EditorTemplate, InsertPosition } from "../editor-interface.ts";
@@ -10,12 +17,11 @@ import { ADD_TEMPLATE_CHAR, FieldDateTime, FieldHtml, FieldN } from "../fields/i
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { nodesOf } from "./elements.ts";
 import { giveNewIds, prepareHtml } from "./inserted-html.ts";
-import { endsCrossedOut, keepCrossings, showPaleLetters } from "./pasted-looks.ts";
+import { crossOut, endsCrossedOut, isCrossedOut, keepCrossings, showPaleLetters } from "./pasted-looks.ts";
 import { containsHtml, findSectionById, idOf, isField } from "./record-dom.ts";
 import { storedHtmlOf } from "./templates.ts";
 
 const FORMATS = new Set(["B", "I", "U", "SPAN"]);
-const TABLE_PARTS = "table, thead, tbody, tfoot, tr";
 const BLOCKS =
   "address, article, blockquote, caption, dd, div, dl, dt, figure, footer, h1, h2, h3, h4, h5, h6, header, hr, li, " +
   "main, nav, ol, p, pre, section, table, tbody, tfoot, thead, tr, ul";
@@ -77,6 +83,7 @@ function parseSeen(html: string): HTMLElement {
     if (isTable(lines.textContent)) lines.innerHTML = inColumns(lines.innerHTML.trimEnd());
   for (const exponent of body.querySelectorAll("sup"))
     exponent.replaceWith(raised(exponent.textContent ?? ""));
+  removeTableBlanks(body);
   showPaleLetters(body);
   const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
@@ -120,11 +127,10 @@ function reduceHtml(html: string, isFieldHtml: boolean): string {
     const [first = "", ...others] = written.filter((line) => htmlToText(line).trim());
     if (!others.length) lines.splice(at, lines.length, before + first.trim());
   };
-  const read = (parent: Element): void => {
+  const read = (parent: Node): void => {
     for (const node of parent.childNodes) {
       if (!(node instanceof Element)) {
-        // Between its cells and rows, the source of a table has blanks that nobody sees.
-        if (node.textContent?.trim() || !parent.matches(TABLE_PARTS)) write(textToValue(node.textContent));
+        write(textToValue(node.textContent));
       } else if (node.tagName === "BR") {
         lines.push("");
       } else if (node.matches(BLOCKS)) {
@@ -149,10 +155,11 @@ function reduceHtml(html: string, isFieldHtml: boolean): string {
   return lines.map((line) => line.trim()).join(isFieldHtml ? "<br>" : " ");
 }
 
-/** Lines of a laboratory's table, of which nobody knows outside of it how they are set. */
-function inColumnsAsSelected(content: string): string {
+/** A piece of a text, of which nobody knows outside of it that it is crossed out, or a table of a laboratory. */
+function asSelected(content: string): string {
   const { commonAncestorContainer: place, startContainer, startOffset } = selectedRange() ?? {};
   const element = place instanceof Element ? place : place?.parentElement;
+  if (place && isCrossedOut(place)) return crossOut(content);
   if (!/\n|<br/.test(content) || !element?.closest('.in-columns, span[style*="monospace"]')) return content;
   // A hand begins at the first letter, and the blanks before it say where the first germ stands.
   const before = startContainer instanceof Text ? startContainer.data.slice(0, startOffset) : "";
@@ -183,7 +190,7 @@ export class SectionClipboard {
     event.preventDefault();
     if (!asText) {
       if (sections.length) content = sections.map(({ outerHTML }) => outerHTML).join("");
-      else content = inColumnsAsSelected(content);
+      else content = asSelected(content);
       content = PASTE_PREFIX + base64Encode(content);
     }
     event.clipboardData?.setData("text/plain", content);

@@ -2,8 +2,11 @@
 
 const CROSSING = '[style*="line-through"]';
 
-const isCrossedOut = (node: Node): boolean =>
+export const isCrossedOut = (node: Node): boolean =>
   Boolean((node instanceof Element ? node : node.parentElement)?.closest(CROSSING));
+
+export const crossOut = (html: string): string =>
+  `<span style="text-decoration: line-through">${html}</span>`;
 
 /** Whether what is written on behind it would be crossed out, too. */
 export function endsCrossedOut(html: string): boolean {
