@@ -362,6 +362,41 @@ it("refuses a locked field, a field that is not typed into, and an unreadable co
   expect((await editor.lines()).at(-1)).toBe("t:");
 });
 
+it("pastes once where the browser runs the command, but answers that nothing was pasted, as Firefox does", async () => {
+  const diagnosis = '<section data-type="vd"><aside></aside><div data-name="id">[I10]</div></section>';
+  const sections = `-olva-${btoa(diagnosis)}`;
+  const fromMenu = async () => {
+    await editor.page.locator(".dekurz div").click({ button: "right" });
+    await editor.page.locator(".context-menu li", { hasText: "Vlož ako html kód" }).click();
+  };
+  for (const paste of [
+    () => editor.press("Control+KeyV"),
+    () => editor.press("Control+Shift+KeyV"),
+    () => editor.press("Shift+Insert"),
+    fromMenu,
+  ])
+    for (const [copied, line] of [
+      ["prvý\ndruhý", "t: prvý|druhý"],
+      [sections, expect.stringMatching(/^(vd|t): \[I10\]$/)],
+    ] as const) {
+      await editor.start();
+      await copyToClipboard({ "text/plain": copied });
+      await editor.page.evaluate((text) => {
+        document.execCommand = (command) => {
+          if (command !== "paste") return Document.prototype.execCommand.call(document, command);
+          const clipboardData = new DataTransfer();
+          clipboardData.setData("text/plain", text);
+          const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+          return document.activeElement!.dispatchEvent(event);
+        };
+      }, copied);
+      await paste();
+      await editor.press().pause(50);
+      expect(await editor.lines()).toEqual([line]);
+    }
+  await editor.page.evaluate(() => Reflect.deleteProperty(document, "execCommand"));
+});
+
 it("gives the lines of a device a place of their own where a day or a choice is expected", async () => {
   const table =
     "<table><tr><td>N. medianus</td><td>5,8</td></tr><tr><td>N. ulnaris</td><td>2,9</td></tr></table>";
