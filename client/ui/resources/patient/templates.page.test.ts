@@ -128,6 +128,33 @@ it("gives a template its own variables also when it is found in the search line"
   await expect.poll(() => window.lines()).toEqual(["t: Dávka 5 mg"]);
 });
 
+it("has its words written over where the doctor has found something else, and keeps the hours that it names", async () => {
+  const { id } = bornBefore(1990)[10]!;
+  const written = async (code: string) => {
+    await window.saved();
+    const { data } = (await practice.records(id)).find(({ state }) => !state)!;
+    const values = Object.entries(data![code]?.at(-1)?.value ?? {});
+    return Object.fromEntries(values.flatMap(([name, { value }]) => (value ? [[name, value]] : [])));
+  };
+  const heart = section("ekg", { rytmus: "sínusový", fr: "70", zaver: "v norme" });
+  await store({ _id: "ekgx", title: "EKG", shortcut: "ekgx", data: content(heart) });
+  const stay = section("pot", { od: "7:30", do: "13:00" });
+  await store({ _id: "potx", title: "Stacionár", shortcut: "potx", data: content(stay) });
+
+  await window.open(id);
+  await window.type("ekgx#");
+  await expect.poll(() => window.lines()).toEqual(["ekg: sínusový, 70, v norme"]);
+  await window.type("fibrilácia").press("Tab").type("110").press("Tab");
+  expect(await written("ekg")).toEqual({ rytmus: "fibrilácia", fr: "110", zaver: "v norme" });
+
+  await window.press("F1").type("potx#");
+  const today = formatDateTime(new Date(), "DD.MM.YYYY");
+  await expect.poll(() => window.lines()).toContain(`pot: 7:30, 13:00, ${today}`);
+  await window.type("Kontrola o tyzden.");
+  expect(await written("pot")).toEqual({ od: "7:30", do: "13:00", datum: today });
+  expect(await written("t")).toEqual({ t: "Kontrola o tyzden.<br>" });
+});
+
 it("offers a template to those for whom it is meant", async () => {
   await store({ ...control, _id: "sx", title: "Pre seniorov", shortcut: "sx", if: "(vek > 60)" });
   const offered = async ({ id }: { id: string }) => {
@@ -237,33 +264,6 @@ it("is made of a visit without what belongs to its patient, and the next words a
   expect(fields("od")).toEqual({ reason: "na základe odoslania lekárom" });
   expect(fields("obj")).not.toHaveProperty("time");
   expect(data!["oa"]![0]!.props).toEqual({ type: "oa" });
-});
-
-it("has its words written over where the doctor has found something else, and keeps the hours that it names", async () => {
-  const { id } = bornBefore(1990)[10]!;
-  const written = async (code: string) => {
-    await window.saved();
-    const { data } = (await practice.records(id)).find(({ state }) => !state)!;
-    const values = Object.entries(data![code]?.at(-1)?.value ?? {});
-    return Object.fromEntries(values.flatMap(([name, { value }]) => (value ? [[name, value]] : [])));
-  };
-  const heart = section("ekg", { rytmus: "sínusový", fr: "70", zaver: "v norme" });
-  await store({ _id: "ekgx", title: "EKG", shortcut: "ekgx", data: content(heart) });
-  const stay = section("pot", { od: "7:30", do: "13:00" });
-  await store({ _id: "potx", title: "Stacionár", shortcut: "potx", data: content(stay) });
-
-  await window.open(id);
-  await window.type("ekgx#");
-  await expect.poll(() => window.lines()).toEqual(["ekg: sínusový, 70, v norme"]);
-  await window.type("fibrilácia").press("Tab").type("110").press("Tab");
-  expect(await written("ekg")).toEqual({ rytmus: "fibrilácia", fr: "110", zaver: "v norme" });
-
-  await window.press("F1").type("potx#");
-  const today = formatDateTime(new Date(), "DD.MM.YYYY");
-  await expect.poll(() => window.lines()).toContain(`pot: 7:30, 13:00, ${today}`);
-  await window.type("Kontrola o tyzden.");
-  expect(await written("pot")).toEqual({ od: "7:30", do: "13:00", datum: today });
-  expect(await written("t")).toEqual({ t: "Kontrola o tyzden.<br>" });
 });
 
 it("is made of an invoice with the invoice's own sections", async () => {
