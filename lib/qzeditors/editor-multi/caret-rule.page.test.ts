@@ -151,6 +151,16 @@ describe("what is typed into a visit that was opened", () => {
     },
   );
 
+  it.each([
+    ["begins the section whose shortcut is typed", "vd.", ["ekg: sínusový", "vd:"]],
+    ["keeps words that only end like one", "fibr.", ["ekg: fibr."]],
+  ])("behind a choice, %s", async (_, typed, lines) => {
+    await editor.start(rhythm);
+    await beLed();
+    await strike(editor.page, [...typed], () => 20);
+    expect(await editor.lines()).toEqual(lines);
+  });
+
   it("leaves the values as they came with their section", async () => {
     const prescription = section("r", 2, value("schedule", "1-0-1", "Field") + value("qty", "2"));
     await editor.start(text(1, "a") + prescription);
