@@ -239,9 +239,14 @@ it("is made of a visit without what belongs to its patient, and the next words a
   expect(data!["oa"]![0]!.props).toEqual({ type: "oa" });
 });
 
-it("is made of an invoice with the invoice's own sections", async () => {
-  const { id } = bornBefore(1990)[5]!;
-  const invoice = content(section("doklad", { ks: "0308" }), section("riadok", { text: "Potvrdenie" }));
+it("is made of an invoice with the invoice's own sections, and numbers the next one by today's pattern", async () => {
+  const [next, { id }] = bornBefore(1990).slice(4) as [{ id: string }, { id: string }];
+  const head = section("doklad", {
+    typ: ["Faktúry", { propValue: "fa0" }],
+    cs: ["FA-26-1", { propName: "fa0", propPattern: "FA-{RR}-{N}" }],
+    ks: "0308",
+  });
+  const invoice = content(head, section("riadok", { text: "Potvrdenie" }));
   const record = { ownerId: "A90001020@P90001020101", u: "doktor", state: 1, data: invoice };
   const time = "2026-05-06T08:00:00.000Z";
   await practice.call("POST", `/patients/${id}/hrs`, { ...record, time, type: "accounting-document" });
@@ -254,4 +259,29 @@ it("is made of an invoice with the invoice's own sections", async () => {
   await expect
     .poll(() => sections.allTextContents())
     .toEqual([/0308/, /Potvrdenie/].map((text) => expect.stringMatching(text)));
+  await page.locator("[name=title]").fill("Faktúra za potvrdenie");
+  await page.locator("[name=shortcut]").fill("fpot");
+  await expect
+    .poll(() =>
+      page.evaluate(
+        `import("/sagas/apis/templates.ts").then(({ default: all }) => all.getByShortcut("fpot"))`,
+      ),
+    )
+    .toHaveLength(1);
+
+  await window.open(next.id);
+  await window.type("fpot#");
+  await page.locator(".messages").getByText("Najprv zmeňte typ záznamu").waitFor();
+  await page.getByRole("button", { name: "Typ záznamu" }).click();
+  await page.locator(".actions-dropdown").getByText("účtovný doklad").click();
+  await window.press("Escape").inEditor().type("fpot#");
+  await expect.poll(() => window.lines()).toContainEqual(expect.stringContaining("Potvrdenie"));
+  await page.locator(".session [data-name=cs]").click();
+  await window.press("Control+Space");
+  await page.getByRole("dialog").getByLabel("Výsledné číslo").waitFor();
+  await window.press().pause(500).press("Control+Enter").inEditor();
+  await window.saved();
+  const sessionId = await page.evaluate(() => window.ui["sessionDataModel"].id);
+  const stored = await practice.call("GET", `/patients/${next.id}/hrs/${sessionId}`);
+  expect(stored.data.doklad[0].value.cs.value).toMatch(/^20\d{6}$/);
 });
