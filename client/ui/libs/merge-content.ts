@@ -99,16 +99,16 @@ const beside = ["time", "type", "summary", "code", "billTo", "hasOwnPayer", "own
 const besideText = (record: Hr): Hr =>
   Object.fromEntries(Object.entries(record).filter(([name]) => beside.includes(name)));
 
+/** The same for what stands beside the text of a record. What was chosen here stays. */
+export const mergeBesideText = (written: Hr, saved: Hr, server: Hr): Hr =>
+  mergeMembers(besideText(server), besideText(saved), besideText(written));
+
 /**
  * What was chosen here for a record that came without it, and is saved. Taken back, it is what such a record shows, but
  * the server keeps what it isn't sent.
  */
 export const namesGiven = (record: Hr, saved: Hr | undefined): string[] =>
   beside.filter((name) => saved?.[name] !== undefined && record[name] === undefined);
-
-/** The same for what stands beside the text of a record. What was chosen here stays. */
-export const mergeBesideText = (written: Hr, saved: Hr, server: Hr): Hr =>
-  mergeMembers(besideText(server), besideText(saved), besideText(written));
 
 /** Whether nobody has written into the record, or chosen anything for it. */
 export const isSameRecord = (one: Hr, other: Hr): boolean =>
