@@ -198,6 +198,14 @@ async function makeOf(day: string): Promise<void> {
   await page.locator("[name=title]").waitFor();
 }
 
+/** The template that is open can be called by that shortcut then. */
+const name = async (title: string, shortcut: string) => {
+  await page.locator("[name=title]").fill(title);
+  await page.locator("[name=shortcut]").fill(shortcut);
+  const found = `import("/sagas/apis/templates.ts").then(({ default: all }) => all.getByShortcut("${shortcut}"))`;
+  await expect.poll(() => page.evaluate(found)).toHaveLength(1);
+};
+
 it("is made of a visit without what belongs to its patient, and the next words are written behind it", async () => {
   const [first, next] = bornBefore(1990).slice(8) as [{ id: string }, { id: string }];
   const day = (expr?: string): FieldDraft => [
@@ -213,15 +221,7 @@ it("is made of a visit without what belongs to its patient, and the next words a
   await addRecord(first.id, "2026-05-06T08:00:00.000Z", vd("I10"), referral, appointment, remark);
   await window.open(first.id, "history");
   await makeOf("06.05.26");
-  await page.locator("[name=title]").fill("Z dekurzu");
-  await page.locator("[name=shortcut]").fill("zdek");
-  await expect
-    .poll(() =>
-      page.evaluate(
-        `import("/sagas/apis/templates.ts").then(({ default: all }) => all.getByShortcut("zdek"))`,
-      ),
-    )
-    .toHaveLength(1);
+  await name("Z dekurzu", "zdek");
 
   await window.open(next.id);
   await window.type("zdek#");
@@ -259,15 +259,7 @@ it("is made of an invoice with the invoice's own sections, and numbers the next 
   await expect
     .poll(() => sections.allTextContents())
     .toEqual([/0308/, /Potvrdenie/].map((text) => expect.stringMatching(text)));
-  await page.locator("[name=title]").fill("Faktúra za potvrdenie");
-  await page.locator("[name=shortcut]").fill("fpot");
-  await expect
-    .poll(() =>
-      page.evaluate(
-        `import("/sagas/apis/templates.ts").then(({ default: all }) => all.getByShortcut("fpot"))`,
-      ),
-    )
-    .toHaveLength(1);
+  await name("Faktúra za potvrdenie", "fpot");
 
   await window.open(next.id);
   await window.type("fpot#");
