@@ -240,7 +240,7 @@ it("is made of a visit without what belongs to its patient, and the next words a
 });
 
 it("is made of an invoice with the invoice's own sections, and numbers the next one by today's pattern", async () => {
-  const [next, { id }] = bornBefore(1990).slice(4) as [{ id: string }, { id: string }];
+  const [{ id }, next] = bornBefore(1990).slice(10) as [{ id: string }, { id: string }];
   const head = section("doklad", {
     typ: ["Faktúry", { propValue: "fa0" }],
     cs: ["FA-26-1", { propName: "fa0", propPattern: "FA-{RR}-{N}" }],
@@ -270,8 +270,9 @@ it("is made of an invoice with the invoice's own sections, and numbers the next 
   await expect.poll(() => window.lines()).toContainEqual(expect.stringContaining("Potvrdenie"));
   await page.locator(".session [data-name=cs]").click();
   await window.press("Control+Space");
-  await page.getByRole("dialog").getByLabel("Výsledné číslo").waitFor();
-  await window.press().pause(500).press("Control+Enter").inEditor();
+  const proposal = page.getByRole("dialog").getByLabel("Výsledné číslo");
+  await expect.poll(() => proposal.inputValue()).toMatch(/^20\d{6}$/);
+  await window.press("Control+Enter").inEditor();
   await window.saved();
   const sessionId = await page.evaluate(() => window.ui["sessionDataModel"].id);
   const stored = await practice.call("GET", `/patients/${next.id}/hrs/${sessionId}`);
