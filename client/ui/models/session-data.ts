@@ -1,10 +1,12 @@
 import { hrStates } from "../../../shared/cs.ts";
 import type { DekurzHTML, DekurzJSON, Hr } from "../../../shared/types/record.ts";
 import { Store } from "../features/store-adaptor.ts";
+import { namesGiven } from "../libs/merge-content.ts";
 import { isRecordLocked } from "../libs/record-locks.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
 import { selSession, selSessionReportingItem, timeOfFirstWord } from "../reducers/patient.ts";
 import { FormModel } from "./form-model.ts";
+import { lastSaved } from "./last-saved.ts";
 
 export type SessionFields = {
   time: string | null;
@@ -92,6 +94,8 @@ abstract class RecordModel extends FormModel<SessionFields, Hr> {
   /** Stored records have no `content`: it becomes their `data`. */
   override mergeWithStore(slice: Hr): Hr {
     const { content, ...merged } = super.mergeWithStore(slice) as Hr & { content?: DekurzHTML | null };
+    const saved = slice.id ? lastSaved(slice.id) : undefined;
+    for (const name of namesGiven(merged, saved)) merged[name] = this.values[name as keyof SessionFields];
     if (typeof content !== "string") return merged;
     if (this.converted?.content !== content) {
       if (!contentToData) throw new Error("RecordModel: edited content, but no converter is loaded");

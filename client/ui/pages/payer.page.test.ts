@@ -20,6 +20,11 @@ afterAll(async () => {
 const choosePayer = async (window: PracticeWindow, payer: string) => {
   await window.page.locator('.demographics [name="billTo"]').selectOption(payer);
 };
+const chooseVisitPayer = async (payer: string) => {
+  await doctor.page.locator(".session-bar .payer").click();
+  await doctor.page.locator('.patient-code [name="billTo"]').selectOption(payer);
+  await doctor.page.getByText("Potvrdiť").click();
+};
 /** Of the visits that the texts are about. */
 const payersOf = async (patientId: string, ...texts: string[]) => {
   const records = await practice.records(patientId);
@@ -58,9 +63,7 @@ it("a visit keeps the payer that was chosen for it while the card's list is step
   await doctor.open(id);
   await doctor.type("Rana.");
   await doctor.saved();
-  await doctor.page.locator(".session-bar .payer").click();
-  await doctor.page.locator('.patient-code [name="billTo"]').selectOption("27");
-  await doctor.page.getByText("Potvrdiť").click();
+  await chooseVisitPayer("27");
   await doctor.press("Alt+k", "Alt+u");
   await doctor.page.locator('.demographics [name="billTo"]').focus();
   for (const payer of ["27", "0"]) {
@@ -71,6 +74,21 @@ it("a visit keeps the payer that was chosen for it while the card's list is step
   await doctor.press("Alt+k", "Alt+v").inEditor().type("Sutura.");
   await doctor.saved();
   expect(await payersOf(id, "Sutura")).toEqual(["27"]);
+});
+
+it("a visit whose payer was chosen by mistake, and put back, follows the card again", async () => {
+  const { id } = patients[4]!;
+  await doctor.open(id);
+  await doctor.type("Rana.");
+  await doctor.saved();
+  for (const payer of ["24", "25"]) {
+    await chooseVisitPayer(payer);
+    await doctor.saved();
+  }
+  await doctor.press("Alt+k", "Alt+u");
+  await choosePayer(doctor, "24");
+  await doctor.saved();
+  expect(await payersOf(id, "Rana")).toEqual(["24"]);
 });
 
 it("a window that hasn't heard of the new insurer doesn't bring back the former one", async () => {
