@@ -631,7 +631,7 @@ describe("a hand that hunts for its letters", () => {
     await letWait("Orech");
     await letWait("Breza");
     await slowly(..." a bez teploty");
-    await strike(page, ["F7", "Enter"], () => 800);
+    await strike(page, ["F7", "Enter"], () => 1100);
     await slowly(..."kasle");
     await wait(2000);
     await page.locator(".page-stack").waitFor();

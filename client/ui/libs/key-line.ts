@@ -27,13 +27,15 @@ export interface Goal {
 
 /** From here on the wheel is shown, and Escape doesn't wait any more. */
 const longestSilence = 2000;
-/** Later than this behind a report, a number belongs to who is open. */
+/** Who has waited for a window to close has had this part of a rest. An earlier key was under way before. */
+const restWhileWaiting = 3 / 7;
+/** When no key comes for so long behind such a window, a number belongs to the patient who is open. */
 const longestCall = 5000;
 /** Nothing takes longer to draw itself. A place that doesn't come by then must not lock the keyboard. */
 const longestDrawing = 8000;
 /** So long a sign waits for a text, where nothing of the page has the focus. */
 const longestSearch = 2000;
-/** Who has waited for something to open needs so long for his next key. An earlier one was under way before. */
+/** Who sees something open needs so long for his next key. An earlier one was under way before. */
 const shortestGlance = 400;
 /** Behind that glance, who has stopped typing has also read what a question says. */
 const shortestReading = 600;
@@ -62,11 +64,12 @@ let isArriving = false;
 let isGiving = false;
 /** The last one that was given back. */
 let given: HeldKey | undefined;
-/** He types on for what has gone, or has not come. True for a key that is known to be meant for what is there. */
+/** Knows the keys that are meant for what is there. */
 type Lost = (event: KeyboardEvent) => boolean;
 /**
- * Whose sentence is being typed. Behind a rest or a click it is nobody's yet, and the next key decides: the line has it
- * when a key has to wait, a question when it is answered. The keys of a lost one are dropped.
+ * Whose sentence is being typed. Behind a rest or a click it is nobody's yet, and the next key decides: it is the line's
+ * when a key has to wait, a question's when that is answered. A lost one is typed for what has gone, or has not come: its
+ * keys are dropped until one that is known to be none of it.
  */
 let sentence: "line" | "question" | Lost | undefined;
 const isLost = (): boolean => typeof sentence === "function";
@@ -250,7 +253,7 @@ function skipText(): void {
     keys.shift();
     sentence = isCommand;
   }
-  if (keys.length > 0) sentence = "line";
+  if (keys.length > 0 && isLost()) sentence = "line";
 }
 
 /** Whether the place for the next key has the focus; it may still be drawn. */
@@ -363,6 +366,7 @@ function followDialogs(): void {
     const shownAt = Number.POSITIVE_INFINITY;
     const own = { dialog, shownAt, isUnasked };
     question = own;
+    // Who has written on before it came hasn't seen it.
     if (!isLost()) sentence = keys.length > 0 ? "line" : undefined;
     void nextTick(() => {
       own.shownAt = now() + (own.isUnasked ? shortestGlance : 0);
@@ -438,8 +442,7 @@ function onReturn(): void {
   lent--;
   sentence = isCall;
   returnedAt = now();
-  // Who has waited for it to close has rested for a part of the time.
-  lastPressed = returnedAt - restAfterTyping() * (3 / 7);
+  lastPressed = returnedAt - restAfterTyping() * restWhileWaiting;
   isBeginning = false;
 }
 
@@ -502,6 +505,7 @@ function onKeydown(event: KeyboardEvent): void {
   // The clock has begun anew.
   if (event.timeStamp < lastPressed) droppedAt = Number.NEGATIVE_INFINITY;
   lastPressed = event.timeStamp;
+  lastHeard = now();
   learnPace(event);
   if (event.isComposing && (isComposed(event) || !isComposing())) return;
   const wasEnter = isLastEnter;
@@ -514,7 +518,6 @@ function onKeydown(event: KeyboardEvent): void {
     accent = "";
     isLastEnter = isEnter(event);
   }
-  lastHeard = now();
   if (!event.repeat) pressedIn = event.target;
   // The Enter that has opened a record writes no lines into it.
   const isElsewhere = event.key === "Enter" && event.target !== pressedIn;
