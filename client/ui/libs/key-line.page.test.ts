@@ -648,6 +648,11 @@ describe("a hand that hunts for its letters", () => {
     const rest = slowly(..."Kasle od vcera");
     await comeBack();
     await rest;
+    // Shift is held, and its letter still has to be found.
+    await page.keyboard.down("Shift");
+    await wait(1200);
+    await page.keyboard.press("T");
+    await page.keyboard.up("Shift");
     await slowly("Alt+h", ...code(), ..."Hrdlo");
     await expect.poll(() => doctor.lines()).toEqual(["t: Hrdlo"]);
     await doctor.open(called("Breza").id);
