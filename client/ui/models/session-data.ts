@@ -11,6 +11,7 @@ export type SessionFields = {
   type: string;
   summary: string;
   billTo: string | number;
+  hasOwnCode: boolean;
   hasOwnPayer: boolean;
   state: number;
   code: string | null;
@@ -28,6 +29,7 @@ const empty: SessionFields = {
   type: "default",
   summary: "",
   billTo: "0",
+  hasOwnCode: false,
   hasOwnPayer: false,
   state: hrStates.open,
   code: null,
