@@ -77,7 +77,8 @@ it("a visit of somebody unknown is that of the person whom the card names while 
   await choosePayer(doctor, "25");
   await doctor.press("Alt+k", "Alt+v").inEditor();
   const shown = doctor.page.locator(".session-bar .payer");
-  expect(await shown.innerText()).not.toContain("bezdom");
+  // Another kind of insured person would stand behind the insurer.
+  expect(await shown.innerText()).not.toContain("/");
   await doctor.type(" Zlepšené.");
   await doctor.saved();
   expect(await claimedAs(id, "Zlepšené")).toEqual(["7803041232 25"]);
