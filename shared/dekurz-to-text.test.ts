@@ -1,6 +1,6 @@
 import { beforeAll, describe, expect, it } from "vitest";
 import { parseHtml } from "../lib/qzeditors/dom.ts";
-import { content, r, section, td, vd } from "../test/builders.ts";
+import { content, r, type SectionDraft, section, td, vd } from "../test/builders.ts";
 import {
   dekurzToText,
   htmlToText,
@@ -78,6 +78,47 @@ describe("laboratory results", () => {
     );
     expect(lvToText(content(section("b-lv", { lab: "na meno Kováčik" }), lv("CRP", "186")))).toBe(
       "na meno Kováčik. CRP:186",
+    );
+  });
+
+  it("are left out when a later report has replaced them", () => {
+    const report = (minute: number, props = {}, lab = "") =>
+      section(
+        "b-lv",
+        { date: ["", { propValue: "2027-01-01T07:00:00Z" }], lab },
+        { dLab: `2027-01-01T12:0${minute}:00.000Z`, ...props },
+      );
+    const again = { resubmit: true };
+    const shown = (...sections: SectionDraft[]) =>
+      lvToText(content(...sections))
+        .replace(/\d\d\.[\d.]+ 08:00(, |\. )/g, "")
+        .replace(/\[\d+\] /g, "");
+    const blood = [report(1), lv("[1] Hb", "45"), lv("[2] Leukocyty", "6")];
+    expect(shown(...blood, report(2), lv("[1] Hb [120 - 160]", "145"))).toBe(
+      "Leukocyty:6, Hb [120 - 160]:145",
+    );
+    // The later report stands first where a record of another day has it.
+    expect(shown(report(2), lv("[1] Hb", "145"), ...blood)).toBe("Hb:145, Leukocyty:6");
+    // In urine.
+    expect(shown(...blood, report(2), lv("[3] Leukocyty", "0"))).toBe("Hb:45, Leukocyty:6, Leukocyty:0");
+    expect(shown(...blood, report(2, {}, "L, na meno Kováčik"), lv("[1] Hb", "99"))).toBe(
+      "Hb:45, Leukocyty:6<br>na meno Kováčik. Hb:99",
+    );
+    expect(shown(report(1), lv("[1] Hb", "45"), report(1), lv("[1] Hb", "46"))).toBe("Hb:45, Hb:46");
+
+    // What came again unchanged is not recorded again, so a germ that was found later comes alone.
+    const germs = [
+      report(1),
+      lv("[9] Kultivácia", "E. coli"),
+      report(2, again),
+      lv("[9] Kultivácia", "Proteus"),
+    ];
+    expect(shown(...germs)).toBe("Kultivácia:E. coli, Kultivácia:Proteus");
+    const both = [report(1), lv("[9] Kultivácia", "E. coli"), lv("[9] Kultivácia", "Proteus")];
+    const corrected = { ...lv("[9] Kultivácia", "Candida"), props: { resubmit: 2 } };
+    expect(shown(...both, report(2, again), corrected)).toContain("E. coli, Kultivácia:Proteus");
+    expect(shown(report(1), lv("[9] Kultivácia", "E. coli"), report(2, again), corrected)).toBe(
+      "Kultivácia:Candida",
     );
   });
 

@@ -1,9 +1,10 @@
 import { formatDay } from "./date-math.ts";
 import { HrHelper, type SectionHelper } from "./hr-helper.ts";
 import { columnsEnd, hasColumns, inColumns } from "./in-columns.ts";
+import { findHeading, strangerOf, withoutReplaced } from "./lab-results.ts";
 import { asText } from "./scalar.ts";
 import { secondsToHM, toDate } from "./time-helper.ts";
-import type { DekurzJSON, SectionEntry } from "./types/record.ts";
+import type { DekurzJSON } from "./types/record.ts";
 
 /** The part of a parsed element that is read; elements of a page have it, and others made to serve Node. */
 export interface ParsedElement {
@@ -56,10 +57,6 @@ const formatBatchTime = (date: Date): string =>
 
 const timeOf = (block: SectionHelper): Date => toDate(asText(block.getPropertyValueFromField("date")));
 
-/** Results that came under another surname may be somebody else's. The laboratory stands before that. */
-const strangerOf = (block: SectionHelper): string =>
-  /(?:^|, )(na meno .+)$/.exec(block.print("lab"))?.[1] ?? "";
-
 export const hasStrangers = (content: DekurzJSON): boolean => sectionsOf(content, "b-lv").some(strangerOf);
 
 /** The time of a block, and whose it may be. */
@@ -80,9 +77,7 @@ function byTime(
   const blocks = new Map(sectionsOf(content, "b-lv").map((block) => [block.data, block]));
   const headings = new Map<string, { at: number; results: SectionHelper[] }>();
   for (const lv of sectionsOf(content, "lv")) {
-    // Results that were gathered from several records know their block; there the order says nothing.
-    const { _parentBlv: known } = lv.data as { _parentBlv?: SectionEntry | false };
-    const data = known ?? (record.findBefore("b-lv", lv) || undefined)?.data;
+    const data = findHeading(record, lv)?.data;
     const block = data && blocks.get(data);
     const heading = block ? headingOf(block, format) : "";
     const group = headings.get(heading) ?? { at: Number.NEGATIVE_INFINITY, results: [] };
@@ -175,14 +170,15 @@ function groupedToText(results: SectionHelper[], { map, def }: LabConfig): strin
     .join("<br>");
 }
 
-/** Laboratory results, grouped and labelled when the practice has laboratory definitions. */
+/** Laboratory results that still hold, grouped and labelled when the practice has laboratory definitions. */
 export function lvToText(
   content: DekurzJSON,
   _modification?: unknown,
   config?: LabConfig | false | null,
 ): string {
   if (sectionsOf(content, "lv").length === 0) return "";
-  return config ? configuredLvToText(content, config) : plainLvToText(content);
+  const valid = withoutReplaced(content);
+  return config ? configuredLvToText(valid, config) : plainLvToText(valid);
 }
 
 /** "[12345] Paralen 500 mg|tbl" is shown by its name; old records lack the closing bracket. */

@@ -5,6 +5,7 @@ import { hrStates, specsKapitujuce } from "./cs.ts";
 import { addMonths, startOfDay } from "./date-math.ts";
 import type { SectionHelper } from "./hr-helper.ts";
 import { escapeHtml } from "./html-text.ts";
+import { namingResult } from "./lab-results.ts";
 import type { SummaryConfig } from "./patient-summary.ts";
 import { asNumber, asText, sameText } from "./scalar.ts";
 import {
@@ -107,13 +108,20 @@ const plannedItem: SectionEvent = (section, _hr, hrId) => {
 /** From this priority on a result waits to be read. */
 const UNREAD = 20;
 
-const unreadResult: SectionEvent = (section, _hr, hrId) => {
+const unreadResult: SectionEvent = (section, hr, hrId) => {
   const priority = asNumber(section.getProperty("priority"));
   if (priority < UNREAD) return undefined;
   return {
     d: dateIn(section, "date"),
     title: "Laboratórne výsledky",
-    data: { tag: "event:b-lv", hrId, sectionId: section.data.id, priority },
+    // No `html`: what has one opens a dialog.
+    data: {
+      tag: "event:b-lv",
+      hrId,
+      sectionId: section.data.id,
+      priority,
+      result: namingResult(hr, section),
+    },
   };
 };
 

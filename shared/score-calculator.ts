@@ -1,3 +1,4 @@
+import { formatDay } from "./date-math.ts";
 import { htmlToText } from "./html-text.ts";
 import { validResults } from "./lab-results.ts";
 import { getHistorySections } from "./patient-context.ts";
@@ -36,10 +37,15 @@ export function collectInput(
   // An empty section takes no smoking back that an earlier one tells of.
   const knowsHabits = history.some(({ s }) => s.props?.type === "ab" && hasText(s));
   const cholesterols = history.filter(({ s }) => s.props?.type === "lv" && isCholesterol(s));
-  const reported = validResults([...new Set(cholesterols.map(({ hr }) => hr))]);
-  const valid = new Set(reported.map(({ section }) => section.data));
+  const reported = validResults([...new Set(cholesterols.map(({ hr }) => hr))]).filter(({ section }) =>
+    isCholesterol(section.data),
+  );
+  // Under another surname it may be somebody else's, or the patient's own under her former one.
+  const ownDays = new Set(reported.flatMap(({ stranger, date }) => (stranger ? [] : [formatDay(date)])));
+  const counting = reported.filter(({ stranger, date }) => !stranger || !ownDays.has(formatDay(date)));
+  const valid = new Set(counting.map(({ section }) => section.data));
   return history
-    .filter(({ s }) => s.props?.type !== "lv" || (isCholesterol(s) && valid.has(s)))
+    .filter(({ s }) => s.props?.type !== "lv" || valid.has(s))
     .filter(({ s }) => s.props?.type !== "ab" || !knowsHabits || hasText(s))
     .map(({ s, hr }) => ({ date: hr.time, section: s }));
 }

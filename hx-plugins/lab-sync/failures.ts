@@ -8,6 +8,7 @@ const reasons: [said: RegExp, words: string, advice?: string][] = [
   [/nie je unikatne/, "toto číslo majú v evidencii viacerí pacienti", ADVICE],
   [/^chyba RC pacienta/, "laboratórium neposlalo rodné číslo, výsledky si vyžiadajte znova"],
   [/^chyba datum/, "laboratórium neposlalo dátum, výsledky si vyžiadajte znova"],
+  [/^poškodená správa/, "správa laboratória je poškodená, výsledky si vyžiadajte znova"],
   [/^nie je to XML/, "nie je to správa, ktorá sa dá zapísať, prezrite si ju v priečinku laboratória"],
 ];
 

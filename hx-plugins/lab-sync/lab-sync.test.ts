@@ -97,14 +97,18 @@ it("says in words what is wrong with results that wait, each patient once", () =
     "7602161237,Nováková,a.xml,RC pacienta '7602161237' nie je unikatne!",
     ",Nikto,a.xml,chyba RC pacienta",
     ",,c.zip,nie je to XML",
-    ",,half.xml,unclosed tag, line 3",
+    ",,odd.xml,chyba lab name",
+    "7602161237,Bukový,half.xml,poškodená správa (unclosed xml tag(s): dasta, is)",
+    ",,quarter.xml,poškodená správa (unclosed xml tag(s): dasta)",
   ];
   expect(inWords(lines).match(/(?<=<p>).*?(?=<\/p>)/g)).toEqual([
     "Cudzia (6001019999): pacienta s týmto číslom nemáte v evidencii.",
     "Nováková (7602161237): toto číslo majú v evidencii viacerí pacienti.",
     "Nikto: laboratórium neposlalo rodné číslo, výsledky si vyžiadajte znova.",
     "súbor c.zip: nie je to správa, ktorá sa dá zapísať, prezrite si ju v priečinku laboratória.",
-    "súbor half.xml: výsledky sa nedajú zapísať (unclosed tag, line 3).",
+    "súbor odd.xml: výsledky sa nedajú zapísať (chyba lab name).",
+    "Bukový (7602161237): správa laboratória je poškodená, výsledky si vyžiadajte znova.",
+    "súbor quarter.xml: správa laboratória je poškodená, výsledky si vyžiadajte znova.",
     "Keď pacienta založíte alebo opravíte jeho rodné číslo, výsledky sa zapíšu samy.",
   ]);
 });

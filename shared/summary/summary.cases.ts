@@ -318,6 +318,22 @@ const summaries: [key: string, records: Hr[], expected: unknown, given?: Given][
     { score: 14, color: 6, date: iso("2023-06-13T08:00:00") },
     { patient: { birthDate: "1957-06-12" } },
   ],
+  // The first one may be somebody else's.
+  [
+    "score",
+    [
+      on("2023-06-13", section("ab", {}), pressure("180")),
+      on(
+        "2023-06-12",
+        section("b-lv", { lab: "na meno Iná" }),
+        cholesterol("8"),
+        section("b-lv"),
+        cholesterol("4"),
+      ),
+    ],
+    { score: 14, color: 6, date: iso("2023-06-12T08:00:00") },
+    { patient: { birthDate: "1957-06-12" } },
+  ],
   [
     "score",
     [
@@ -606,6 +622,17 @@ function eventCases(): Outcome[] {
     "2024-01-02",
     section("p", { text: "a<br>b", at: ["", { propValue: iso("2024-06-11T07:30:00") }] }),
   );
+  const unread = section("b-lv", {}, { priority: 20 });
+  const urea = section("lv", { id: "[U] Urea [2 - 8]", value: "31" });
+  const parts = on(
+    "2024-01-02",
+    unread,
+    urea,
+    unread,
+    urea,
+    section("lv", { id: "TSH", value: "2,1" }),
+    unread,
+  );
   const [event] = collectEvents(patient(), keyed([reminder]), {}, [], null, anybody);
   const at = iso("2024-06-11T07:30:00");
   outcomes.push(
@@ -619,6 +646,11 @@ function eventCases(): Outcome[] {
         data: { tag: "event:P", hrId: "2024-01-02", sectionId: "s0", priority: 0, _hrIsOpen: true },
       },
       got: event,
+    },
+    {
+      name: "parts of one day's results, of which a later one repeats the former",
+      expected: [undefined, { name: "TSH", value: "2,1" }, { name: "Urea", value: "31" }],
+      got: collectEvents(patient(), keyed([parts]), {}, [], {}, anybody).map(({ data }) => data["result"]),
     },
     {
       name: "an excluded kind",

@@ -4,7 +4,7 @@ import { JSONToDekurz } from "../../../lib/qzeditors/data/index.ts";
 import { getOlvaSections } from "../../../lib/qzeditors/olva-setup/index.ts";
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import type { PrintIdentity, RecordPrintOptions } from "../../../shared/types/print.ts";
-import { hr, patient, type SectionDraft, section, vd } from "../../../test/builders.ts";
+import { type FieldDraft, hr, patient, type SectionDraft, section, vd } from "../../../test/builders.ts";
 import { openPrinter, openReport, scannedCodes, toPdf, wordsOf } from "../../../test/report-window.ts";
 
 let context: BrowserContext;
@@ -132,6 +132,19 @@ it("names whose results may not be the patient's, also where their headings are 
   for (const src of ["nalez", "opis"] as const) {
     const { text } = await print(src, visit, { hideSekcie: "b-lv" });
     expect(text, src).toMatch(/na meno Kováčik.*186/);
+  }
+});
+
+it("has no corrected value in the line of results, also where their headings are hidden", async () => {
+  const date: FieldDraft = ["", { propValue: "2026-03-12T07:00:00.000Z" }];
+  const results = ["45", "145"].flatMap((value, hour) => [
+    section("b-lv", { date }, { dLab: `2026-03-12T1${hour}:00:00.000Z` }),
+    section("lv", { id: "[HGB] Hemoglobín", value }),
+  ]);
+  for (const hideSekcie of ["", "b-lv"]) {
+    const { text } = await print("nalez", results, { hideSekcie });
+    const [, line = ""] = text.split("Lab.vys.:");
+    expect(line.match(/(?<=Hemoglobín:)\d+/g), hideSekcie).toEqual(["145"]);
   }
 });
 

@@ -1,6 +1,7 @@
 /** The finding that the patient takes along: letterhead, record, stamp. */
 import { analyzePatientCode, codeForVisit } from "../../../shared/clever-utils.ts";
 import { lvToText } from "../../../shared/dekurz-to-text.ts";
+import { withoutReplaced } from "../../../shared/lab-results.ts";
 import { olvaToNcziId } from "../../../shared/luhn-calc.ts";
 import { timeSlovak } from "../../../shared/time-helper.ts";
 import type { PrintUser, RecordPrintOptions } from "../../../shared/types/print.ts";
@@ -43,7 +44,8 @@ defineForm<RecordPrintOptions>({
     const hidden = hiddenSections(hideSekcie, s.data);
     const isSeen = (code: string): boolean => !hidden.includes(code);
     const diagnoses = diagnosisCodes(rec, ...(["td", "vd"] as const).filter(isSeen));
-    const seen = Object.entries(s.data ?? {}).filter(([code]) => isSeen(code));
+    // The headings tell what was corrected, also where they are hidden.
+    const seen = Object.entries(withoutReplaced(s.data ?? {})).filter(([code]) => isSeen(code));
     const results = lvToText(Object.fromEntries(seen) as DekurzJSON);
     const code = codeForVisit(s, p);
     // The number follows from the moment when the record was first stored.

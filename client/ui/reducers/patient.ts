@@ -3,6 +3,7 @@ import { followsCard, getTempSessionId, isTempPatientId, prepareNewHr } from "..
 import { hrStates, hrTypes, hrTypesDontCheckAge } from "../../../shared/cs.ts";
 import { getFieldValue } from "../../../shared/hr-helper.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
+import { withValidResults } from "../../../shared/lab-results.ts";
 import { sameText } from "../../../shared/scalar.ts";
 import type { RemotePayloads } from "../../../shared/types/frames.ts";
 import type { Hr, HrReporting, SectionEntry } from "../../../shared/types/record.ts";
@@ -650,6 +651,14 @@ const withoutCancelled = derived((records: { [storeKey: string]: Hr }) =>
  */
 export const selCurrentPatientValidSessions = (state: RootState): { [storeKey: string]: Hr } =>
   withoutCancelled(selCurrentPatientSessionsItems(state));
+
+const withoutCorrected = derived(withValidResults);
+/**
+ * The same without the results that the laboratory has withdrawn, for measurements over time and for what is taken over
+ * into a visit.
+ */
+export const selCurrentPatientCorrectedSessions = (state: RootState): { [storeKey: string]: Hr } =>
+  withoutCorrected(selCurrentPatientValidSessions(state));
 
 export const selCurrentPatientSummary = (state: RootState): PatientSummary | undefined => {
   const id = selCurrentPatientId(state);

@@ -1,7 +1,8 @@
 /** Reads the messages in which laboratories send results: XML of the DASTA 3 standard, mostly in windows-1250. */
 import { readFileSync } from "node:fs";
-import { DOMParser, type Element, onErrorStopParsing } from "@xmldom/xmldom";
+import { DOMParser, type Document, type Element, onErrorStopParsing } from "@xmldom/xmldom";
 import { decodeText } from "../../../shared/decode-text.ts";
+import { htmlToText } from "../../../shared/html-text.ts";
 
 export interface LabValue {
   /** The code and name of what was measured. */
@@ -45,6 +46,22 @@ export interface LabData {
   mark?: unknown;
 }
 
+/** Nothing of it can be recorded, but it may still say whose results have to be asked for again. */
+export class DamagedMessage extends Error {
+  readonly patients: Pick<LabData, "patientCode" | "lastName">[];
+
+  constructor(xml: string, cause: unknown) {
+    super(`poškodená správa (${cause instanceof Error ? cause.message : cause})`, { cause });
+    const textIn = (patient: string, name: string) =>
+      htmlToText(new RegExp(`<${name}\\b[^>]*>([^<]*)</${name}>`).exec(patient)?.[1]).trim();
+    this.patients = xml
+      .split(/<ip[\s>]/)
+      .slice(1)
+      .map((patient) => ({ patientCode: textIn(patient, "rodcis"), lastName: textIn(patient, "prijmeni") }))
+      .filter(({ patientCode, lastName }) => patientCode || lastName);
+  }
+}
+
 /** In place of what a doctor must not miss, and can't read here. */
 const ONLY_IN_REPORT = "výsledok je len v správe laboratória";
 
@@ -75,10 +92,7 @@ export class ProcessorDasta {
   processXmlString(xml: string, sourceLink?: unknown, mark?: unknown): LabData[] {
     // Laboratories leave these signs as they are.
     const mended = xml.replace("< Request - Clinical info >", "| Request - Clinical info |");
-    const { documentElement } = new DOMParser({ onError: onErrorStopParsing }).parseFromString(
-      mended,
-      "text/xml",
-    );
+    const { documentElement } = parse(mended);
     if (documentElement?.nodeName !== "dasta") throw new Error("no DASTA message");
     const addressee = find(documentElement, "pm");
     const common = { ...(sourceLink !== undefined && { sourceLink }), ...(mark !== undefined && { mark }) };
@@ -139,6 +153,14 @@ export class ProcessorDasta {
     if (text || (kind && !hasContent)) return text ?? "";
     this.log("error", "not supported DASTA3 data type", prec);
     return ONLY_IN_REPORT;
+  }
+}
+
+function parse(xml: string): Document {
+  try {
+    return new DOMParser({ onError: onErrorStopParsing }).parseFromString(xml, "text/xml");
+  } catch (error) {
+    throw new DamagedMessage(xml, error);
   }
 }
 

@@ -258,19 +258,24 @@ it("shows a correction that came with an earlier sample, and tells when results 
   });
   await lab.import();
   const urine = { code: "U", name: "Moč 24 h", value: "1", taken: "2026-03-04T08:00:00" };
-  lab.deliver("b.xml", {
-    ...report(patient, urine, { ...potassium, value: "4,1" }),
-    lastName: "Šťastná & spol.",
-    reported: "2026-03-07T12:00:00",
-  });
+  const corrected = report(patient, urine, { ...potassium, value: "4,1" });
+  lab.deliver("b.xml", { ...corrected, reported: "2026-03-07T12:00:00" });
+  const strange = { ...report(patient, { ...potassium, value: "5" }), lastName: "Šťastná & spol." };
+  lab.deliver("c.xml", { ...strange, reported: "2026-03-08T12:00:00" });
   await lab.import();
   const records = (await recordsOf(patient)).sort((a, b) => (a.time! < b.time! ? 1 : -1));
   const { head, body } = lvTable(records);
-  const column = head.findIndex(({ label }) => label === "Draslík");
-  expect(body.map((row) => row[column]?.value)).toEqual(["4.1", ""]);
-  expect(records.map(({ data }) => htmlToText(data?.["b-lv"]?.[0]?.value["lab"]?.value))).toEqual([
+  const valuesOf = (name: string) => {
+    const column = head.findIndex(({ label }) => label === name);
+    return body.map((row) => row[column]?.value);
+  };
+  expect(valuesOf("Draslík")).toEqual(["4.1", ""]);
+  expect(valuesOf("Draslík (na meno Šťastná & spol.)")).toEqual(["5", ""]);
+  const headings = records.flatMap(({ data }) => data?.["b-lv"] ?? []);
+  expect(headings.map(({ value }) => htmlToText(value["lab"]?.value))).toEqual([
     "Laboratórium Údolie",
     "Laboratórium Údolie, na meno Šťastná & spol.",
+    "Laboratórium Údolie",
   ]);
   expect(records.some((record) => "lastName" in record)).toBe(false);
 });
@@ -279,18 +284,27 @@ it("records all that can be read, and names the files of the rest", async () => 
   const patient = patients[19]!;
   const lab = new Laboratory("odd");
   lab.deliver("a.xml", report(patient, { value: "1" }), report({ code: "", lastName: "Nikto" }));
-  writeFileSync(join(lab.folder, "half.xml"), messageOf([report(patient)]).subarray(0, -9));
+  const other = { code: "7602161237", lastName: "Šťastná & spol." };
+  const half = messageOf([report(patient), report(other)]);
+  writeFileSync(join(lab.folder, "half.xml"), half.subarray(0, -150));
+  writeFileSync(join(lab.folder, "quarter.xml"), half.subarray(0, 250));
   writeFileSync(join(lab.folder, "c.zip"), "zip");
   symlinkSync("nowhere", join(lab.folder, "closed.xml"));
   await lab.import();
   expect(await resultsOf(patient)).toEqual([["[T0] Test 1"]]);
-  expect(lab.failures.sort()).toEqual([
-    ",,c.zip,nie je to XML",
-    expect.stringMatching(/^,,closed\.xml,./),
-    expect.stringMatching(/^,,half\.xml,./),
-    ",Nikto,a.xml,chyba RC pacienta",
-  ]);
-  for (const name of ["a.xml", "half.xml", "c.zip", "closed.xml"]) rmSync(join(lab.folder, name));
+  const reasons = lab.failures.map((line) => line.replace(/(?<=ENOENT|poškodená správa).*/, ""));
+  expect(new Set(reasons)).toEqual(
+    new Set([
+      ",Nikto,a.xml,chyba RC pacienta",
+      ",,c.zip,nie je to XML",
+      ",,closed.xml,ENOENT",
+      `${patient.code},${patient.lastName},half.xml,poškodená správa`,
+      "7602161237,Šťastná & spol.,half.xml,poškodená správa",
+      ",,quarter.xml,poškodená správa",
+    ]),
+  );
+  for (const name of ["a.xml", "half.xml", "quarter.xml", "c.zip", "closed.xml"])
+    rmSync(join(lab.folder, name));
   await lab.import();
   expect(lab.waiting).toEqual([]);
 });

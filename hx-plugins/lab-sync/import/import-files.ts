@@ -2,7 +2,7 @@ import { mkdir, rm, writeFile } from "node:fs/promises";
 import { basename, extname, join, relative } from "node:path";
 import { archiveOf, moveInto, ownFiles, transferOf, waitingFiles } from "../folders.ts";
 import type { LabServiceDef } from "../services.ts";
-import type { LabData, ProcessorDasta } from "./dasta.ts";
+import { DamagedMessage, type LabData, type ProcessorDasta } from "./dasta.ts";
 import { type HxLogin, insertHrByPatientCode } from "./deliver.ts";
 import { type Fixes, fixedCode, readFixes, withoutCommas } from "./fixes.ts";
 import { LvDedupper } from "./known-values.ts";
@@ -39,7 +39,7 @@ interface Failure {
   path: string;
   reason: string;
   /** Missing where nobody can read the file. */
-  patient?: LabData | undefined;
+  patient?: Pick<LabData, "patientCode" | "lastName"> | undefined;
 }
 
 /** The practice finds there whose code has to be corrected, and what it has to enter by hand. */
@@ -111,7 +111,8 @@ class FolderImport {
       patients = this.#reader.readXmlFile(path);
     } catch (error) {
       this.#isOneClosed ||= file === undefined;
-      return this.#fail(undefined, path, error);
+      const named = error instanceof DamagedMessage ? error.patients : [];
+      return this.#fail(path, error, ...named);
     }
     const taken = this.#taken.of(file);
     const outcomes: Outcome[] = [];
@@ -127,7 +128,7 @@ class FolderImport {
       await moveInto(this.#archive, `${basename(path)}${isDuplicate ? ".duplicate" : ""}`, path).catch(
         (error) => {
           isGone = false;
-          for (const results of patients) this.#fail(results, path, error);
+          this.#fail(path, error, ...patients);
         },
       );
     // One more delivery of what was known, and the last that counts: it isn't read again while the file stays.
@@ -155,7 +156,7 @@ class FolderImport {
       else await record(results);
     } catch (error) {
       outcome = "failed";
-      this.#fail(results, path, error);
+      this.#fail(path, error, results);
     }
     return outcome;
   }
@@ -173,8 +174,10 @@ class FolderImport {
     return true;
   }
 
-  #fail(patient: LabData | undefined, path: string, error: unknown): void {
+  #fail(path: string, error: unknown, ...patients: NonNullable<Failure["patient"]>[]): void {
     this.#reader.log("error", path, error);
-    this.#failures.push({ path, patient, reason: error instanceof Error ? error.message : String(error) });
+    const reason = error instanceof Error ? error.message : String(error);
+    const failures = patients.map((patient) => ({ path, patient, reason }));
+    this.#failures.push(...(failures.length > 0 ? failures : [{ path, reason }]));
   }
 }

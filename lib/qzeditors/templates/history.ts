@@ -1,5 +1,6 @@
 /** Which of the patient's past sections a template brings into the record, and in what order. */
 import { HrHelper, SectionHelper } from "../../../shared/hr-helper.ts";
+import { withValidResults } from "../../../shared/lab-results.ts";
 import { asText } from "../../../shared/scalar.ts";
 import type { Hr, SectionEntry } from "../../../shared/types/record.ts";
 import { findLvsForBlv, findParentBlv, LAB_BLOCK, LAB_VALUE } from "../data/lab-blocks.ts";
@@ -28,22 +29,27 @@ function addPrescription(selected: SectionEntry[], record: Hr, section: SectionE
   else selected.splice(same + 1, 0, section);
 }
 
+const isLaboratory = (section: SectionEntry): boolean => [LAB_BLOCK, LAB_VALUE].includes(section.props.type);
+
 /** Each drug, diagnosis or procedure once, as it was written last. `entries` begin with the newest record. */
 export function selectHistory(entries: readonly HistoryEntry[], sessions: Sessions): SectionEntry[] {
   const selected: SectionEntry[] = [];
   const met = new Set<string>();
   const isOnlyBlock = entries.filter(({ s }) => s.props.type === LAB_BLOCK).length === 1;
+  // The correction may be none of the entries: a template that asks for what is too high leaves it out.
+  const valid = entries.some(({ s }) => isLaboratory(s)) ? withValidResults(sessions) : sessions;
   for (const { d, s } of entries) {
     const { type } = s.props;
+    const content = valid[asText(d.id)]?.data ?? {};
+    if (isLaboratory(s) && !content[type]?.includes(s)) continue;
     const identity = identityOf(s);
     const key = `${type}/${identity}`;
     if (identity && met.has(key)) continue;
     met.add(key);
-    const content = d.data ?? {};
     if (PRESCRIPTIONS.includes(type)) {
       addPrescription(selected, d, s);
     } else if (type === LAB_BLOCK) {
-      const related = isOnlyBlock && sessions;
+      const related = isOnlyBlock && valid;
       selected.push(...findLvsForBlv(s, content, asText(d.id), { related, includeBlocks: true }));
     } else if (type === LAB_VALUE) {
       selected.push({ ...s, _parentBlv: findParentBlv(s, content) } as SectionEntry);

@@ -69,10 +69,11 @@ const records: { [key: string]: Hr } = {
 
 interface Setting {
   patient?: Partial<Patient>;
+  sessions?: { [key: string]: Hr };
   templates?: Template[];
 }
 
-function start({ patient: fields = {}, templates = [] }: Setting = {}) {
+function start({ patient: fields = {}, sessions = records, templates = [] }: Setting = {}) {
   const messages: unknown[] = [];
   const window = {
     context: () =>
@@ -80,7 +81,7 @@ function start({ patient: fields = {}, templates = [] }: Setting = {}) {
         identity: null,
         patient: patient(fields),
         isCapitated: false,
-        records,
+        records: sessions,
         sessionKey: "hr-1",
       }),
   };
@@ -329,6 +330,33 @@ it("keeps to the patient for whom it began, and leaves his records as they are",
   };
   expect(inShort(await running)).toEqual(["t Ján", "vv [160]"]);
   expect(records).toEqual(before);
+});
+
+it("brings no result that the laboratory has corrected, whatever the template asks for", async () => {
+  const date: FieldDraft = ["", { propValue: daysAgo(10) }];
+  const reported = (days: number) => section("b-lv", { date }, { dLab: daysAgo(days) });
+  const lv = (id: string, value: string, rank = "") => section("lv", { id, value, rank, date });
+  const sessions = {
+    // Taken over before the correction came, one under the name of the code list.
+    visit: record("visit", 8, lv("[HGB] Hemoglobín", "45", "-"), lv("[CRP] CRP", "3")),
+    laboratory: record(
+      "laboratory",
+      10,
+      reported(9),
+      lv("[HGB] Hb", "45", "-"),
+      reported(8),
+      lv("[CRP] CRP", "3"),
+      lv("[HGB] Hb", "145"),
+    ),
+  };
+  const { expand } = start({ sessions });
+  const textOf = async (query: string) =>
+    inShort(await expand(template("List", t(`{{ sessions|getSections(${query})|trans('text') }}.`))));
+  expect(await textOf("'lv'")).toEqual(["t [CRP] CRP:3, [HGB] Hb:145."]);
+  expect(await textOf(`'lv')|where("s.value.rank.value == '-'"`)).toEqual(["t ."]);
+  expect(await textOf("'lv')|where('d.isLast'")).toEqual(["t [CRP] CRP:3."]);
+  const blocks = template("List", t("{{&lt; sessions|getSections('b-lv') }}"));
+  expect(inShort(await expand(blocks))).toEqual(["b-lv", "lv [CRP] CRP", "lv [HGB] Hb"]);
 });
 
 it("offers a template by all of its conditions, each for the patient who is open", async () => {

@@ -170,10 +170,17 @@ const cases: { [kind: string]: Case } = {
     [[history]],
   ],
   blv: [
-    event("event:b-lv", { d: "2026-03-08T00:00:00", title: "Laboratórne výsledky", data: { priority: 20 } }),
+    event("event:b-lv", {
+      d: "2026-03-08T00:00:00",
+      title: "Laboratórne výsledky",
+      data: {
+        priority: 20,
+        result: { name: "Protilátky proti tkanivovej transglutamináze IgA", value: "<0,1 neg." },
+      },
+    }),
     "Výsledky 08.03.26",
     3,
-    [history, "Laboratórne výsledky (08.03.26)"],
+    [history, "Laboratórne výsledky (08.03.26): Protilátky proti tkanivovej transglutamináze &lt;0,1 neg."],
     [[history, "Prečítané"]],
   ],
   pn: [

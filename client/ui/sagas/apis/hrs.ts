@@ -22,10 +22,10 @@ import {
 import { durationFromString } from "../../libs/texts.ts";
 import { selCurrentUser, selCurrentUserSectionShortcutMap } from "../../reducers/current-user.ts";
 import {
+  selCurrentPatientCorrectedSessions,
   selCurrentPatientId,
   selCurrentPatientSessionId,
   selCurrentPatientSessionsItems,
-  selCurrentPatientValidSessions,
 } from "../../reducers/patient.ts";
 import {
   type SearchEngineQuery,
@@ -270,7 +270,7 @@ class RecordIndex {
   private find(query: SearchEngineQuery): SearchResult {
     const state = Store.instance.getState();
     const isForRecord = forRecord.includes(selSearchContext(state) ?? "");
-    const records = this.records(isForRecord ? selCurrentPatientValidSessions : undefined);
+    const records = this.records(isForRecord ? selCurrentPatientCorrectedSessions : undefined);
     // A visit that took over itself would have its procedures twice.
     const own = isForRecord ? `d_${selCurrentPatientSessionId(state)}` : undefined;
     const { text, hints } = query;

@@ -78,9 +78,33 @@ it("keeps the result of the later report, also where its record bears an earlier
   const right = [from("2024-03-04"), lv("K", "4,1", taken)];
   expect(shown(on("2024-03-02T09:00:00", ...wrong), on("2024-03-01T09:00:00", ...right))).toBe("4,1");
   expect(shown(on("2024-03-02T09:00:00", ...right), on("2024-03-01T09:00:00", ...wrong))).toBe("4,1");
-  // Typed by hand, or taken in before the reports' times were kept.
-  const typed = [from(), lv("K", "5", taken)];
+  // Typed by hand, and taken in before the reports' times were kept.
+  const typed = [from(), lv("K", "5", { date: ["", { propValue: "2024-03-02T00:00:00" }] })];
   expect(shown(on("2024-03-02T09:00:00", ...typed), on("2024-03-01T09:00:00", ...right))).toBe("5");
+  const before = [from(), lv("K", "6,9", taken)];
+  expect(shown(on("2024-03-02T09:00:00", ...before), on("2024-03-01T09:00:00", ...right))).toBe("4,1");
+  // Taken over into a visit, where it has the name of the code list.
+  const visit = on("2024-03-05T09:00:00", lv("[7] Kálium", "6,9", taken));
+  const results = (...values: string[]) =>
+    values.flatMap((value, place) => [from(`2024-03-0${place + 2}`), lv("[7] K", value, taken)]);
+  expect(read(lvTable([visit, on("2024-03-02T09:00:00", ...results("6,9", "4,1"))]))).toEqual([
+    ["Dátum", "K"],
+    ["02.03.24", "4,1"],
+  ]);
+  expect(shown(visit, on("2024-03-02T09:00:00", ...results("6,9")))).toBe("6,9");
+});
+
+it("keeps results under another surname in columns of their own", () => {
+  const taken = { date: date("2024-03-02") };
+  const heading = (lab: string) => section("b-lv", { lab }, { dLab: "2024-03-03T12:00:00.000Z" });
+  const own = [heading("Údolie"), lv("Bilirubín (celkový)", "12", taken)];
+  const strange = [heading("Údolie, na meno Kováčik &amp; Nová"), lv("Bilirubín (celkový)", "310", taken)];
+  const table = lvTable([on("2024-03-02T09:00:00", ...own, ...strange)]);
+  expect(read(table)).toEqual([
+    ["Dátum", "Bilirubín (celkový)", "Bilirubín (celkový) (na meno Kováčik & Nová)"],
+    ["02.03.24", "12", "310"],
+  ]);
+  expect(table.head[2]?.labelTable).toBe("Bilirubín (celkový)<br>na meno Kováčik &amp; Nová");
 });
 
 it("tells problems: flags, priorities, and texts other than a negative finding", () => {

@@ -71,7 +71,7 @@ const valueCell = (text: string): Cell => {
 const newColumn = (key: string, label: string): Column => ({
   key,
   label,
-  labelTable: escapeHtml(label).replace(/^(.*?)\s*\((.*)\)\s*$/, "$1<br>$2"),
+  labelTable: escapeHtml(label).replace(/^(.*?)\s*\(((?:[^()]|\([^()]*\))*)\)\s*$/, "$1<br>$2"),
   hasValues: false,
   hasProblems: false,
 });
@@ -136,14 +136,15 @@ function resultCell(section: SectionHelper<"lv">, column: Column): Cell {
 }
 
 /**
- * One row for each day, one column for each test.
+ * One row for each day, one column for each test, and another one for results that may be somebody else's.
  *
  * @param records newest first
  */
 export function lvTable(records: readonly Hr[]): Table {
   const columns = new Map<string, Column>();
   const rows = new Map<string, Row>();
-  for (const { name, date, section } of validResults(records)) {
+  for (const { name: test, stranger, date, section } of validResults(records)) {
+    const name = stranger ? `${test} (${stranger})` : test;
     const day = dateText(date);
     const row = rows.get(day) ?? { date, cells: new Map() };
     rows.set(day, row);
