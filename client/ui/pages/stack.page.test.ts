@@ -251,7 +251,7 @@ it("keeps whoever waits when a second card of his is deleted into which his iden
   // Where the next print on his paper card begins.
   const info = (deed: string) =>
     page.evaluate(`import("/sagas/apis/hx-patient.ts").then((all) => all.${deed})`);
-  await info(`hxUpdatePatientInfo("${code}", { line: 31 })`);
+  await info(`hxUpdatePatientInfo("${code}", { line: "31" })`);
   await nurse.open(id, "demographics");
   await page.locator('.demographics [name="code"]').fill(code!);
   await nurse.press("Tab");
@@ -268,7 +268,7 @@ it("keeps whoever waits when a second card of his is deleted into which his iden
   await page.locator(".patient-line").first().waitFor();
   expect(await inStep()).toEqual(["Agát D: odbery", "- Breza M: "]);
   expect(await practice.call("GET", `/patients?filter={"where":{"id":"${id}"}}`)).toEqual([]);
-  expect(await info(`hxFetchPatientInfo("${code}")`)).toMatchObject({ line: 31 });
+  expect(await info(`hxFetchPatientInfo("${code}")`)).toMatchObject({ line: "31" });
   expect(new Set(nurse.faults.splice(0))).toEqual(new Set([expect.stringMatching(/^422 .*patients/)]));
 });
 
