@@ -95,13 +95,17 @@ function mergeMembers<T extends object>(written: T, saved: T, server: T): T {
 }
 
 /** What is chosen beside the text: when the visit was, whose it is, and who pays for it under which number. */
-const beside = ["time", "type", "summary", "code", "billTo", "hasOwnPayer", "owner", "ownerId"];
+const beside = ["time", "type", "summary", "code", "billTo", "hasOwnCode", "hasOwnPayer", "owner", "ownerId"];
 const besideText = (record: Hr): Hr =>
   Object.fromEntries(Object.entries(record).filter(([name]) => beside.includes(name)));
 
 /** The same for what stands beside the text of a record. What was chosen here stays. */
-export const mergeBesideText = (written: Hr, saved: Hr, server: Hr): Hr =>
-  mergeMembers(besideText(server), besideText(saved), besideText(written));
+export const mergeBesideText = (written: Hr, saved: Hr, server: Hr): Hr => ({
+  ...mergeMembers(besideText(server), besideText(saved), besideText(written)),
+  // Also when it is what the visit had before it followed the patient's card.
+  ...(written.hasOwnCode && !saved.hasOwnCode && { code: written.code }),
+  ...(written.hasOwnPayer && !saved.hasOwnPayer && { billTo: written.billTo }),
+});
 
 /**
  * What was chosen here for a record that came without it, and is saved. Taken back, it is what such a record shows, but

@@ -13,6 +13,7 @@ export type SessionFields = {
   type: string;
   summary: string;
   billTo: string | number;
+  hasOwnCode: boolean;
   hasOwnPayer: boolean;
   state: number;
   code: string | null;
@@ -30,6 +31,7 @@ const empty: SessionFields = {
   type: "default",
   summary: "",
   billTo: "0",
+  hasOwnCode: false,
   hasOwnPayer: false,
   state: hrStates.open,
   code: null,
