@@ -219,8 +219,7 @@ it("charges what was typed over a double-clicked quantity, and closes no invoice
   await doctor.open(patient);
   await page.getByRole("button", { name: "Typ záznamu" }).click();
   await page.locator(".actions-dropdown").getByText("účtovný doklad").click();
-  await doctor.inEditor();
-  await doctor.type("riadok.").press().pause(100);
+  await doctor.press("Escape").inEditor().type("riadok.").press().pause(100);
   await doctor.type("Posudok").press("Tab").type("1,5").press("Tab").type("hod").press("Tab");
   await doctor.type("20").press("Tab");
   await page.getByText('Číslo "1,5" sa zaokrúhlilo na 2.').waitFor();

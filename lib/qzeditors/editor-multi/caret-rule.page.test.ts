@@ -321,7 +321,7 @@ describe("a mouse", () => {
   });
 
   /** 2.8 is the right half of the third sign. */
-  const doubleClickSign = async (name: string, sign: number) => {
+  const doubleClickSign = async (name: string, sign: number, clickCount = 2) => {
     const place = await editor.page.locator(field(name)).evaluate((element, at) => {
       const range = document.createRange();
       range.setStart(element.firstChild!, Math.floor(at));
@@ -329,7 +329,7 @@ describe("a mouse", () => {
       const { left, top, width, height } = range.getBoundingClientRect();
       return [left + width * (at % 1), top + height / 2] as const;
     }, sign);
-    await editor.page.mouse.click(...place, { clickCount: 2 });
+    await editor.page.mouse.click(...place, { clickCount });
     await editor.press().pause(10);
   };
 
@@ -350,17 +350,19 @@ describe("a mouse", () => {
     }
   });
 
-  it("has with a double click the value alone, though nothing parts it from the next one", async () => {
+  it("has with a double or triple click the value alone, though nothing parts it from the next one", async () => {
     const line = `<div class="FieldN" data-name="ks">1</div><div class="Field" data-name="mj">hod</div>`;
-    for (const [name, sign, typed, after] of [
-      ["ks", 0.2, "3", "3, hod"],
-      ["ks", 0.8, "3", "3, hod"],
-      ["mj", 1.2, "ks", "1, ks"],
+    for (const [name, sign, clicks, typed, after] of [
+      ["ks", 0.2, 2, "3", "3, hod"],
+      ["ks", 0.8, 2, "3", "3, hod"],
+      ["mj", 1.2, 2, "ks", "1, ks"],
+      ["ks", 0.2, 3, "3", "3, hod"],
+      ["mj", 1.2, 3, "ks", "1, ks"],
     ] as const) {
       await editor.start(section("riadok", 1, line));
-      await doubleClickSign(name, sign);
+      await doubleClickSign(name, sign, clicks);
       await editor.type(typed);
-      expect([name, sign, ...(await editor.lines())]).toEqual([name, sign, `riadok: ${after}`]);
+      expect([name, sign, clicks, ...(await editor.lines())]).toEqual([name, sign, clicks, `riadok: ${after}`]);
     }
   });
 

@@ -205,8 +205,8 @@ export class CaretRule {
   }
 
   /**
-   * After a double click, which selects a word: between two values without a caption there is nothing that parts words, as
-   * in the "1hod" of an invoice. Nothing can be written over both.
+   * After a double or triple click: between two values without a caption there is nothing that parts words, as in the
+   * "1hod" of an invoice. Nothing can be written over both.
    */
   keepWithin(field: HTMLElement | undefined): void {
     const range = selectedRange();

@@ -64,7 +64,7 @@ export class Pointer {
       this.isPressed = false;
       // The menu of the other button has asked the rule itself.
       if (button !== 0) return;
-      if (detail === 2 && !isDrag) this.#editor.caret.keepWithin(this.field);
+      if (detail > 1 && !isDrag) this.#editor.caret.keepWithin(this.field);
       this.#editor.context.watchClick(target, y, isDrag);
       if (detail > 1 && !isDrag) this.#editor.caret.selectAt(this.field, clientX);
     };
