@@ -224,7 +224,10 @@ it("charges what was typed over a double-clicked quantity, and closes no invoice
   await doctor.type("20").press("Tab");
   await page.getByText('Číslo "1,5" sa zaokrúhlilo na 2.').waitFor();
   const line = async () => {
-    const { value } = (await stored(patient))["riadok"]![0]!;
+    await doctor.saved();
+    // The list of a patient's visits leaves invoices out.
+    const id = await page.evaluate(() => window.ui["sessionDataModel"].id);
+    const { value } = (await practice.call("GET", `/patients/${patient}/hrs/${id}`)).data.riadok[0];
     return ["ks", "mj", "spolu"].map((name) => value[name]?.value);
   };
   expect(await line()).toEqual(["2", "hod", "40"]);

@@ -362,7 +362,12 @@ describe("a mouse", () => {
       await editor.start(section("riadok", 1, line));
       await doubleClickSign(name, sign, clicks);
       await editor.type(typed);
-      expect([name, sign, clicks, ...(await editor.lines())]).toEqual([name, sign, clicks, `riadok: ${after}`]);
+      expect([name, sign, clicks, ...(await editor.lines())]).toEqual([
+        name,
+        sign,
+        clicks,
+        `riadok: ${after}`,
+      ]);
     }
   });
 
