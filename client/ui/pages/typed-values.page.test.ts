@@ -225,7 +225,6 @@ it("charges what was typed over a double-clicked quantity, and closes no invoice
   await page.getByText('Číslo "1,5" sa zaokrúhlilo na 2.').waitFor();
   const line = async () => {
     await doctor.saved();
-    // The list of a patient's visits leaves invoices out.
     const id = await page.evaluate(() => window.ui["sessionDataModel"].id);
     const { value } = (await practice.call("GET", `/patients/${patient}/hrs/${id}`)).data.riadok[0];
     return ["ks", "mj", "spolu"].map((name) => value[name]?.value);
