@@ -145,7 +145,7 @@ describe("an appointment is booked", () => {
       await doctor.open(practice.patients[interrupting]!.id);
       await doctor.press("F8");
       await form(doctor);
-      await doctor.page.getByText("Termín sa neuložil, skúste to znova.").waitFor();
+      await doctor.page.getByRole("heading", { name: "Rozpísaný termín" }).waitFor();
     }
     await doctor.press("Shift+Enter");
     await isCalendar(doctor);

@@ -22,6 +22,7 @@ import {
   sagaQuit,
   selCurrentUser,
 } from "../reducers/current-user.ts";
+import { selUnsavedAppointments } from "../reducers/appointments.ts";
 import type { RootState } from "../reducers/index.ts";
 import { redStoreDismissChange } from "../reducers/redux-store-changes.ts";
 import { toolboxCleanEditorFiles } from "../reducers/toolbox.ts";
@@ -105,6 +106,12 @@ export const unsavedQuestion: PromptModel = {
   focusCancel: true,
 };
 
+/** Nobody may have tried to save it yet. */
+const unsavedAppointmentQuestion: PromptModel = {
+  ...unsavedQuestion,
+  body: "V kalendári je neuložený termín. Ak budete pokračovať, <b>stratí sa</b>.",
+};
+
 /** Saves everything, also what waits for its turn. What can't be saved goes on waiting. */
 export function* workSaveAll() {
   Busy.instance.on();
@@ -123,8 +130,10 @@ export function* workSaveAll() {
 /** True when all is saved, or when the user leaves the rest behind. */
 export function* workCommitAll() {
   yield* call(workSaveAll);
-  if (unsavedKeys((yield* select()) as RootState).length === 0) return true;
-  const { wasCancelled } = yield* call(prompt, unsavedQuestion);
+  const state = (yield* select()) as RootState;
+  const isWaiting = unsavedKeys(state).length > 0;
+  if (!isWaiting && selUnsavedAppointments(state).length === 0) return true;
+  const { wasCancelled } = yield* call(prompt, isWaiting ? unsavedQuestion : unsavedAppointmentQuestion);
   return !wasCancelled;
 }
 

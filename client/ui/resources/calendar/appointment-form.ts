@@ -16,6 +16,7 @@ import {
   redKeepUnsavedAppointment,
   selAppointmentCals,
   selAppointmentTypes,
+  type UnsavedAppointment,
 } from "../../reducers/appointments.ts";
 import { selCurrentUser } from "../../reducers/current-user.ts";
 import { selCurrentPatientId } from "../../reducers/patient.ts";
@@ -98,19 +99,27 @@ type Answer = { booking?: Booking; isDeleted?: boolean; wasNavigatedAway: boolea
  * that was only opened doesn't, unless it has come back itself.
  */
 const keepLeft =
-  (value: DekurzJSON, stored: Appointment | undefined, isBack: boolean, wasForLast = false) =>
-  (output: DekurzJSON): void => {
+  (value: DekurzJSON, stored: Appointment | undefined, back: UnsavedAppointment | undefined, wasForLast = false) =>
+  (output: DekurzJSON): (() => void) | undefined => {
     const [before, written] = [readForm(value), readForm(output)];
-    if (missingIn(written).length || (!isBack && sameEntries(written, before))) return;
+    if (missingIn(written).length || (!back && sameEntries(written, before))) return undefined;
     const isForLast = wasForLast && sameEntries(written, before, ["contact"]);
     const data: Draft = { ...toAppointment(written, stored), ...(isForLast && { isForLast }) };
-    Store.instance.dispatch(redKeepUnsavedAppointment({ data, ...(stored && { before: stored }) }));
+    // One that has come back is still the change of what was stored then, and as unsaved as it was.
+    const unsaved = { ...(back ?? { ...(stored && { before: stored }), isLeft: true }), data };
+    return () => Store.instance.dispatch(redKeepUnsavedAppointment(unsaved));
   };
+
+function headingOf({ isUnanswered, isLeft }: UnsavedAppointment): string {
+  if (isLeft) return "Rozpísaný termín";
+  const what = isUnanswered ? "Server nepotvrdil uloženie termínu" : "Termín sa neuložil";
+  return `${what}, skúste to znova.`;
+}
 
 async function open(
   draft: Draft,
   stored: Appointment | undefined,
-  title: string | undefined,
+  back: UnsavedAppointment | undefined,
   actionsOf: (section: SectionAppointment) => SectionsAction[],
 ): Promise<Answer> {
   const section = new SectionAppointment();
@@ -123,10 +132,10 @@ async function open(
   fill(section, draft);
   const value = sectionsToJSON([section]);
   const result = await SectionsEditor.open({
-    ...(title && { title }),
+    ...(back && { title: headingOf(back) }),
     sections: [section],
     value,
-    onLeft: keepLeft(value, stored, Boolean(title), draft.isForLast),
+    keep: keepLeft(value, stored, back, draft.isForLast),
     injected: { appData },
     cssClass: "appointment-edit",
     disableInsertSection: true,
@@ -158,8 +167,9 @@ const book =
     });
   };
 
-export function openNewAppointment(draft: Draft, title?: string): Promise<Answer> {
-  return open(draft, undefined, title, (section) => {
+/** With `back`, the form comes back by itself. */
+export function openNewAppointment(draft: Draft, back?: UnsavedAppointment): Promise<Answer> {
+  return open(draft, undefined, back, (section) => {
     // The contact that stands there when the key is pressed counts.
     const isForCurrent = (): boolean => {
       const patientId = patientIdIn(section.current());
@@ -206,8 +216,8 @@ export async function confirmDeletion(): Promise<boolean> {
   return !wasCancelled;
 }
 
-export const openStoredAppointment = (stored: Appointment, title?: string): Promise<Answer> =>
-  open(stored, stored, title, () => [
+export const openStoredAppointment = (stored: Appointment, back?: UnsavedAppointment): Promise<Answer> =>
+  open(stored, stored, back, () => [
     {
       label: "Potvrdiť",
       icon: "done",
