@@ -402,6 +402,29 @@ describe("a stored appointment", () => {
     }
   });
 
+  it("has all its changes after two interruptions, and stays in the colleague's calendar", async () => {
+    await make(11 * 60, { cal: "ultrazvuk" });
+    await comeBack(doctor);
+    await shows(doctor, ["11:00 Slivka Tobias - Kontrola"]);
+    await choose(doctor, "11:00", "Upraviť");
+    await form(doctor);
+    for (const [name, value] of [
+      ["text", "nalačno"],
+      ["duration", "30"],
+    ] as const) {
+      await field(doctor, name);
+      await doctor.type(value).press("F7");
+      await doctor.page.locator(".page-stack").waitFor();
+      await doctor.press("F8");
+      await doctor.page.getByRole("heading", { name: "Rozpísaný termín" }).waitFor();
+      await form(doctor);
+    }
+    await doctor.press("Control+Enter");
+    await isCalendar(doctor);
+    const end = localIso(at(11 * 60 + 30));
+    await expect.poll(stored).toMatchObject([{ description: "nalačno", end, cal: "ultrazvuk" }]);
+  });
+
   it("goes back where it was when it can't be saved", async () => {
     await make(8 * 60);
     await comeBack(doctor);

@@ -1,6 +1,6 @@
 /** What the browser's own keys do to a window that somebody works in: back, loading anew, closing. */
 import type { Dialog } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it } from "vitest";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 
 let practice: Practice;
@@ -18,6 +18,13 @@ afterAll(async () => {
 const address = () => doctor.page.evaluate(() => location.hash);
 const isAt = (expected: string) => expect.poll(address).toBe(expected);
 const waitingRoom = () => doctor.page.locator(".page-stack");
+
+async function openSettings(): Promise<void> {
+  await doctor.page.evaluate(() => {
+    location.hash = "#/config";
+  });
+  await doctor.press().inForm();
+}
 
 /** Whether the browser asks before it loads the page anew. Whoever is asked stays. */
 async function asksBeforeReload(): Promise<boolean> {
@@ -53,10 +60,7 @@ it("back from the waiting room leads past the patient who was open, and makes no
   expect(await practice.call("GET", "/patients")).toHaveLength(practice.patients.length);
 
   await doctor.open(practice.patients[0]!.id);
-  await doctor.page.evaluate(() => {
-    location.hash = "#/config";
-  });
-  await doctor.inForm();
+  await openSettings();
   await doctor.saved();
   await doctor.reload();
   await doctor.press().inForm();
@@ -67,10 +71,9 @@ it("back from the waiting room leads past the patient who was open, and makes no
 
 it("loading anew asks about changed settings, not about those that were only looked at", async () => {
   const telephone = doctor.page.locator('section[data-type="a_details"] [data-name="telephone"]');
-  await doctor.page.evaluate(() => {
-    location.hash = "#/config";
-  });
-  await doctor.press().inForm().press("Tab", "Tab", "Shift+Tab");
+  await doctor.saved();
+  await openSettings();
+  await doctor.press("Tab", "Tab", "Shift+Tab");
   expect(await asksBeforeReload()).toBe(false);
   await doctor.press().inForm();
   await telephone.click();
@@ -92,8 +95,7 @@ it("loading anew and logging out ask about a half-written appointment, which com
     await page.locator('.cal-slot[data-time="08:00:00"]').scrollIntoViewIfNeeded();
     await page.locator(".cal-lane[data-date]").first().waitFor();
     const { x = 0, width = 0 } = (await page.locator(".cal-lane[data-date]").first().boundingBox()) ?? {};
-    const { y = 0, height = 0 } =
-      (await page.locator('.cal-slot[data-time="08:00:00"]').boundingBox()) ?? {};
+    const { y = 0, height = 0 } = (await page.locator('.cal-slot[data-time="08:00:00"]').boundingBox()) ?? {};
     await page.mouse.dblclick(x + width / 2, y + height / 2);
     await doctor.press().inForm();
   };
@@ -118,8 +120,8 @@ it("loading anew and logging out ask about a half-written appointment, which com
   await waitingRoom().waitFor();
   await doctor.saved();
   expect(await asksBeforeReload()).toBe(true);
-  await page.locator(".user-widget, .top-bar").first().waitFor();
-  await doctor.dispatch("sagaCuLogout");
+  await doctor.press("Alt+m").pause(100);
+  await page.getByRole("button", { name: "Odhlásiť" }).click();
   await page.getByText("V kalendári je neuložený termín.").waitFor();
   await doctor.press().read().press("Enter");
   await doctor.press("F8").inForm();

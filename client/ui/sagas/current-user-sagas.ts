@@ -10,6 +10,7 @@ import { normalizeError, orReport } from "../features/errors.ts";
 import { type PromptModel, prompt } from "../libs/prompt.ts";
 import { currentKey } from "../libs/ref-key.ts";
 import { sagaRealtimeMessageSend } from "../reducers/app.ts";
+import { selUnsavedAppointments } from "../reducers/appointments.ts";
 import {
   cuChangeIdentity,
   cuChooseIdentity,
@@ -22,7 +23,6 @@ import {
   sagaQuit,
   selCurrentUser,
 } from "../reducers/current-user.ts";
-import { selUnsavedAppointments } from "../reducers/appointments.ts";
 import type { RootState } from "../reducers/index.ts";
 import { redStoreDismissChange } from "../reducers/redux-store-changes.ts";
 import { toolboxCleanEditorFiles } from "../reducers/toolbox.ts";

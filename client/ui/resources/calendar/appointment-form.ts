@@ -21,7 +21,15 @@ import {
 import { selCurrentUser } from "../../reducers/current-user.ts";
 import { selCurrentPatientId } from "../../reducers/patient.ts";
 import { FieldContact } from "./contact-field.ts";
-import { missingIn, patientIdIn, readForm, sameEntries, toAppointment, typeIn } from "./form-values.ts";
+import {
+  type FormValues,
+  missingIn,
+  patientIdIn,
+  readForm,
+  sameEntries,
+  toAppointment,
+  typeIn,
+} from "./form-values.ts";
 
 /** How an appointment is booked: alone, or through a visit record of the patient. */
 export const DONT_CREATE_HR = 0;
@@ -94,17 +102,28 @@ interface Booking {
 }
 type Answer = { booking?: Booking; isDeleted?: boolean; wasNavigatedAway: boolean };
 
+/** A colleague's calendar, which the form can't show, stays unless another one is chosen. */
+function appointmentOf(values: FormValues, stored: Appointment | undefined): Appointment {
+  const appointment = toAppointment(values, stored);
+  return !appointment.cal && isForeign(stored?.cal) ? { ...appointment, cal: stored?.cal } : appointment;
+}
+
 /**
  * Somebody has called, or stands at the door: what was written for an appointment comes back with the calendar. A form
  * that was only opened doesn't, unless it has come back itself.
  */
 const keepLeft =
-  (value: DekurzJSON, stored: Appointment | undefined, back: UnsavedAppointment | undefined, wasForLast = false) =>
+  (
+    value: DekurzJSON,
+    stored: Appointment | undefined,
+    back: UnsavedAppointment | undefined,
+    wasForLast = false,
+  ) =>
   (output: DekurzJSON): (() => void) | undefined => {
     const [before, written] = [readForm(value), readForm(output)];
     if (missingIn(written).length || (!back && sameEntries(written, before))) return undefined;
     const isForLast = wasForLast && sameEntries(written, before, ["contact"]);
-    const data: Draft = { ...toAppointment(written, stored), ...(isForLast && { isForLast }) };
+    const data: Draft = { ...appointmentOf(written, stored), ...(isForLast && { isForLast }) };
     // One that has come back is still the change of what was stored then, and as unsaved as it was.
     const unsaved = { ...(back ?? { ...(stored && { before: stored }), isLeft: true }), data };
     return () => Store.instance.dispatch(redKeepUnsavedAppointment(unsaved));
@@ -154,9 +173,7 @@ const book =
     const values = readForm(output);
     const missing = missingIn(values);
     if (missing.length === 0) {
-      const appointment = toAppointment(values, stored);
-      if (!appointment.cal && isForeign(stored?.cal)) appointment.cal = stored?.cal;
-      resolve({ booking: { appointment, createHr: createHr() } });
+      resolve({ booking: { appointment: appointmentOf(values, stored), createHr: createHr() } });
       return;
     }
     qzDispatchUiMessage({
