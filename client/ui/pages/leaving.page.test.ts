@@ -98,11 +98,10 @@ it("loading anew and logging out ask about a half-written appointment, which com
     const { y = 0, height = 0 } = (await page.locator('.cal-slot[data-time="08:00:00"]').boundingBox()) ?? {};
     await page.mouse.dblclick(x + width / 2, y + height / 2);
     await doctor.press().inForm();
+    // The waiting list has the patient: nothing but the form is left to be asked about.
+    await doctor.saved();
   };
   await doctor.open(practice.patients[1]!.id);
-  await doctor.press("F7");
-  await waitingRoom().waitFor();
-  await doctor.saved();
   await openForm();
   expect(await asksBeforeReload()).toBe(false);
 
