@@ -37,7 +37,10 @@ async function asksBeforeReload(): Promise<boolean> {
     const onDialog = (dialog: Dialog) => void dialog.dismiss().then(() => end(true));
     const onLoad = () => end(false);
     page.on("dialog", onDialog).on("load", onLoad);
-    void page.evaluate(() => void setTimeout(() => location.reload()));
+    // As with the browser's own key: it is let go a moment before the page hears that it has to end.
+    void page
+      .evaluate(() => addEventListener("keyup", () => location.reload(), { once: true }))
+      .then(() => page.keyboard.press("Control"));
   });
   if (!isAsked) await doctor.shown();
   return isAsked;
