@@ -36,7 +36,10 @@ const whenLost = `
   }
   setTimeout(tellLoss, ${longestLoad});`;
 
-/** Nobody's translator may change a finding before it is printed. The page finds its data in the window already, as `qzprintData`: as text in the page, long lists take seconds. */
+/**
+ * The page finds its data in the window already, as `qzprintData`: as text in the page, long lists take seconds. No
+ * translator may change a finding before it is printed.
+ */
 export function renderReportHTML(scriptAddress: string, job: Omit<PrintJob, "data">): string {
   // A text that ends a script element would run as markup.
   const text = JSON.stringify(job).replaceAll("<", "\\u003c");
