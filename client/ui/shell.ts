@@ -17,8 +17,9 @@ import { desktop } from "./libs/environment.ts";
 import { keepWriting } from "./libs/keep-writing.ts";
 import { typingPause } from "./libs/key-line.ts";
 import { createError } from "./libs/ui-error.ts";
+import { guardUnsaved, hasUnsaved } from "./libs/unsaved.ts";
 import { signalPushModelsToHX } from "./models/index.ts";
-import { redSetHolidays } from "./reducers/appointments.ts";
+import { redSetHolidays, selUnsavedAppointments } from "./reducers/appointments.ts";
 import { cuLoaded } from "./reducers/current-user.ts";
 import { rootReducer } from "./reducers/index.ts";
 import { sagaStoreForceProcessing } from "./reducers/redux-store-changes.ts";
@@ -43,14 +44,16 @@ function configureStore(): void {
 
 /** Closing the tab is quitting: what is not saved yet is sent at once, and the browser asks the user. */
 function guardClosing(): void {
+  // They wait for the calendar to be opened again.
+  guardUnsaved(() => selUnsavedAppointments(Store.instance.getState()).length > 0);
   window.addEventListener("beforeunload", (event) => {
     if (hasLoggedOut()) return;
     flushEditors();
     signalPushModelsToHX(true);
-    const hasUnsaved = unsavedKeys(Store.instance.getState()).length > 0;
-    if (hasUnsaved) Store.instance.dispatch(sagaStoreForceProcessing());
+    const isWaiting = unsavedKeys(Store.instance.getState()).length > 0;
+    if (isWaiting) Store.instance.dispatch(sagaStoreForceProcessing());
     // Leaving now would also cut off what is on its way.
-    if (hasUnsaved || isSaving()) event.preventDefault();
+    if (isWaiting || isSaving() || hasUnsaved()) event.preventDefault();
   });
   // Whoever leaves all the same seldom means that his last words may be lost.
   window.addEventListener("pagehide", () => {

@@ -166,7 +166,11 @@ class Router {
     for (const step of [...this.steps]) {
       const answer = await step({ config, params, previous: this.current.value });
       if (turn !== this.running) return;
-      if (typeof answer === "object") return this.navigate(answer.route, answer.params);
+      if (typeof answer === "object") {
+        // An address that leads elsewhere would stop whoever goes further back each time.
+        if (location.hash === address) history.replaceState(null, "", routeHref(answer.route, answer.params));
+        return this.navigate(answer.route, answer.params);
+      }
       if (answer === false) throw new NavigationRefused(`navigation to "${config.name}" was refused`);
     }
     if (turn !== this.running) return;

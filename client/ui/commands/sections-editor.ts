@@ -67,8 +67,11 @@ export interface SectionsOptions {
   hasCancel?: boolean;
   labelCancel?: string;
   actions?: readonly SectionsAction[];
-  /** Hears what stands in the form when its user goes elsewhere in the middle of it. */
-  onLeft?: (output: DekurzJSON) => void;
+  /**
+   * Gives what has to be done to keep what stands in the form, or nothing when it may go: its user goes elsewhere in the
+   * middle of it, or the browser asks whether he may.
+   */
+  keep?: (output: DekurzJSON) => (() => void) | undefined;
   /** Shows the printer panel under the form. */
   _refModel?: { printerProfile?: { printId: string; data: PrinterProfileData } };
 }

@@ -145,7 +145,7 @@ describe("an appointment is booked", () => {
       await doctor.open(practice.patients[interrupting]!.id);
       await doctor.press("F8");
       await form(doctor);
-      await doctor.page.getByText("Termín sa neuložil, skúste to znova.").waitFor();
+      await doctor.page.getByRole("heading", { name: "Rozpísaný termín" }).waitFor();
     }
     await doctor.press("Shift+Enter");
     await isCalendar(doctor);
@@ -400,6 +400,29 @@ describe("a stored appointment", () => {
       await isCalendar(doctor);
       await expect.poll(stored).toMatchObject([{ description: note, cal }]);
     }
+  });
+
+  it("has all its changes after two interruptions, and stays in the colleague's calendar", async () => {
+    await make(11 * 60, { cal: "ultrazvuk" });
+    await comeBack(doctor);
+    await shows(doctor, ["11:00 Slivka Tobias - Kontrola"]);
+    await choose(doctor, "11:00", "Upraviť");
+    await form(doctor);
+    for (const [name, value] of [
+      ["text", "nalačno"],
+      ["duration", "30"],
+    ] as const) {
+      await field(doctor, name);
+      await doctor.type(value).press("F7");
+      await doctor.page.locator(".page-stack").waitFor();
+      await doctor.press("F8");
+      await doctor.page.getByRole("heading", { name: "Rozpísaný termín" }).waitFor();
+      await form(doctor);
+    }
+    await doctor.press("Control+Enter");
+    await isCalendar(doctor);
+    const end = localIso(at(11 * 60 + 30));
+    await expect.poll(stored).toMatchObject([{ description: "nalačno", end, cal: "ultrazvuk" }]);
   });
 
   it("goes back where it was when it can't be saved", async () => {

@@ -91,10 +91,12 @@ export const redSetAppointments = createAction<{
 export const redReplaceAppointment = createAction<Appointment>("RED_REPLACE_APPOINTMENT");
 export const redSetHolidays = createAction<readonly string[]>("RED_SET_HOLIDAYS");
 
-/** What was typed and could not be saved, until its form is open again. */
+/** What was typed and is not saved, until its form is open again. The server has refused it, or else: */
 export interface UnsavedAppointment extends Pick<SaveAppointment, "data" | "before"> {
   /** The server may have it all the same. */
   isUnanswered?: boolean;
+  /** Nobody has tried to save it: its user went elsewhere in the middle of the form. */
+  isLeft?: boolean;
 }
 export const redKeepUnsavedAppointment = createAction<UnsavedAppointment>("RED_KEEP_UNSAVED_APPOINTMENT");
 export const redTakeUnsavedAppointment = createAction<UnsavedAppointment>("RED_TAKE_UNSAVED_APPOINTMENT");

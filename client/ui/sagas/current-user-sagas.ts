@@ -10,6 +10,7 @@ import { normalizeError, orReport } from "../features/errors.ts";
 import { type PromptModel, prompt } from "../libs/prompt.ts";
 import { currentKey } from "../libs/ref-key.ts";
 import { sagaRealtimeMessageSend } from "../reducers/app.ts";
+import { selUnsavedAppointments } from "../reducers/appointments.ts";
 import {
   cuChangeIdentity,
   cuChooseIdentity,
@@ -105,6 +106,12 @@ export const unsavedQuestion: PromptModel = {
   focusCancel: true,
 };
 
+/** Nobody may have tried to save it yet. */
+const unsavedAppointmentQuestion: PromptModel = {
+  ...unsavedQuestion,
+  body: "V kalendári je neuložený termín. Ak budete pokračovať, <b>stratí sa</b>.",
+};
+
 /** Saves everything, also what waits for its turn. What can't be saved goes on waiting. */
 export function* workSaveAll() {
   Busy.instance.on();
@@ -123,8 +130,10 @@ export function* workSaveAll() {
 /** True when all is saved, or when the user leaves the rest behind. */
 export function* workCommitAll() {
   yield* call(workSaveAll);
-  if (unsavedKeys((yield* select()) as RootState).length === 0) return true;
-  const { wasCancelled } = yield* call(prompt, unsavedQuestion);
+  const state = (yield* select()) as RootState;
+  const isWaiting = unsavedKeys(state).length > 0;
+  if (!isWaiting && selUnsavedAppointments(state).length === 0) return true;
+  const { wasCancelled } = yield* call(prompt, isWaiting ? unsavedQuestion : unsavedAppointmentQuestion);
   return !wasCancelled;
 }
 

@@ -188,7 +188,8 @@ export class EditorMultiCtl implements RecordEditor {
     on("mousedown", press, true);
     on("keyup", (event) =>
       later(() => {
-        this.context.update(event);
+        // The host may have taken the focus for a moment, and leads back to the caret that it has noted.
+        if (document.activeElement !== document.body) this.context.update(event);
         lastKey = undefined;
       }),
     );

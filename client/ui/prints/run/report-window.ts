@@ -36,13 +36,16 @@ const whenLost = `
   }
   setTimeout(tellLoss, ${longestLoad});`;
 
-/** The page finds its data in the window already, as `qzprintData`: as text in the page, long lists take seconds. */
+/**
+ * The page finds its data in the window already, as `qzprintData`: as text in the page, long lists take seconds. No
+ * translator may change a finding before it is printed.
+ */
 export function renderReportHTML(scriptAddress: string, job: Omit<PrintJob, "data">): string {
   // A text that ends a script element would run as markup.
   const text = JSON.stringify(job).replaceAll("<", "\\u003c");
   return `<!doctype html>
-<html lang="sk">
-<head><meta charset="utf-8"><title>Tlač</title><style>${spinner}</style>
+<html lang="sk" translate="no" class="notranslate">
+<head><meta charset="utf-8"><meta name="google" content="notranslate"><title>Tlač</title><style>${spinner}</style>
 <script>var qzprint = ${text}; qzprint.data = qzprintData;${whenLost}</script></head>
 <body><div class="spinner"></div><script src="${escapeHtml(scriptAddress)}" onerror="tellLoss()"></script></body>
 </html>`;

@@ -17,6 +17,7 @@ import {
   selAppointmentTypes,
   selForPatient,
   selUnsavedAppointments,
+  type UnsavedAppointment,
 } from "../../reducers/appointments.ts";
 import { sagaShowPatientInfo } from "../../reducers/patient.ts";
 import { endCharacter, sagaSearchEmit } from "../../reducers/search.ts";
@@ -87,8 +88,8 @@ function draftOf(time: Date | null, { id: _id, ...item }: Appointment & { durati
   return { ref: { patientId: id }, ...Object.fromEntries(known), ...item, ...start, isForLast };
 }
 
-async function book(draft: Draft, title?: string): Promise<void> {
-  const { booking, wasNavigatedAway } = await openNewAppointment(draft, title);
+async function book(draft: Draft, back?: UnsavedAppointment): Promise<void> {
+  const { booking, wasNavigatedAway } = await openNewAppointment(draft, back);
   if (!wasNavigatedAway) await backToCalendar();
   if (!booking) return;
   const { appointment, createHr = DONT_CREATE_HR } = booking;
@@ -98,25 +99,23 @@ async function book(draft: Draft, title?: string): Promise<void> {
 export const createAppointment = (time: Date | null, item: Appointment = {}): Promise<void> =>
   book(draftOf(time, item));
 
-async function edit(appointment: Appointment, before: Appointment, title?: string): Promise<void> {
-  const { booking, isDeleted, wasNavigatedAway } = await openStoredAppointment(appointment, title);
+async function edit(appointment: Appointment, before: Appointment, back?: UnsavedAppointment): Promise<void> {
+  const { booking, isDeleted, wasNavigatedAway } = await openStoredAppointment(appointment, back);
   if (!wasNavigatedAway) await backToCalendar();
   if (isDeleted) remove(before);
   else if (booking) change(booking.appointment, before, true);
 }
 export const editAppointment = (appointment: Appointment): Promise<void> => edit(appointment, appointment);
 
-/** The form opens again with what could not be saved. One that is open by now comes first. */
+/** The form opens again with what is not saved. One that is open by now comes first. */
 export async function openUnsaved(): Promise<void> {
   if (selUnsavedAppointments(state()).length === 0) return;
   await handsRest();
   const [unsaved] = selUnsavedAppointments(state());
   if (!unsaved || pendingForm.value || selRouteName(state()) !== "calendar") return;
   dispatch(redTakeUnsavedAppointment(unsaved));
-  const { data, before, isUnanswered } = unsaved;
-  const what = isUnanswered ? "Server nepotvrdil uloženie termínu" : "Termín sa neuložil";
-  const title = `${what}, skúste to znova.`;
-  void (before ? edit(data, before, title) : book(data, title));
+  const { data, before } = unsaved;
+  void (before ? edit(data, before, unsaved) : book(data, unsaved));
 }
 
 /** The search bar lists the free times of the day. */

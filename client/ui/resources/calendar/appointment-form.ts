@@ -16,11 +16,20 @@ import {
   redKeepUnsavedAppointment,
   selAppointmentCals,
   selAppointmentTypes,
+  type UnsavedAppointment,
 } from "../../reducers/appointments.ts";
 import { selCurrentUser } from "../../reducers/current-user.ts";
 import { selCurrentPatientId } from "../../reducers/patient.ts";
 import { FieldContact } from "./contact-field.ts";
-import { missingIn, patientIdIn, readForm, sameEntries, toAppointment, typeIn } from "./form-values.ts";
+import {
+  type FormValues,
+  missingIn,
+  patientIdIn,
+  readForm,
+  sameEntries,
+  toAppointment,
+  typeIn,
+} from "./form-values.ts";
 
 /** How an appointment is booked: alone, or through a visit record of the patient. */
 export const DONT_CREATE_HR = 0;
@@ -93,24 +102,43 @@ interface Booking {
 }
 type Answer = { booking?: Booking; isDeleted?: boolean; wasNavigatedAway: boolean };
 
+/** A colleague's calendar, which the form can't show, stays unless another one is chosen. */
+function appointmentOf(values: FormValues, stored: Appointment | undefined): Appointment {
+  const appointment = toAppointment(values, stored);
+  return !appointment.cal && isForeign(stored?.cal) ? { ...appointment, cal: stored?.cal } : appointment;
+}
+
 /**
  * Somebody has called, or stands at the door: what was written for an appointment comes back with the calendar. A form
  * that was only opened doesn't, unless it has come back itself.
  */
 const keepLeft =
-  (value: DekurzJSON, stored: Appointment | undefined, isBack: boolean, wasForLast = false) =>
-  (output: DekurzJSON): void => {
+  (
+    value: DekurzJSON,
+    stored: Appointment | undefined,
+    back: UnsavedAppointment | undefined,
+    wasForLast = false,
+  ) =>
+  (output: DekurzJSON): (() => void) | undefined => {
     const [before, written] = [readForm(value), readForm(output)];
-    if (missingIn(written).length || (!isBack && sameEntries(written, before))) return;
+    if (missingIn(written).length || (!back && sameEntries(written, before))) return undefined;
     const isForLast = wasForLast && sameEntries(written, before, ["contact"]);
-    const data: Draft = { ...toAppointment(written, stored), ...(isForLast && { isForLast }) };
-    Store.instance.dispatch(redKeepUnsavedAppointment({ data, ...(stored && { before: stored }) }));
+    const data: Draft = { ...appointmentOf(written, stored), ...(isForLast && { isForLast }) };
+    // One that has come back is still the change of what was stored then, and as unsaved as it was.
+    const unsaved = { ...(back ?? { ...(stored && { before: stored }), isLeft: true }), data };
+    return () => Store.instance.dispatch(redKeepUnsavedAppointment(unsaved));
   };
+
+function headingOf({ isUnanswered, isLeft }: UnsavedAppointment): string {
+  if (isLeft) return "Rozpísaný termín";
+  const what = isUnanswered ? "Server nepotvrdil uloženie termínu" : "Termín sa neuložil";
+  return `${what}, skúste to znova.`;
+}
 
 async function open(
   draft: Draft,
   stored: Appointment | undefined,
-  title: string | undefined,
+  back: UnsavedAppointment | undefined,
   actionsOf: (section: SectionAppointment) => SectionsAction[],
 ): Promise<Answer> {
   const section = new SectionAppointment();
@@ -123,10 +151,10 @@ async function open(
   fill(section, draft);
   const value = sectionsToJSON([section]);
   const result = await SectionsEditor.open({
-    ...(title && { title }),
+    ...(back && { title: headingOf(back) }),
     sections: [section],
     value,
-    onLeft: keepLeft(value, stored, Boolean(title), draft.isForLast),
+    keep: keepLeft(value, stored, back, draft.isForLast),
     injected: { appData },
     cssClass: "appointment-edit",
     disableInsertSection: true,
@@ -145,9 +173,7 @@ const book =
     const values = readForm(output);
     const missing = missingIn(values);
     if (missing.length === 0) {
-      const appointment = toAppointment(values, stored);
-      if (!appointment.cal && isForeign(stored?.cal)) appointment.cal = stored?.cal;
-      resolve({ booking: { appointment, createHr: createHr() } });
+      resolve({ booking: { appointment: appointmentOf(values, stored), createHr: createHr() } });
       return;
     }
     qzDispatchUiMessage({
@@ -158,8 +184,9 @@ const book =
     });
   };
 
-export function openNewAppointment(draft: Draft, title?: string): Promise<Answer> {
-  return open(draft, undefined, title, (section) => {
+/** With `back`, the form comes back by itself. */
+export function openNewAppointment(draft: Draft, back?: UnsavedAppointment): Promise<Answer> {
+  return open(draft, undefined, back, (section) => {
     // The contact that stands there when the key is pressed counts.
     const isForCurrent = (): boolean => {
       const patientId = patientIdIn(section.current());
@@ -206,8 +233,8 @@ export async function confirmDeletion(): Promise<boolean> {
   return !wasCancelled;
 }
 
-export const openStoredAppointment = (stored: Appointment, title?: string): Promise<Answer> =>
-  open(stored, stored, title, () => [
+export const openStoredAppointment = (stored: Appointment, back?: UnsavedAppointment): Promise<Answer> =>
+  open(stored, stored, back, () => [
     {
       label: "Potvrdiť",
       icon: "done",

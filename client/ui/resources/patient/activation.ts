@@ -10,7 +10,6 @@ import { selPreferredPatientMode } from "../../reducers/current-user.ts";
 import {
   patientModes,
   sagaChangeCurrentPatientMode,
-  sagaCreatePatient,
   sagaSwitchCurrentPatient,
   selCurrentPatientId,
   selCurrentPatientSession,
@@ -25,16 +24,12 @@ export function commitModels(): void {
 
 const tell = (text: string): void => qzDispatchUiMessage({ text, severity: 5, autoremove: 4000 });
 
-export const activatePatientPage: RouteStep = ({ config, params, previous }) => {
+export const activatePatientPage: RouteStep = ({ config, params }) => {
   if (config.name !== "patient") return true;
   const store = Store.instance;
   const patientId = selCurrentPatientId(store.getState());
-  if (!patientId) {
-    // A page that was loaded anew has forgotten its patient; whoever asks for the page later wants a new one.
-    if (!previous) return { route: "stack" };
-    store.dispatch(sagaCreatePatient({ query: "" }));
-    return false;
-  }
+  // The page was loaded anew, or the browser's history leads back to somebody who has been left.
+  if (!patientId) return { route: "stack" };
 
   let mode = params["mode"] ?? selPreferredPatientMode(store.getState());
   const mayEditClosed = takeEditClosed();

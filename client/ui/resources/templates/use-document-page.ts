@@ -8,6 +8,7 @@ import { dialogActive } from "../../libs/dialogs.ts";
 import { afterSearch, publish, subscribe } from "../../libs/events.ts";
 import { prompt } from "../../libs/prompt.ts";
 import { errorMessages } from "../../libs/shared-validation-rules.ts";
+import { guardUnsaved } from "../../libs/unsaved.ts";
 import { type SpeedDialItem, sagaSetSpeedDialItems } from "../../reducers/app.ts";
 import { redSearchSaveUi, selSearchIsOpen } from "../../reducers/search.ts";
 import type { LocalStore } from "../../sagas/apis/local-store.ts";
@@ -133,9 +134,6 @@ export function useDocumentPage<T extends TitledDocument>(page: DocumentPage<T>)
     on(element, "focusin", ({ target }) => {
       last = target as HTMLElement;
     });
-    on(window, "beforeunload", (event) => {
-      if (edited.isAtRisk) event.preventDefault();
-    });
     const changes = new MutationObserver(() => edited.touch());
     changes.observe(text, { subtree: true, childList: true, characterData: true, attributes: true });
     const leave = async (): Promise<boolean> => {
@@ -146,6 +144,7 @@ export function useDocumentPage<T extends TitledDocument>(page: DocumentPage<T>)
     };
     stops.push(
       () => changes.disconnect(),
+      guardUnsaved(() => edited.isAtRisk),
       router.addStep(leave, { isFirst: true }),
       subscribe(page.deletedEvent, onDeleted),
       afterSearch(returnFromSearch),
