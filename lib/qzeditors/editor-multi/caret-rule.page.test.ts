@@ -161,6 +161,19 @@ describe("what is typed into a visit that was opened", () => {
     expect(await editor.lines()).toEqual(lines);
   });
 
+  it.each([
+    ["8", "Kašle", dosage, ["r: 1-0-1", "t: Kašle"]],
+    ["v", "vd.", rhythm, ["ekg: sínusový", "vd:"]],
+  ])(
+    'behind a choice, "%s" that is taken back leaves "%s" its own line',
+    async (first, typed, record, lines) => {
+      await editor.start(record);
+      await beLed();
+      await strike(editor.page, [first, "Control+z", ...typed], () => 20);
+      expect(await editor.lines()).toEqual(lines);
+    },
+  );
+
   it("leaves the values as they came with their section", async () => {
     const prescription = section("r", 2, value("schedule", "1-0-1", "Field") + value("qty", "2"));
     await editor.start(text(1, "a") + prescription);

@@ -141,7 +141,9 @@ function setCaretBehind(field: HTMLElement): void {
 export class CaretRule {
   readonly #editor: EditorMultiCtl;
   /** The selection that was made where nobody has chosen the place; any other one is the doctor's. */
-  #offered: { range: Range; field: HTMLElement; text: string | null; choice: Unsure } | undefined;
+  #offered:
+    | { range: Range; field: HTMLElement; text: string | null; choice: Unsure; isAnswered?: true }
+    | undefined;
   /** Words have just been written over what the program has led to. */
   #overwritten: HTMLElement | undefined;
   /** What stood before and behind the part of a value that a double click has selected last. */
@@ -457,13 +459,14 @@ export class CaretRule {
   /** Before a text comes, which nobody may have meant for the value that stands there. True for a new line. */
   makeRoom(text = ""): boolean {
     if (this.#giveWayToShortcut(text)) return true;
-    const field = this.#isOffered() && this.#offered?.field;
-    if (!field || this.#editor.options.disableInsertSection) return false;
+    const offered = this.#isOffered() ? this.#offered : undefined;
+    if (!offered || offered.isAnswered || this.#editor.options.disableInsertSection) return false;
+    const { field } = offered;
     const isMeant = this.#isMeant(text, field);
     this.#overwritten = isMeant && !this.#takesDigits(field) ? field : undefined;
     if (!isMeant) this.#editor.insertEmptySectionAtEnd();
-    // Behind a blank, a sentence may follow as well as digits.
-    else if (text !== " ") this.#offered = undefined;
+    // Behind a blank, a sentence may follow as well as digits. The offer itself stays for whoever takes the text back.
+    else if (text !== " ") offered.isAnswered = true;
     return !isMeant;
   }
 
