@@ -24,7 +24,9 @@ export async function moveRecord(
   record: ImportedRecord,
   patient: Patient,
 ): Promise<ImportedRecord> {
-  const moved: ImportedRecord = { ...record, code: patient.code, billTo: patient.billTo };
+  // What was chosen for the visit alone was chosen for the former patient.
+  const { hasOwnCode: _, hasOwnPayer: __, ...others } = record;
+  const moved: ImportedRecord = { ...others, code: patient.code, billTo: patient.billTo };
   const former = record.patientId && (await app.models.patient.findById(record.patientId));
   if (!former || !areTwoPeople(former, patient)) return moved;
   for (const name of ["data", "bak_data"])

@@ -154,11 +154,15 @@ describe("one patient as a document", () => {
     await send({ ...person, birthDate });
     const former = other && (await rest.models.patient.create({ ...names, code: "OTHER", ...other }));
     const data = content(r("Paralen", "", { barcode: "700", status: "1", note_zp: "ok" }));
-    const visit = record(first, { code: "OTHER", patientId: former?.id ?? "gone", data, bak_data: data });
+    const own = { code: "OTHER", billTo: "0", hasOwnCode: true, hasOwnPayer: true };
+    const visit = record(first, { ...own, patientId: former?.id ?? "gone", data, bak_data: data });
     for (const _ of ["once", "twice"])
       await send({ __: { hrs: { data: [visit] } }, code: person.code }, { handleHr: 2 });
     const stored = await rest.models.hr.find();
     expect(stored).toHaveLength(1);
+    // Or it would not follow the new card, and the closing would not ask who pays.
+    expect(stored[0]).toMatchObject({ code: person.code, billTo: person.billTo });
+    expect([stored[0]!.hasOwnCode, stored[0]!.hasOwnPayer]).toEqual([undefined, undefined]);
     const kept = [stored[0]!.data, stored[0]!["bak_data"] as Hr["data"]].map((one) => one!["r"]![0]!.value);
     for (const value of kept) {
       expect(value["barcode"]?.value ?? "").toBe(barcode);
