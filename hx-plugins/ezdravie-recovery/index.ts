@@ -2,11 +2,13 @@
  * Closed visits that could not be written to the national e-health system: the users are reminded of them, and have
  * them sent again once card and gateway are there.
  */
+import { existsSync } from "node:fs";
 import { professionalOf, WaitingVisits, writes } from "../../lib/ezdravie/waiting.ts";
 import type { Response } from "../../server/hxplugins/response.ts";
 import type { PluginFactory } from "../../server/hxplugins/types.ts";
 import { rcDigits } from "../../shared/clever-utils.ts";
 import { hrStates } from "../../shared/cs.ts";
+import { listWaiting, waitingGrid } from "./list.ts";
 import { resendVisits } from "./resend.ts";
 
 interface Settings {
@@ -27,28 +29,39 @@ const recovery: PluginFactory<Settings> = (
   let timer: NodeJS.Timeout | undefined;
   let isRunning = false;
 
-  function remind(professional: string, response: Response): void {
-    const count = waiting.filesOf(professional).length;
-    if (count === 0) return;
-    response.send(
-      (msg) =>
-        msg
-          .text(`Máte neodoslané záznamy (${count}) do eZdravie.`)
-          .important()
-          .toAll()
-          .action("UI_EZ_RECOVERY_START", "Teraz odoslať záznamy", {}),
-      "ez-recovery-info",
-    );
+  /**
+   * Of one doctor's visits, or for each doctor of his. A window shows the last reminder alone, so each lists the visits
+   * of all doctors.
+   */
+  async function remind(response: Response, own?: string): Promise<void> {
+    const counts = () =>
+      (own === undefined ? waiting.professionals() : [own])
+        .map((professional) => waiting.filesOf(professional).length)
+        .filter((count) => count > 0);
+    try {
+      if (counts().length === 0) return;
+      const list = await listWaiting(waiting, toWindows.app, log);
+      // A run that has begun meanwhile reminds of what it leaves.
+      if (isRunning) return;
+      const data = list.filter(({ file }) => existsSync(file)).map(({ row }) => row);
+      for (const count of counts())
+        response.send((msg) => {
+          msg
+            .text(`Máte neodoslané záznamy (${count}) do eZdravie.`)
+            .important()
+            .toAll()
+            .action("UI_EZ_RECOVERY_START", "Teraz odoslať záznamy", {});
+          if (data.length > 0) msg.grid({ data, def: waitingGrid });
+        }, "ez-recovery-info");
+    } catch (error) {
+      log.error({ err: error }, "the waiting visits can't be counted");
+    }
   }
 
   function remindLater(): void {
     clearTimeout(timer);
     timer = setTimeout(() => {
-      try {
-        for (const professional of waiting.professionals()) remind(professional, toWindows);
-      } catch (error) {
-        log.error({ err: error }, "the waiting visits can't be counted");
-      }
+      void remind(toWindows);
       remindLater();
     }, reminderPause);
   }
@@ -67,6 +80,7 @@ const recovery: PluginFactory<Settings> = (
       );
     } finally {
       isRunning = false;
+      void remind(toWindows);
       remindLater();
     }
   }
@@ -91,10 +105,12 @@ const recovery: PluginFactory<Settings> = (
   return (msg, { identity, session, patient }, response) => {
     if (msg === "UI_EZ_RECOVERY_START" && !response.isLeftOver) {
       response.send(true, "ez-recovery-error");
-      setImmediate(() => response.send(true, "ez-recovery-info"));
-      void run(response);
+      setImmediate(() => {
+        response.send(true, "ez-recovery-info");
+        void run(response);
+      });
     } else if (msg === "LOGIN_INFO") {
-      remind(professionalOf(identity), response);
+      void remind(response, professionalOf(identity));
     } else if (msg === "DATA_PATIENT_CHANGE") {
       waiting.correct(patient.id, rcDigits(patient.rc));
     } else if (session?.state === hrStates.closed) {

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -9,8 +9,12 @@ import { createLogger } from "../../lib/logger.ts";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 import { Response } from "../../server/hxplugins/response.ts";
 import type { PluginConfig, PluginHandler } from "../../server/hxplugins/types.ts";
+import { dateTimeSlovak } from "../../shared/time-helper.ts";
+import type { GridRow } from "../../shared/types/grid.ts";
+import type { UiMessagePayload } from "../../shared/types/ui-message.ts";
 import recovery from "./index.ts";
 
+const { setTimeout: realTimeout } = globalThis;
 const DAY = 86_400_000;
 const now = Date.UTC(2026, 5, 1, 8);
 const log = createLogger("test");
@@ -19,6 +23,8 @@ let folder: string;
 let waiting: WaitingVisits;
 let handler: PluginHandler;
 let told: string[];
+/** The list of the last reminder. */
+let listed: GridRow[];
 let sent: string[];
 let failure: unknown;
 let inserted: string;
@@ -26,17 +32,25 @@ let inserted: string;
 let deleted: string[];
 /** Its doctors as they stand in the settings now. */
 let doctors: { [key: string]: object };
+/** What the registry says of a patient who is looked up before the write. */
+let registered: Promise<string | false>;
 /** By the id of each visit that was sent, in whose name. */
 let senders: { [id: string]: KeptIdentity };
 
 const response = (): Response => {
-  const hxToUI = (type: string, payload: { text?: unknown }) => {
-    if (type === "MESSAGE") told.push(String(payload.text));
+  const hxToUI = (type: string, { text, grid }: UiMessagePayload) => {
+    if (type === "MESSAGE") told.push(String(text));
+    if (typeof grid === "object") listed = grid.data as GridRow[];
   };
   const pzsConfig = () => ({ ...doctors, getSafeIdentity: (key: string) => doctors[key] ?? {} });
   const app = {
     get: (name: string) => (name === "pzsConfig" ? pzsConfig() : hxToUI),
-    models: { hr: { findById: async (id: string) => (deleted.includes(id) ? undefined : { id, state: 1 }) } },
+    models: {
+      hr: { findById: async (id: string) => (deleted.includes(id) ? undefined : { id, state: 1 }) },
+      patient: {
+        find: async () => [{ id: "p1", lastName: "Breza", firstName: "Milan", birthDate: "1982-03-07" }],
+      },
+    },
   };
   return new Response("ezdravie-recovery", app as unknown as ServerApp, undefined, log);
 };
@@ -45,7 +59,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now });
   folder = mkdtempSync(join(tmpdir(), "olva-waiting-"));
   [told, sent, inserted, failure] = [[], [], "L1", new Error("dole")];
-  [deleted, doctors, senders] = [[], {}, {}];
+  [deleted, doctors, senders, listed] = [[], {}, {}, []];
   const client = {
     within: () => client,
     forIdentity: (identity: KeptIdentity) => ({
@@ -56,6 +70,7 @@ beforeEach(() => {
       },
     }),
     przsId: async () => inserted,
+    patientRcToJruzId: () => registered,
     async zapisVysetrenie(_patient: string, { id }: { id: string }) {
       sent.push(id);
       throw failure;
@@ -84,20 +99,93 @@ async function run(): Promise<string[]> {
   return sent;
 }
 
-it("reminds of each doctor's visits every ten minutes, also after a run", async () => {
+/** Files are read, for which a stopped clock doesn't wait. */
+const reading = () => new Promise((resolve) => realTimeout(resolve, 200));
+
+it("reminds of each doctor's visits every ten minutes, and of what a run has left", async () => {
   keep("a");
   keep("b");
   keep("c", {}, "L2");
   const reminders = ["Máte neodoslané záznamy (2) do eZdravie.", "Máte neodoslané záznamy (1) do eZdravie."];
+  const reminded = async () => {
+    await reading();
+    const all = told.filter((text) => text !== "true").sort();
+    told = [];
+    return all;
+  };
   await vi.advanceTimersByTimeAsync(600_000);
-  expect(told.sort()).toEqual(reminders.sort());
+  expect(await reminded()).toEqual(reminders.sort());
   await vi.advanceTimersByTimeAsync(300_000);
   expect(await run()).toEqual(["a", "b"]);
-  told = [];
+  expect(await reminded()).toEqual(reminders.sort());
+  // Nothing is sent within the hour, which must not look as if all had been taken.
+  expect(await run()).toEqual([]);
+  expect(await reminded()).toEqual(reminders.sort());
   await vi.advanceTimersByTimeAsync(590_000);
-  expect(told).toEqual([]);
+  expect(await reminded()).toEqual([]);
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(told.sort()).toEqual(reminders.sort());
+  expect(await reminded()).toEqual(reminders.sort());
+});
+
+it("lists the visits of all doctors, each with its reason in their words", async () => {
+  doctors = { "A1@P": { code: "A1", name: "MUDr. Lipová", eZdravie: { zdravotnyPracovnik: "L1" } } };
+  const reasons: [msg: EzRecoveryRecord["msg"], reason: string][] = [
+    ["Error: <kodChyby>E5</kodChyby><nazov>Chýba odbornosť &amp; kód</nazov>", "E5 Chýba odbornosť & kód"],
+    ["Error: 1 CANCELLED: no card", "Nie je zasunutá HPRO karta."],
+    ["Error: 14 UNAVAILABLE: No connection", "Nie je možné pripojiť sa k OLVA eZdravie serveru."],
+    ["Error: 4 DEADLINE_EXCEEDED: Deadline exceeded after 25s", "eZdravie neodpovedalo včas."],
+    ["Error: Dekurz nemá čas vzniku", "Dekurz nemá čas vzniku"],
+    ["pacienta sa nepodarilo overiť v NCZI", "pacienta sa nepodarilo overiť v NCZI"],
+    [null, "eZdravie zápis nepotvrdilo."],
+  ];
+  for (const [n, [msg]] of reasons.entries()) {
+    const session = { id: `v${n}`, patientId: "p1", time: `2026-05-${20 - n}T08:05` };
+    keep(`v${n}`, { msg, session }, n ? "L2" : "L1");
+  }
+  keep("v0", { ...read("v0"), retry: new Date(now).toISOString(), repeated: 1 });
+  for (const [name, content] of Object.entries({ broken: "{", empty: "{}" }))
+    writeFileSync(fileOf(name), content);
+  handler(
+    "LOGIN_INFO",
+    { identity: { code: "A1", pzs: {}, config: {} } as unknown as SafeIdentity },
+    response(),
+  );
+  await reading();
+  expect(told).toEqual([]);
+
+  keep("gone");
+  const identity = { eZdravie: { zdravotnyPracovnik: "L1" }, pzs: {} } as SafeIdentity;
+  handler("LOGIN_INFO", { identity }, response());
+  // The national system takes it while the others are read.
+  waiting.forget("gone");
+  await reading();
+  expect(told).toEqual(["Máte neodoslané záznamy (3) do eZdravie."]);
+  expect(listed.map(({ Dôvod }) => Dôvod)).toEqual(reasons.map(([, reason]) => reason));
+  const row = { _idp: "p1", Pacient: "Breza Milan 1982" };
+  expect(listed.slice(0, 2)).toEqual([
+    {
+      ...{ ...row, _idhr: "v0", Vyšetrenie: "20.5.2026 8:05", Lekár: "MUDr. Lipová", Dôvod: reasons[0]?.[1] },
+      "Možno odoslať": `od ${dateTimeSlovak(now + 3_600_000)}`,
+    },
+    expect.objectContaining({ ...row, _idhr: "v1", Lekár: "L2", "Možno odoslať": "hneď" }),
+  ]);
+});
+
+it("reminds of nothing that a run is about to write", async () => {
+  let answer = (_id: false): void => {};
+  registered = new Promise((resolve) => {
+    answer = resolve;
+  });
+  keep("a", { ezIdPatient: null, rc: "8203079082" });
+  handler("UI_EZ_RECOVERY_START", {}, response());
+  await vi.advanceTimersByTimeAsync(1000);
+  const identity = { eZdravie: { zdravotnyPracovnik: "L1" }, pzs: {} } as SafeIdentity;
+  handler("LOGIN_INFO", { identity }, response());
+  await reading();
+  answer(false);
+  await reading();
+  expect(readdirSync(join(folder, "L1"))).toEqual([]);
+  expect(told).toEqual(["true", "true"]);
 });
 
 it("leaves a visit alone the longer, the more often it was refused", async () => {

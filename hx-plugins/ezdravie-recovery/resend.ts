@@ -27,6 +27,10 @@ const LONGEST_WAIT = 14;
 /** Milliseconds for each call: a silent gateway would hold the run for ever. */
 const PATIENCE = 25_000;
 
+/** Milliseconds; 0 as long as nobody has tried. */
+export const nextTry = ({ retry, repeated }: Pick<EzRecoveryRecord, "retry" | "repeated">): number =>
+  retry ? Date.parse(retry) + PACE * (repeated + 1) : 0;
+
 interface Run {
   client: EzdravieClient;
   /** Whose card is inserted. */
@@ -57,7 +61,7 @@ export async function resendVisits(
   }
 }
 
-const isHis = ({ eZdravie }: Pick<KeptIdentity, "eZdravie">, professional: string): boolean =>
+export const isHis = ({ eZdravie }: Pick<KeptIdentity, "eZdravie">, professional: string): boolean =>
   sameText(eZdravie?.zdravotnyPracovnik, professional);
 
 async function resend(file: string, { client, professional, waiting, app, log }: Run): Promise<void> {
@@ -77,8 +81,7 @@ async function resend(file: string, { client, professional, waiting, app, log }:
     rmSync(file, { force: true });
     return;
   }
-  const { retry, repeated, created } = record;
-  if (retry && Date.now() - Date.parse(retry) < PACE * (repeated + 1)) return;
+  if (Date.now() < nextTry(record)) return;
 
   // He may have filled in what the visit was refused for.
   const doctor = app.get("pzsConfig").getSafeIdentity(ownerId);
@@ -92,6 +95,7 @@ async function resend(file: string, { client, professional, waiting, app, log }:
     return;
   }
   const { failure, isUnanswered } = outcome;
+  const { repeated, created } = record;
   const now = new Date().toISOString();
   waiting.write(file, {
     ...record,

@@ -1,8 +1,8 @@
 import type { EzdravieClient } from "../../lib/ezdravie/client.ts";
+import { failureFor } from "../../lib/ezdravie/reasons.ts";
 import type { Logger } from "../../lib/logger.ts";
 import type { SafeIdentity } from "../../lib/practice/types.ts";
 import type { Response } from "../../server/hxplugins/response.ts";
-import { failureFor } from "./failure.ts";
 
 /** Whether the inserted card is that of the doctor who works here: he could write nothing with another one. */
 export async function checkCard(

@@ -3,6 +3,7 @@
  * found is shown.
  */
 import { codeOf, nzisCodes } from "../../lib/ezdravie/nzis-error.ts";
+import { failureFor } from "../../lib/ezdravie/reasons.ts";
 import { unverified, WaitingVisits, writes } from "../../lib/ezdravie/waiting.ts";
 import type { PluginFactory } from "../../server/hxplugins/types.ts";
 import { rcDigits } from "../../shared/clever-utils.ts";
@@ -10,7 +11,6 @@ import { escapeHtml } from "../../shared/html-text.ts";
 import { isOnlyBooked } from "../../shared/national-visits.ts";
 import { checkCard } from "./card.ts";
 import { giveConsent, openPatient, search, searchByTicket, showXml } from "./deeds.ts";
-import { failureFor } from "./failure.ts";
 import type { Deed, Job } from "./job.ts";
 import { writeVisit } from "./write.ts";
 

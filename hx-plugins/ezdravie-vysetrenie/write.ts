@@ -1,4 +1,5 @@
 import { recordIdOf } from "../../lib/ezdravie/client.ts";
+import { reasonOf } from "../../lib/ezdravie/reasons.ts";
 import { type Failure, unverified, type WaitingVisits } from "../../lib/ezdravie/waiting.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
 import type { Job } from "./job.ts";
@@ -36,7 +37,13 @@ export async function writeVisit(job: WriteJob, waiting: WaitingVisits): Promise
     } else {
       const patient = { ezIdPatient: patientId, ...(!patientId && { rc }) };
       waiting.keep(identity, session, patient, outcome.failure);
-      response.send((msg) => msg.text("Nepodarilo sa zapísať záznam z vyšetrenia, skúsime to neskôr").warn());
+      const reason = escapeHtml(reasonOf(outcome.failure));
+      response.send((msg) =>
+        msg
+          .text("Nepodarilo sa zapísať záznam z vyšetrenia, skúsime to neskôr")
+          .html(`<p>${reason}</p>`)
+          .warn(),
+      );
     }
     response.end();
   } catch (error) {

@@ -3,6 +3,7 @@
  * until somebody has them sent again.
  */
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { asText } from "../../shared/scalar.ts";
 import type { Hr } from "../../shared/types/record.ts";
@@ -94,6 +95,23 @@ export class WaitingVisits {
       .map((name) => join(folder, name));
   }
 
+  #allFiles(): string[] {
+    return this.professionals().flatMap((professional) => this.filesOf(professional));
+  }
+
+  /**
+   * Those of all doctors, one after the other: the server answers others in between. What has gone by then or is damaged
+   * is left out.
+   */
+  async *records(): AsyncGenerator<{ file: string; record: EzRecoveryRecord }> {
+    for (const file of this.#allFiles()) {
+      try {
+        const record = JSON.parse(await readFile(file, "utf8"));
+        if (record?.session) yield { file, record };
+      } catch {}
+    }
+  }
+
   /** Wherever it is: another doctor may have closed the visit the last time. */
   #filesAbout(visitId: unknown): string[] {
     if (!isFileName(visitId)) return [];
@@ -146,7 +164,7 @@ export class WaitingVisits {
 
   /** A patient's visits were meant for another birth number, perhaps a stranger's. */
   correct(patientId: string, rc: string): void {
-    for (const file of this.professionals().flatMap((professional) => this.filesOf(professional))) {
+    for (const file of this.#allFiles()) {
       const record = read(file);
       if (record?.session.patientId === patientId) this.write(file, { ...record, ezIdPatient: null, rc });
     }

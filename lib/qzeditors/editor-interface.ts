@@ -31,6 +31,8 @@ export interface EditorOptions {
   disableHistorySearch?: boolean;
   disableInsertSection?: boolean;
   disableRemoveSection?: boolean;
+  /** What is written here is worked out in each visit that begins with it. */
+  isTemplate?: boolean;
   [key: string]: unknown;
 }
 

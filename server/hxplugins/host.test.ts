@@ -211,6 +211,22 @@ describe("what a plugin gets", () => {
     expect(seen.map(([, , got]) => got)).toEqual(data ? [data] : []);
   });
 
+  it("is told to the window with the patient's name, whom it may show no longer", async () => {
+    const told: { patient?: string; patientName?: string }[] = [];
+    settings["hxToUI"] = (type: string, payload: object) => type === "MESSAGE" && told.push(payload);
+    const fn: PluginHandler = (_msg, _data, response) => response.send("neskoro").end();
+    const { ask } = start({
+      one: { fn, data: ["patient"], waitForMe: true },
+      other: { fn, waitForMe: true },
+    });
+    await ask({ patient: { id: "p", lastName: "Breza", firstName: "Milan", birthDate: "1982-03-07" } });
+    settings["hxToUI"] = () => {};
+    expect(told.map(({ patient, patientName }) => [patient, patientName])).toEqual([
+      ["p", "Breza Milan 1982"],
+      ["p", undefined],
+    ]);
+  });
+
   it("is read once for all", async () => {
     const data = ["patient"];
     const { ask } = start({ a: { data, waitForMe: true }, b: { data, waitForMe: true } });

@@ -1,5 +1,6 @@
 import type { ServerApp } from "../../lib/application.ts";
 import { createLogger } from "../../lib/logger.ts";
+import { patientText } from "../../shared/same-person.ts";
 import type { PluginAnswer, PluginResult } from "../../shared/types/plugin.ts";
 import { openJobQueue } from "./job-queue.ts";
 import { type Preparation, paramsOf, prepare } from "./messages.ts";
@@ -54,7 +55,8 @@ export function startPluginHost(options: PluginHostOptions): { msgToHx: MsgToHx;
       return;
     }
     try {
-      const response = new Response(pluginKey, app, params, log, isLeftOver);
+      const patientName = patientText(data["patient"] ?? {});
+      const response = new Response(pluginKey, app, { ...params, patientName }, log, isLeftOver);
       const taken = plugin.fn(msg, data, response);
       answer(
         taken

@@ -82,7 +82,7 @@ export class Response implements PromiseLike<PluginResult> {
    */
   send(msg: string | true | null | undefined | Error | MsgFiller, id?: string | false): this {
     if (msg instanceof Error) return this.endWithError(false, msg, id);
-    const { forPatient, forSession } = this.params;
+    const { forPatient, forSession, patientName } = this.params;
     const payload: UiMessagePayload = {
       severity: 0,
       text: "",
@@ -90,7 +90,7 @@ export class Response implements PromiseLike<PluginResult> {
       when: new Date(),
       processId: this.processId,
       ...(id && { id: `${this.name}|${id}` }),
-      ...(forPatient && { patient: forPatient }),
+      ...(forPatient && { patient: forPatient, ...(patientName && { patientName }) }),
       ...(forSession && { session: forSession }),
     };
     if (typeof msg === "function") msg(new Msg(payload));

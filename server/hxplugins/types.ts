@@ -112,6 +112,8 @@ export interface JobParams {
   uiId?: string;
   forSession?: string;
   forPatient?: string;
+  /** By then, the window may show him no longer. */
+  patientName?: string;
 }
 
 /**

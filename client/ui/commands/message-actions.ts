@@ -4,6 +4,7 @@ import type { WindowMessage } from "../../../shared/types/plugin.ts";
 import { Store } from "../features/store-adaptor.ts";
 import { desktop } from "../libs/environment.ts";
 import { EDITOR_FIELD_ACTION, publish } from "../libs/events.ts";
+import { goalOf, holdKeys } from "../libs/key-line.ts";
 import { prompt, uiHtmlPopup, uiPrompt } from "../libs/prompt.ts";
 import { sagaRealtimeMessageSend, selIsPrimusConnected } from "../reducers/app.ts";
 import {
@@ -14,7 +15,7 @@ import {
 } from "../reducers/messages.ts";
 import { patientModes } from "../reducers/patient.ts";
 import { sagaSearchEmit } from "../reducers/search.ts";
-import { createCbNavigateTo } from "./callbacks.ts";
+import { createCbGotoPatient, createCbNavigateTo } from "./callbacks.ts";
 import { openGrid } from "./open-grid.ts";
 import { handleDownload } from "./save-files.ts";
 
@@ -23,6 +24,14 @@ function openAddress(url: string): void {
   const host = desktop();
   if (host) host.send("ui-open-address", { url });
   else window.open(url, "_blank", "noopener");
+}
+
+const isForPrints = (query: string): boolean => /^\s*@tlac\s/.test(query);
+
+/** What the search finds is printed of whoever is open: for a late answer, its own visit has to be. */
+async function openVisitOf({ patient, session }: UiMessage): Promise<boolean> {
+  const open = createCbGotoPatient(patient as string, patientModes.MODE_HISTORY, session);
+  return (await goalOf(open))?.isOpen() ?? false;
 }
 
 /** The first of its contents decides how a message opens. A choice is offered where the user has asked for it. */
@@ -42,7 +51,10 @@ export async function openMessage(
     })();
   } else if (message.search) {
     const query = message.search;
-    Store.instance.dispatch(sagaSearchEmit({ query, isOpen: true, focusEditor: true, follow: false }));
+    const request = { query, isOpen: true, rerun: true, focusEditor: true, follow: false } as const;
+    const search = (): void => void Store.instance.dispatch(sagaSearchEmit(request));
+    if (!isForPrints(query) || isAboutOpenPatient(message, Store.instance.getState())) search();
+    else await holdKeys(async () => ((await openVisitOf(message)) ? goalOf(search) : undefined));
   } else if (message.dropdown) {
     const entries = message.dropdown.map(({ label, action, callback }) => ({
       label: escapeHtml(label),

@@ -6,7 +6,7 @@ import type { EditorTemplate } from "../editor-interface.ts";
 import { ContinueWithSectionBuilder, type Section, writtenAnew } from "../sections/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { isWrittenAlready } from "./inserted-html.ts";
-import { storedHtmlOf } from "./templates.ts";
+import { newHtmlOf } from "./templates.ts";
 
 /** One section of the template that is being walked through. */
 interface WalkStep {
@@ -78,7 +78,7 @@ export class ContinueWith {
     if (this._continueWithVzor) this.#endWalk();
     if (!template) return;
     if (this._continueWithSection) this.toggleContinueWithSectionMode();
-    const stored = storedHtmlOf(template, this.#editor);
+    const stored = newHtmlOf(template, this.#editor);
     const html = cleanHtml(writtenAnew(stored, this.#editor.kinds.all(), "template"));
     this._continueWithVzor = elementsIn(parseHtml(html), "section").map((section) => ({
       type: section.getAttribute("data-type") ?? "",

@@ -225,6 +225,19 @@ it("leaves what was measured today when a whole earlier visit is taken over", as
   }
 });
 
+it("adds the text of a template to one that stands there, but for what it says already", async () => {
+  const present = "Pľúca čisté, eupnoe. Bolesti neguje.";
+  for (const [text, result] of [
+    ["Bolesti neguje", present],
+    ["Bolesti", `${present}Bolesti`],
+    ["Pľúca čisté", `${present}Pľúca čisté`],
+  ] as const) {
+    await start(stored({ o: { o: present }, t: { t: "" } }), { data: stored({ o: { o: text } }) });
+    await editor.press("Control+End").type("tk#").pause(30);
+    expect(await textsOf({ o: { o: "" } })).toEqual({ o: { o: result } });
+  }
+});
+
 it("leaves days of the history what they are, also those that were typed as yesterday", async () => {
   await start(undefined, {});
   const typed = { oc: VISIT["oc"]!, pv: VISIT["pv"]!, p: VISIT["p"]! };

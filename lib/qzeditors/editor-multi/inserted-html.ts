@@ -1,6 +1,7 @@
 /** Makes record HTML from elsewhere (clipboard, templates, history) fit for the record that is being edited. */
 import { cleanHtml } from "../../../shared/clean-html.ts";
-import { textToValue } from "../../../shared/html-text.ts";
+import { escapeRegExp } from "../../../shared/clever-sequence.ts";
+import { htmlToText, textToValue } from "../../../shared/html-text.ts";
 import { FieldHtml } from "../fields/index.ts";
 import type { Section } from "../sections/index.ts";
 import { uniqueId } from "../unique-id.ts";
@@ -56,18 +57,40 @@ export function isWrittenAlready(editor: EditorMultiCtl, code: string): boolean 
   return present !== undefined && editor.sectionHasChanges(present);
 }
 
+/** Whether these words stand there as lines or sentences of their own: "Bolesti" is no part of "Bolesti neguje". */
+function hasWords(html: string, words: string): boolean {
+  const wanted = words.replace(/[.,;!?]+$/, "");
+  const alone = `(?:^|[\\n.;!?])\\s*${escapeRegExp(wanted)}\\s*(?:$|[\\n.;!?])`;
+  return new RegExp(alone).test(htmlToText(html).trim());
+}
+
+/**
+ * A template repeats nothing. Where it says nothing itself it brings what was known before today, and the doctor may have
+ * corrected that just now.
+ */
+function isSaidAlready(field: FieldHtml, from: HTMLElement, into: HTMLElement): boolean {
+  const words = htmlToText(from.innerHTML).trim();
+  const known = field._useLastValue && field.parent?.carriedOn(field.name);
+  return (known && htmlToText(known.value).trim() === words) || hasWords(into.innerHTML, words);
+}
+
 /**
  * A kind that a record holds once: its text goes on, or the new section takes the place of the present one. Gives
  * the section that is present then.
  */
-function mergeIntoPresent(editor: EditorMultiCtl, pasted: HTMLElement, present: HTMLElement): HTMLElement {
+function mergeIntoPresent(
+  editor: EditorMultiCtl,
+  pasted: HTMLElement,
+  present: HTMLElement,
+  isTemplate: boolean,
+): HTMLElement {
   const field = onlyText(editor.kinds.of(present));
   if (field) {
     const from = fieldByName(pasted, field.name);
     const into = fieldByName(present, field.name);
-    if (from?.textContent?.trim() && into) {
-      into.innerHTML = into.textContent ? into.innerHTML + from.innerHTML : from.innerHTML;
-    }
+    if (!from?.textContent?.trim() || !into) return present;
+    if (!into.textContent) into.innerHTML = from.innerHTML;
+    else if (!isTemplate || !isSaidAlready(field, from, into)) into.innerHTML += from.innerHTML;
     return present;
   }
   const section = document.adoptNode(pasted);
@@ -116,7 +139,7 @@ export function prepareHtml(
       continue;
     }
     section.remove();
-    if (once) present.set(codeOf(once), mergeIntoPresent(editor, section, once));
+    if (once) present.set(codeOf(once), mergeIntoPresent(editor, section, once, isTemplate));
   }
   return content;
 }

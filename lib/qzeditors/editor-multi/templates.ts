@@ -1,5 +1,6 @@
 /** The templates that the host offers. */
-import { JSONToDekurz } from "../data/index.ts";
+import type { SectionEntry } from "../../../shared/types/record.ts";
+import { JSONSectionToHtml, JSONToDekurz, sectionEntries } from "../data/index.ts";
 import type { EditorTemplate } from "../editor-interface.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 
@@ -8,6 +9,15 @@ export async function loadTemplates(editor: EditorMultiCtl): Promise<EditorTempl
   const rows: { doc: EditorTemplate }[] | null | undefined = await editor.getAppData("templates")();
   const templates = rows?.map(({ doc }) => doc);
   return templates?.sort((a, b) => Number(Boolean(a["source"])) - Number(Boolean(b["source"])));
+}
+
+/** As new sections: what the template leaves empty is filled as in them. */
+export function newHtmlOf({ data, content }: EditorTemplate, editor: EditorMultiCtl): string {
+  if (!data) return content ?? "";
+  const render = (section: SectionEntry, at: number) =>
+    JSONSectionToHtml(undefined, section, at, editor.options.sections, true) ?? "";
+  const sections = sectionEntries(data).sort((a, b) => a.order - b.order);
+  return sections.map(render).join("");
 }
 
 /** The template as it is stored, its expressions not expanded. */

@@ -32,6 +32,8 @@ export class UndoHistory {
   /** What is being typed or deleted, and in which field. */
   #typing: { kind: string; element: Element } | undefined;
   #typedFrom: SelectionPlace | undefined;
+  /** The newest snapshot when it was taken of one step; none when that changed nothing, or something was typed since. */
+  #lastStep: Snapshot | undefined;
 
   constructor(editor: EditorMultiCtl) {
     this.#editor = editor;
@@ -74,6 +76,7 @@ export class UndoHistory {
       },
       redo: () => this.#apply(html, snapshot.selection),
     };
+    this.#lastStep = undefined;
     this.manager.add(snapshot, continued !== undefined);
   }
 
@@ -118,8 +121,25 @@ export class UndoHistory {
     } finally {
       this.#isOneStep = false;
     }
-    if (isSame(before, this.#editor.markup.read())) this.#isStepOpen = wasOpen;
-    else this.add(true, selectionBefore);
+    const hasChanged = !isSame(before, this.#editor.markup.read());
+    if (hasChanged) this.add(true, selectionBefore);
+    else this.#isStepOpen = wasOpen;
+    this.#lastStep = hasChanged ? this.manager.commands[this.manager.index] : undefined;
+  }
+
+  /** Right behind a step: what the host has changed with it is undone and done again with it, too. */
+  accompany(own: Required<Command>): void {
+    const step = this.#lastStep;
+    if (!step) return;
+    const { undo, redo } = step;
+    step.undo = () => {
+      undo?.();
+      own.undo();
+    };
+    step.redo = () => {
+      redo?.();
+      own.redo();
+    };
   }
 
   /** Gives what brings the record back as it is now. */

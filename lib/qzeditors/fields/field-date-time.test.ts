@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { fakeEditor } from "../../../test/fake-editor.ts";
 import { parseValue } from "../data/read.ts";
+import type { EditorOptions } from "../editor-interface.ts";
 import { Section } from "../sections/index.ts";
 import { type DateInput, type Field, FieldDate, FieldDateTime, FieldTime } from "./index.ts";
 
@@ -12,16 +13,17 @@ afterEach(() => {
 });
 
 /** An editor with one section that holds the fields, rendered and entered. */
-function edit(...fields: Field[]) {
+function edit(fields: Field[], options: EditorOptions = {}) {
   const section = new Section("x", "X", "", fields);
   const editor = fakeEditor([section], section.toHtml(1));
+  Object.assign(editor.options, options);
   editor.enter(editor.sections()[0]!);
   return section;
 }
 
 /** What the field element holds after its text was committed: text, instant, expression. */
-function commit(field: FieldDateTime, html: string) {
-  const bound = edit(field).byName<FieldDateTime>(field.name);
+function commit(field: FieldDateTime, html: string, options?: EditorOptions) {
+  const bound = edit([field], options).byName<FieldDateTime>(field.name);
   bound.setValue(bound.evalExpr(html));
   const node = bound.node!;
   return [node.textContent, node.getAttribute("data-prop-value"), node.getAttribute("data-expr")];
@@ -65,6 +67,19 @@ describe("date and time fields", () => {
     expect(commit(field, html)).toEqual(element);
   });
 
+  it.each<[FieldDateTime, string, (string | null)[]]>([
+    [new FieldDate("a").ahead(), "o 3 mesiace&nbsp;", ["o 3 mesiace", "o 3 mesiace"]],
+    [new FieldDateTime("a"), "+14", ["+14", "+14"]],
+    [new FieldDate("a").yearWillDo(), "10 rokov", ["10 rokov", "10 rokov"]],
+    [new FieldDate("a"), "=3m", ["15.08.2024", "=3m"]],
+    [new FieldDate("a").ahead(), "5.4.", ["05.04.2025", null]],
+    [new FieldDate("a").yearWillDo(), "2010", ["2010", null]],
+    [new FieldTime("a"), "8:00", ["08:00", null]],
+  ])("keep in a template what counts from today: %o %s", (field, typed, kept) => {
+    const [text, , expression] = commit(field, typed, { isTemplate: true });
+    expect([text, expression]).toEqual(kept);
+  });
+
   it.each<[DateInput, string]>([
     [true, "15.05.2024 10:30"],
     [0, "01.01.1970 01:00"],
@@ -73,7 +88,9 @@ describe("date and time fields", () => {
     [{ value: "31. mája", props: { value: "2024-05-31T00:00:00.000Z" } }, "31. mája"],
     [null, ""],
   ])("show %o", (value, text) => {
-    const field = edit(new FieldDateTime("a")).byName<FieldDateTime>("a").setValue(value);
+    const field = edit([new FieldDateTime("a")])
+      .byName<FieldDateTime>("a")
+      .setValue(value);
     expect(field.node!.textContent).toBe(text);
   });
 

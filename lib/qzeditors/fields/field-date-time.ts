@@ -1,3 +1,4 @@
+import { textToValue } from "../../../shared/html-text.ts";
 import { type DateValue, toDate } from "../../../shared/time-helper.ts";
 import type { DekurzJSON } from "../../../shared/types/record.ts";
 import { parseValue, type SectionData } from "../data/read.ts";
@@ -154,8 +155,19 @@ export class FieldDateTime extends Field {
     return isTime && isValidDate(day) ? `${formatDateTime(day, "DD.MM.YYYY")} ${text}` : text;
   }
 
+  /** "o 3 mesiace", "+14": a template has to say it, as its dates begin anew in each visit. */
+  #countsFromToday(text: string): boolean {
+    if (this._parseExpr(text) !== false || (this._takesYear && firstDayOf(text))) return false;
+    const dateSeenFrom = (year: number) =>
+      stringToDate(text, this.format, () => new Date(year, 0, 1), this.preferTime, this._lies).date;
+    return dateSeenFrom(2001) !== dateSeenFrom(2002);
+  }
+
   override evalExpr(text: string): FieldInput {
-    return super.evalExpr(this.#withDay(this._committedText(text)));
+    const typed = this.#withDay(this._committedText(text));
+    if (!this.editor?.options.isTemplate || !this.#countsFromToday(typed)) return super.evalExpr(typed);
+    this.setExpr(typed);
+    return { value: textToValue(typed) };
   }
 
   override _canRead(typed: string): boolean {

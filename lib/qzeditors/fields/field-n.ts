@@ -1,5 +1,7 @@
+import { textToValue } from "../../../shared/html-text.ts";
 import { evaluateArithmetic, splitUnit } from "../arithmetic.ts";
 import type { SectionData } from "../data/read.ts";
+import { markerAlone } from "../templates/markers.ts";
 import { Field, type FieldInput, type FormattedValue } from "./field.ts";
 import { typedText } from "./typed-text.ts";
 import { inUnit, type Units } from "./units.ts";
@@ -53,7 +55,21 @@ export class FieldN extends Field {
     return number === undefined || count === undefined ? undefined : number * count;
   }
 
+  /** "={{ var.davka }}": each visit gets the number that a template shows so. */
+  #markerIn(text: string): string | undefined {
+    const expression = this._parseExpr(text);
+    return expression && markerAlone(expression)?.sign === "" ? expression.trim() : undefined;
+  }
+
+  /** Where nobody has worked it out there is no number, and 0 would be one. */
+  override _evalExpr(text: string): FormattedValue | false {
+    const marker = this.#markerIn(text);
+    if (marker === undefined) return super._evalExpr(text);
+    return { value: this.editor?.options.isTemplate ? textToValue(marker) : null };
+  }
+
   override _canRead(typed: string): boolean {
+    if (this.editor?.options.isTemplate && this.#markerIn(typed) !== undefined) return true;
     return this.#evaluate(this._parseExpr(typed) || typed) !== undefined;
   }
 

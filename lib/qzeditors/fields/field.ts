@@ -111,6 +111,8 @@ export class Field {
   _isDocumentNumber = false;
   /** It belongs to the one case, person or day for which it was written. */
   _isOfOneCase = false;
+  /** What was found out about the patient: his drugs, his address, a measured value. */
+  _isOfPatient: boolean | undefined;
   /** Whoever takes the value out of a section and pastes that elsewhere finds no default there. */
   _staysEmpty = false;
   _showOnlyInEditor = false;
@@ -198,6 +200,12 @@ export class Field {
   /** A document that is written anew from this one begins without it; what is pasted keeps it. */
   ofOneCase(): this {
     this._isOfOneCase = true;
+    return this;
+  }
+
+  /** A template that is made of a visit leaves it out; what is written on the template's own page stays. */
+  ofPatient(flag = true): this {
+    this._isOfPatient = flag;
     return this;
   }
 

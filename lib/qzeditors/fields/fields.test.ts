@@ -199,6 +199,7 @@ describe("expressions", () => {
     ["=a<br>b<br>", new FieldHtml("a"), null, "=a<br>b<br>"],
     ["=a<br>", new FieldHtml("a"), "=a<br>", { value: "a<br>" }],
     ["=1+2&nbsp;<br>", new FieldN("a"), "=1+2", { value: "3" }],
+    ["={{ var.mg }}", new FieldN("a"), "={{ var.mg }}", { value: null }],
   ])("%j", (text, field, expression, value) => {
     shown(field, "");
     field.setExpr("=old");

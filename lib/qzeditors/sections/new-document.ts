@@ -6,11 +6,12 @@
  * | -------------------------------------------------------- | --------------- | ------------------ | ----------------- |
  * | of one case, official number, what an insurer has said   | new             | new                | new               |
  * | date that a new section has by itself                    | new             | new                | new, but an event |
+ * | date that goes on from visit to visit                    | patient's last  | stays              | stays             |
  * | any other date                                           | new             | stays              | stays             |
  */
-import type { SectionEntry } from "../../../shared/types/record.ts";
+import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import { type DomElement, elementsIn, findFieldElement, parseHtml } from "../dom.ts";
-import { type AnyField, FieldDateTime } from "../fields/index.ts";
+import { type AnyField, FieldDateTime, type FieldInput } from "../fields/index.ts";
 import type { Section } from "./section.ts";
 
 /** A section from the history of its kind, or one that is written again from a patient's summary, comes alone. */
@@ -31,6 +32,24 @@ export function repeatedSections(visit: readonly SectionEntry[]): SectionEntry[]
     const { poznamka: _batch, ...value } = section.value;
     return { ...section, value };
   });
+}
+
+/**
+ * What of a visit goes into a template: the doctor's words. Sections that carry on what is known of a patient stay, and
+ * take over each one's own values.
+ */
+export function withoutFindings(visit: DekurzJSON, kinds: readonly Section[]): DekurzJSON {
+  const isFinding = ({ _useLastValue, _isOfPatient }: AnyField) => _useLastValue || _isOfPatient;
+  const lists = Object.entries(visit).flatMap(([code, list]) => {
+    const kind = kinds.find((one) => one.code === code);
+    if (!kind || !Array.isArray(list)) return [[code, list]];
+    if (kind.isOfPatient) return [];
+    const found = new Set(kind.fields.filter(isFinding).map(({ name }) => name));
+    const kept = (value: SectionEntry["value"]) =>
+      Object.fromEntries(Object.entries(value).filter(([name]) => !found.has(name)));
+    return [[code, list.map((section: SectionEntry) => ({ ...section, value: kept(section.value) }))]];
+  });
+  return Object.fromEntries(lists);
 }
 
 function beginsAnew(field: AnyField, { code }: Section, source: Source): boolean {
@@ -59,9 +78,11 @@ export function writtenAnew(html: string, kinds: readonly Section[], source: Sou
       // What a template computes may need values that it gets later.
       const expression = source !== "template" && element.getAttribute("data-expr");
       if (!isNew || (!expression && isWorkedOut(element))) continue;
+      // Since when he smokes.
+      const known = (field._useLastValue && kind!.carriedOn(field.name)) as FieldInput;
       field.node = element;
       if (expression) field.setValue(field.evalExpr(expression), true);
-      else field.setValue(field._isDocumentNumber ? "" : field.newValue(), true);
+      else field.setValue(field._isDocumentNumber ? "" : known || field.newValue(), true);
       field.node = undefined;
     }
   }

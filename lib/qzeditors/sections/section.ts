@@ -61,6 +61,8 @@ export class Section {
   validateFn: Validator[] = [];
   constraintOnce = false;
   constraintNever = false;
+  /** It tells of one patient alone: a template that is made of his visit has no such section. */
+  isOfPatient = false;
 
   /** Fields whose calculations wait for the doctor: a section that is inserted filled in keeps what they give. */
   keptOnInsert: string[] = [];
@@ -197,6 +199,17 @@ export class Section {
     return this;
   }
 
+  ofPatient(yes = true): this {
+    this.isOfPatient = yes;
+    return this;
+  }
+
+  /** Its values were measured or found on one patient. Longer texts are the doctor's words, as a conclusion. */
+  findings(): this {
+    for (const field of this.fields) field._isOfPatient ??= !(field instanceof FieldHtml);
+    return this;
+  }
+
   /** Opens a group of the sections that follow; see `groups.ts` for how it ends. */
   makeGroupable(endGroupWith: EndGroupRule = END_GROUP_ON_NOT_PREFERRED): this {
     this.groupSection = true;
@@ -310,6 +323,13 @@ export class Section {
     }
     const stored = this._lastValue ? this._lastValue.value?.[fieldName] : undefined;
     return stored ? adjustProps(stored) : false;
+  }
+
+  /** What a new section of the patient takes over, outside of a rendering: the next one may be another patient's. */
+  carriedOn(fieldName: string): FieldValue | false {
+    const last = this.findLastValue(fieldName);
+    this._lastValue = false;
+    return last;
   }
 
   // Rendering

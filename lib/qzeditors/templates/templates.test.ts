@@ -307,7 +307,8 @@ it("writes the values of attributes as text, and has bound fields worked out by 
     template(
       "Skúška",
       section("vd", { id: bound("={{ p.priezvisko }}"), text: bound("={{ 0 }}") }),
-      t('<i title="{{ p.priezvisko }}">{{ p.priezvisko }}</i>'),
+      section("zfp", { weight: bound("={{ 1.1 * 3 }}") }),
+      t('<i title="{{ p.priezvisko }}">{{ p.priezvisko }}</i>{{ 1.1 * 3 }} {{ 8581234567890 }}'),
     ),
   );
   const fields = Object.fromEntries(
@@ -316,6 +317,8 @@ it("writes the values of attributes as text, and has bound fields worked out by 
   expect(fields["id"]?.getAttribute("data-expr")).toBe('=O"Hara <i>');
   expect(fields["id"]?.getAttribute("data-bound-var")).toBe("");
   expect(fields["text"]?.getAttribute("data-expr")).toBeNull();
+  expect(fields["weight"]?.getAttribute("data-expr")).toBe("=3.3");
+  expect(fields["t"]?.textContent).toContain("3.3 8581234567890");
   expect(elementsIn(parseHtml(html), "i")[0]?.getAttribute("title")).toBe('O"Hara <i>');
 });
 

@@ -17,6 +17,10 @@ export const sectionsToHtml = (sections: readonly SectionEntry[]): string[] =>
     writtenAnew(JSONSectionToHtml(undefined, section, at) ?? "", getDefaultCatalogue(), "section"),
   );
 
+/** The computer reckons with a last digit too many: 1.1 * 3 is 3.3000000000000003. */
+const rounded = (value: unknown): unknown =>
+  typeof value === "number" && !Number.isInteger(value) ? Number(value.toPrecision(12)) : value;
+
 /**
  * A field whose expression is one marker ("={{ var.dose }}") is told so: the editor works such a field out when the
  * section arrives, and keeps no expression. Without a value the field stays empty.
@@ -28,7 +32,7 @@ async function bindFields(html: string, evaluate: Evaluate): Promise<string> {
     const expression = /^=\s*(.*)$/.exec(field.getAttribute("data-expr") ?? "")?.[1];
     const marker = expression && markerAlone(expression);
     if (!marker || marker.sign) continue;
-    const value = await evaluate(marker.expression);
+    const value = rounded(await evaluate(marker.expression));
     if (value) {
       field.setAttribute("data-bound-var", "");
       field.setAttribute("data-expr", `=${textWithTags(String(value))}`);
@@ -46,7 +50,7 @@ export async function fillIn(html: string, evaluate: Evaluate, render: Render): 
   const added: string[] = [];
   for (const { source, sign, expression } of markersIn(bound)) {
     if (values.has(source) || (sign !== "" && sign !== "<")) continue;
-    const value = (await evaluate(expression)) || "";
+    const value = rounded(await evaluate(expression)) || "";
     const isHistory = sign === "<" && Array.isArray(value);
     if (isHistory) added.push(...(await render(value)));
     values.set(source, isHistory ? "" : asText(value));

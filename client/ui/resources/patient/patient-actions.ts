@@ -4,7 +4,7 @@ import {
   getOlvaSections,
   getOlvaSectionsForAccountingDocument,
 } from "../../../../lib/qzeditors/olva-setup/index.ts";
-import { type Section, writtenAnew } from "../../../../lib/qzeditors/sections/index.ts";
+import { type Section, withoutFindings, writtenAnew } from "../../../../lib/qzeditors/sections/index.ts";
 import { hrStates } from "../../../../shared/cs.ts";
 import type { DekurzJSON } from "../../../../shared/types/record.ts";
 import {
@@ -144,14 +144,17 @@ function createRecord(): void {
   createCbGotoPatient(null, isIn(MODE_SPLIT) ? MODE_SPLIT : MODE_SESSION)();
 }
 
-/** Without remarks about the patient, nor a day that was typed as "=v": a template would work it out for everybody. */
+/**
+ * Without remarks about the patient and what was found out about him, nor a day that was typed as "=v": a template would
+ * work it out for everybody. What is left out stays empty until each visit fills it.
+ */
 function asTemplate(record: DekurzJSON, kinds: Section[]): string {
-  const own = structuredClone(record);
+  const own = structuredClone(withoutFindings(record, kinds));
   for (const { props } of sectionEntries(own)) {
     delete props.comment;
     delete props.priority;
   }
-  return writtenAnew(JSONToDekurz(own, kinds), kinds, "visit");
+  return writtenAnew(JSONToDekurz(own, kinds, "view"), kinds, "visit");
 }
 
 function createTemplate(): void {

@@ -527,9 +527,28 @@ export class SessionEditor implements SessionView {
   private onTemplate({ type, summary }: Template): void {
     const { model } = this;
     if (isAccounting(model.type) || isAccounting(type)) return;
+    const before = this.heading();
     if (type) this.changeType(type);
     if (summary && !model.summary) model.summary = summary;
+    const after = this.heading();
+    this.wrapper.editor?.undo.accompany({
+      undo: () => this.changeHeading(after, before),
+      redo: () => this.changeHeading(before, after),
+    });
     this.signalPushModelToHX();
+  }
+
+  private heading(): Heading {
+    const { binding, type, summary } = this.model;
+    return { binding, type, summary };
+  }
+
+  /** Leaves what the doctor has changed since, and another record. */
+  private changeHeading(from: Heading, to: Heading): void {
+    const { model } = this;
+    if (model.binding !== from.binding) return;
+    if (from.type !== to.type && model.type === from.type) this.changeType(to.type);
+    if (model.summary === from.summary) model.summary = to.summary;
   }
 
   // What the bar below the text changes
@@ -570,6 +589,8 @@ export class SessionEditor implements SessionView {
     this.signalPushModelToHX();
   }
 }
+
+type Heading = Pick<SessionData, "binding" | "type" | "summary">;
 
 interface Template {
   type?: string;

@@ -1,7 +1,16 @@
 import type { Page } from "playwright-core";
 import { afterAll, expect, it } from "vitest";
-import { formatDateTime } from "../../../../lib/qzeditors/date-time.ts";
-import { content, type FieldDraft, r, type SectionDraft, section, vd } from "../../../../test/builders.ts";
+import { addDuration, formatDateTime } from "../../../../lib/qzeditors/date-time.ts";
+import type { SectionEntry } from "../../../../shared/types/record.ts";
+import {
+  content,
+  type FieldDraft,
+  r,
+  type SectionDraft,
+  section,
+  vd,
+  vv,
+} from "../../../../test/builders.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
 import { shareForTries } from "../../../../test/tries.ts";
 
@@ -237,6 +246,166 @@ it("is made of a visit without what belongs to its patient, and the next words a
   expect(fields("od")).toEqual({ reason: "na základe odoslania lekárom" });
   expect(fields("obj")).not.toHaveProperty("time");
   expect(data!["oa"]![0]!.props).toEqual({ type: "oa" });
+});
+
+/** The texts of a stored visit, without empty ones. */
+async function storedTexts(patientId: string): Promise<{ [code: string]: { [field: string]: string }[] }> {
+  await window.saved();
+  const { data = {} } = (await practice.records(patientId)).find(({ state }) => !state)!;
+  const texts = ({ value }: SectionEntry) =>
+    Object.fromEntries(
+      Object.entries(value).flatMap(([name, { value: text }]) => {
+        const plain = text.replace(/<br>$/, "");
+        return plain ? [[name, plain]] : [];
+      }),
+    );
+  return Object.fromEntries(
+    Object.entries(data).flatMap(([code, list]) =>
+      Array.isArray(list) ? [[code, (list as SectionEntry[]).map(texts)]] : [],
+    ),
+  );
+}
+
+it("brings the doctor's words of a visit to the next patient, and nothing that was found out about the first one", async () => {
+  const [first, next] = bornBefore(1990).slice(10) as [{ id: string }, { id: string; gender?: string }];
+  const isWoman = next.gender === "female";
+  const since: FieldDraft = ["05.03.2011", { propValue: "2011-03-05T11:00:00.000Z" }];
+  const smoker = (cigarettes: string, from: FieldDraft) =>
+    section("ab", { fajciar: ["Áno", { propValue: 1 }], cigariet: cigarettes, fajciardlzka: from });
+  await addRecord(
+    next.id,
+    "2025-05-06T08:00:00.000Z",
+    section("aa", { text: "PENICILÍN: opuch tváre" }),
+    smoker("10", since),
+  );
+  await addRecord(
+    first.id,
+    "2026-05-07T08:00:00.000Z",
+    section("aa", { text: "Neguje." }),
+    smoker("40", ["01.01.1999", { propValue: "1999-01-01T11:00:00.000Z" }]),
+    section("zfp", { sys: "130", diast: "80" }),
+    section("holter", { c_sys: "131" }),
+    section("echog", { EF: "45", zaver: "Dobrá funkcia ĽK" }),
+    section("b-lv", { lab: "AlphaLAB" }),
+    section("lv", { id: ["[S-GLU] Glukóza", { id: "S-GLU" }], value: "7,1" }),
+    section("ko", { meno: "Jana Malá", tel: "0900 123 456" }),
+    section("t-zdravotny-preukaz", { op: "EA123456", druh_prace: "kuchár" }),
+    section("t-stratifikacia-cmp", {
+      pohlavie: isWoman ? ["Muž", { propValue: 0 }] : ["Žena", { propValue: 1 }],
+      diabet: ["áno", { propValue: 1 }],
+      pocet: "1",
+    }),
+    t("Srdce bez šelestu"),
+    vd("I10"),
+    vv("62"),
+  );
+  await window.open(first.id, "history");
+  await makeOf("07.05.26");
+  await page.locator("[name=title]").fill("Prehliadka");
+  await page.locator("[name=shortcut]").fill("preh");
+  await window.press("F7");
+  await page.locator(".page-stack").waitFor();
+
+  await window.open(next.id);
+  await window.type("preh#");
+  await expect.poll(async () => (await window.lines()).length).toBeGreaterThan(5);
+  const written = await storedTexts(next.id);
+  expect(written).toMatchObject({
+    aa: [{ text: "PENICILÍN: opuch tváre" }],
+    ab: [{ fajciar: "Áno", cigariet: "10", fajciardlzka: "05.03.2011" }],
+    zfp: [{}],
+    holter: [{}],
+    echog: [{ zaver: "Dobrá funkcia ĽK" }],
+    "t-zdravotny-preukaz": [{ druh_prace: "kuchár" }],
+    "t-stratifikacia-cmp": [{ pohlavie: isWoman ? "Žena" : "Muž", diabet: "nie" }],
+    t: [{ t: "Srdce bez šelestu" }],
+    vd: [{ id: "[I10] Primárna artériová hypertenzia" }],
+    vv: [{ id: "[62] Cielené vyšetrenie" }],
+  });
+  expect(JSON.stringify(written)).not.toMatch(/Neguje|130|131|45|7,1|AlphaLAB|Malá|EA123456|1999/);
+
+  // Once more in the same visit, and again when its doctor has written what holds today.
+  const again = async (times: number) => {
+    await window.press("Control+End", "Control+Enter").type("preh#");
+    await expect.poll(async () => (await storedTexts(next.id))["vd"]?.length).toBe(times);
+    return (await storedTexts(next.id))["aa"]?.[0]?.["text"];
+  };
+  expect(await again(2)).toBe("PENICILÍN: opuch tváre");
+  await page.locator('.session section[data-type="aa"] [data-name="text"]').click();
+  await window.press("End").type(", vyvrátené");
+  expect(await again(3)).toBe("PENICILÍN: opuch tváre, vyvrátené");
+
+  await practice.endVisits(window, next);
+  await window.open(next.id);
+  await window.press("F4").listed().type("preh").press("Control+Alt+d");
+  await expect.poll(() => window.lines()).toEqual(["aa: PENICILÍN: opuch tváre"]);
+});
+
+it("takes its summary and kind along when it is taken back, but not what the doctor has written himself", async () => {
+  const [patient, next] = bornBefore(1990).slice(12) as [{ id: string }, { id: string }];
+  const vaccination = { title: "Očkovanie", type: "medication", summary: "Očkovanie proti chrípke" };
+  await store({ ...vaccination, _id: "ockx", shortcut: "ockx", data: content(t("Očkovaný")) });
+  await store({ _id: "diax", title: "DM", shortcut: "diax", summary: "Diabetes", data: content(t("Cukor")) });
+  const summary = page.locator(".session").getByLabel("Zhrnutie");
+  const type = page.locator(".session").getByRole("button", { name: /Typ záznamu/ });
+  const shown = async () => [
+    await summary.inputValue(),
+    (await type.getAttribute("aria-label"))?.replace(/.*: /, ""),
+    ...(await window.lines()),
+  ];
+  await window.open(patient.id);
+  const [, ordinary] = await shown();
+  await window.type("ockx#");
+  const vaccinated = ["Očkovanie proti chrípke", "medikácia", "t: Očkovaný"];
+  await expect.poll(shown).toEqual(vaccinated);
+  await window.press("Control+z");
+  await expect.poll(shown).toEqual(["", ordinary, "t: ockx#"]);
+  await window.press("Control+Shift+z");
+  await expect.poll(shown).toEqual(vaccinated);
+  await window.press("Control+z").pause(100);
+  await window.press("Backspace", "Backspace", "Backspace", "Backspace", "Backspace").type("diax#");
+  await expect.poll(shown).toEqual(["Diabetes", ordinary, "t: Cukor"]);
+  await window.saved();
+  const [record] = (await practice.records(patient.id)).filter(({ state }) => !state);
+  expect(record).toMatchObject({ summary: "Diabetes" });
+
+  await window.open(next.id);
+  await window.type("ockx#");
+  await expect.poll(shown).toEqual(vaccinated);
+  await summary.fill("Očkovanie rodiny");
+  await page.locator(".session .dekurz [data-name]").first().click();
+  await window.press("Control+z");
+  await expect.poll(shown).toEqual(["Očkovanie rodiny", ordinary, "t: ockx#"]);
+});
+
+it("works out for each visit what was written on its page: days from today, and numbers", async () => {
+  const { id } = bornBefore(1990)[14]!;
+  await window.dispatch("sagaNavigateTo", { route: "template", params: { id: "new" } });
+  await page.locator("[name=title]").fill("Kontrola o štvrťrok");
+  await page.locator("[name=shortcut]").fill("stv");
+  const text = page.locator(".document-form .dekurz");
+  await text.locator("[data-name]").first().click();
+  await window.type("k.").press("Escape", "Tab").type("o 3 mesiace").press("Tab").pause(100);
+  await window
+    .press("Control+End", "Control+Enter")
+    .type("zfp.")
+    .type("={{ p.vek > 20 ? 120 : 90 }}")
+    .press("Tab");
+  await window.type("80").press("Tab").pause(100);
+  await window.press("Control+End", "Control+Enter").type("{{ 1.1 * 3 }} mg");
+  await window.press("F7");
+  await page.locator(".page-stack").waitFor();
+
+  await window.open(id);
+  await window.type("stv#");
+  await expect.poll(async () => (await window.lines()).length).toBeGreaterThan(2);
+  const inThreeMonths = formatDateTime(addDuration(new Date(), { months: 3 }), "DD.MM.YYYY");
+  expect(await storedTexts(id)).toMatchObject({
+    k: [{ after: inThreeMonths }],
+    zfp: [{ sys: "120", diast: "80" }],
+    t: [{}, { t: "3.3 mg" }],
+  });
+  expect(await page.locator(".session [data-expr]").count()).toBe(0);
 });
 
 it("is made of an invoice with the invoice's own sections", async () => {

@@ -6,4 +6,4 @@ export const abi = () =>
     new Field("vravo", "Vpravo:"),
     new Field("vlavo", "Vľavo:"),
     new Field("cfPWV", "cfPWV:"),
-  ]);
+  ]).findings();

@@ -31,6 +31,7 @@ const fixed = (content: string | number, tag = "td", span = 1) =>
 export class SectionAudiogram extends Section {
   constructor() {
     super("audiogram", "Audiogram", "", [...fieldsOf("l"), ...fieldsOf("r")]);
+    this.findings();
   }
 
   override _toHtmlFields(parts: string[]): void {

@@ -9,4 +9,5 @@ export const bLv = () =>
     new Field("file", "súbor", "odkaz na originálny súbor, z ktorého sú dáta importnuté"),
   ])
     .makeGroupable()
-    .preferSections(["lv"]);
+    .preferSections(["lv"])
+    .ofPatient();

@@ -28,4 +28,4 @@ export const bRd = () =>
     new Field("obcianstvo", "Štátne občianstvo", "uveďte slovom"),
     new Field("okres", "Okres"),
     new Field("mesto_rozsirene", "Mestská časť (iba pre Bratislavu a Košice)"),
-  ]);
+  ]).ofPatient();

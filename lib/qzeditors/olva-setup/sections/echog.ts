@@ -9,4 +9,4 @@ export const echog = () =>
     new Field("EF", "EF (v %)"),
     new FieldBool("DDF", "DDF(diastol. dysfunkcia)"),
     new FieldHtml("zaver", "záver").onNextLine(),
-  ]);
+  ]).findings();

@@ -26,4 +26,6 @@ export const hScore = () =>
       installation.supportEmail &&
         `kontaktujte ${escapeHtml(installation.supportEmail)} pre vylepšenie tejto sekcie ak potrebujete použiť toto pole`,
     ),
-  ]).once();
+  ])
+    .once()
+    .findings();

@@ -15,4 +15,4 @@ export const holter = () =>
     new FieldLabel("rozdiel", "Rozdiel priemerných tlakov:").onNextLine(),
     new Field("r_sys", "SYS:"),
     new Field("r_dia", "DIA:"),
-  ]);
+  ]).findings();

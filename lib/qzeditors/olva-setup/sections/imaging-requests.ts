@@ -11,8 +11,9 @@ const beginning = (examination: string) => [
   new FieldHtml("epikriza", "Epikríza:"),
   new FieldHtml("otazka", question(examination), question(examination)),
 ];
-const allergies = () => new FieldHtml("alergia", "Alergická anamnéza");
-const risks = () => new FieldHtml("rizika", "Rizikové faktory pre vznik kontrastom indukovanej nefropatie:");
+const allergies = () => new FieldHtml("alergia", "Alergická anamnéza").ofPatient();
+const risks = () =>
+  new FieldHtml("rizika", "Rizikové faktory pre vznik kontrastom indukovanej nefropatie:").ofPatient();
 
 export class SectionCtRequest extends Section {
   constructor() {
@@ -22,10 +23,10 @@ export class SectionCtRequest extends Section {
         "predchadzajuce_vysetrene",
         "Výsledky predchádzajúcich vyšetrení",
         "Výsledky zobrazovacích vyšetrení (CT, RTG, USG, UZ, AG, MMPG, PTC, ERXP, gamagrafia a i.",
-      ),
-      new Field("labak", "Laboratórne hodnoty:"),
-      new Field("labak_urea", "Urea v sére:"),
-      new Field("labak_kreatin", "Kreatinín v sére:"),
+      ).ofPatient(),
+      new Field("labak", "Laboratórne hodnoty:").ofPatient(),
+      new Field("labak_urea", "Urea v sére:").ofPatient(),
+      new Field("labak_kreatin", "Kreatinín v sére:").ofPatient(),
       allergies(),
       risks(),
     ]);
@@ -37,23 +38,23 @@ export class SectionMrRequest extends Section {
   constructor() {
     super("z-mr-vysetrenie", "Žiadanka o vyšetrenie magnetickej rezonancie (MR)", "", [
       ...beginning("MR"),
-      new FieldHtml("predchadzajuce_vysetrene", "Predchádzajúce vyšetrenia"),
+      new FieldHtml("predchadzajuce_vysetrene", "Predchádzajúce vyšetrenia").ofPatient(),
       new FieldHtml(
         "predchadzajuce_vysledky",
         "Výsledky vyšetrení",
         "Výsledky predchádzajúcich rádiologických vyšetrení (CT, RTG, USG, UZ, AG, MMPG, PTC, ERXP, gamagrafia a i.",
-      ),
+      ).ofPatient(),
       new Field("narkoza", "Požiadavka na narkózu"),
       allergies(),
       new FieldBool(
         "kardiostimulator",
         "Implentovaný kardiostimuláror",
         "je absolútnou kontraindikáciou k vyšetreniu MR",
-      ),
+      ).ofPatient(),
       new FieldHtml(
         "implantaty",
         "Prítomnosť kovových implantátov a úlomkov, ciev. scoriek, umelej chlopne, gravidita pacientky:",
-      ),
+      ).ofPatient(),
       // Nobody asks for it any more. Older visits and templates have answers to it.
       risks().showIf(hasText("rizika")),
     ]);

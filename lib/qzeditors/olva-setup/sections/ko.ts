@@ -16,4 +16,4 @@ export const ko = () =>
     new FieldSwitchX("extended", "Rozširené"),
     new FieldHtml("adresa", "Adresa").onNextLine().showIf(chosen("extended", 1)),
     new FieldHtml("poznamka", "Poznámka").showIf(chosen("extended", 1)),
-  ]);
+  ]).ofPatient();

@@ -9,4 +9,4 @@ export const link = () =>
   new Section("link", "Link", "", [
     new FieldList("label", "label", "", [{ id: "ecasenka", label: "eČasenka" }]).readonly(isFromSystem),
     new Field("ref", "ref").readonly(isFromSystem),
-  ]);
+  ]).ofPatient();

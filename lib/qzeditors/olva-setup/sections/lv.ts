@@ -25,7 +25,7 @@ export class SectionLabratoryResult extends Section {
       new FieldDate("date", "dátum", "dátum odberu").behind().showOnlyInEditor(),
       new FieldHtml("comment", "poznámka:", "komentár k nameranej hodnote").keepColumns(),
     ]);
-    this.setHistoryActions([
+    this.ofPatient().setHistoryActions([
       {
         label: "historické záznamy",
         action: "createCbNavigateToHistoryAndApplyMask",

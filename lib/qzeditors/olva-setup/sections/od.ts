@@ -15,5 +15,5 @@ export const od = () =>
       new ExpandHistory("od"),
     ]),
     new FieldDate("datum", "zo dňa").behind().showIf(chosen("reason", "O")),
-    new Field("id", "identifikátor").showIf(chosen("reason", "V")),
+    new Field("id", "identifikátor").ofPatient().showIf(chosen("reason", "V")),
   ]).once();

@@ -9,12 +9,12 @@ export const tDrzanieZbrane = () =>
       name: "drzanie-zbrane",
       defaultPattern: "{RRRR}{MM}-{NNN}",
     }),
-    new Field("pobyt", "Miesto pobytu"),
+    new Field("pobyt", "Miesto pobytu").ofPatient(),
     new FieldList("sposobily", "Na držanie alebo nosenie strelnej zbrane a streliva je zdravotne", "", [
       { id: 1, label: "spôsobilý" },
       { id: 0, label: "nespôsobilý" },
     ]).onNextLine(),
-    new Field("ochorenia", "prekonal/a som alebo mám tieto ochorenia (uveďte)", NO_SPACE),
-    new Field("lieky", "užívam pravidelne tieto lieky (uveďte)", NO_SPACE),
+    new Field("ochorenia", "prekonal/a som alebo mám tieto ochorenia (uveďte)", NO_SPACE).ofPatient(),
+    new Field("lieky", "užívam pravidelne tieto lieky (uveďte)", NO_SPACE).ofPatient(),
     new FieldDate("datum", "Dátum").setDefault(today()),
   ]);

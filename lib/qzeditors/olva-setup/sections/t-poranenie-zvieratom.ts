@@ -31,6 +31,6 @@ export const tPoranenieZvieratom = () =>
     new FieldSwitchX("nezistene", "nezistené"),
     new Field("majitel_meno", "Meno majiteľa zvieraťa").onNextLine(),
     new Field("majitel_adresa", "Adresa majiteľa zvieraťa").onNextLine(),
-    new Field("rvps", "Sídlo RVPS", "Napíšte mesto sídla úradu").onNextLine(),
-    new Field("ruvz", "Sídlo RÚVZ", "Napíšte mesto sídla úradu"),
-  ]);
+    new Field("rvps", "Sídlo RVPS", "Napíšte mesto sídla úradu").ofPatient(false).onNextLine(),
+    new Field("ruvz", "Sídlo RÚVZ", "Napíšte mesto sídla úradu").ofPatient(false),
+  ]).findings();

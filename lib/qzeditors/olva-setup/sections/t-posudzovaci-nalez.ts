@@ -13,7 +13,7 @@ export const tPosudzovaciNalez = () =>
     "Lekársky nález za účelom kompenzácie, parkovacieho preukazu, sociálnej odkázanosti",
     "",
     [
-      new FieldHtml("anamneza_osobna", "Anamnéza"),
+      new FieldHtml("anamneza_osobna", "Anamnéza").ofPatient(),
       new FieldHtml("anamneza_subjektivna", "Subjektívne obtiaže"),
       new Field("habitus", "Habitus"),
       new Field("orientacia", "Orientácia"),

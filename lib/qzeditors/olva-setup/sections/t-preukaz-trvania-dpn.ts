@@ -10,7 +10,7 @@ function lastOfMonth(): Date {
 export class SectionPreukazTrvaniaDpn extends Section {
   constructor() {
     super("t-preukaz-trvania-dpn", "TDPN - Preukaz o trvaní dočasnej PN", "", [
-      new FieldSearchHistory("id", "Číslo potvrdenia PN", "", ["pn"]).allowUserOverride(),
+      new FieldSearchHistory("id", "Číslo potvrdenia PN", "", ["pn"]).ofPatient().allowUserOverride(),
       new FieldDate("praceneschopny_do", "Poistenec je dočasne práceneschopný ku dňu").setDefault(
         lastOfMonth,
       ),

@@ -13,9 +13,9 @@ export const tPrikazNaPrepravu = () =>
     new Field("odovodnenie", "odôvodnenie", "Odôvodnenie dopravy sprievodcu").showIf(
       chosen("so_sprievodcom", 1),
     ),
-    new Field("doprava_z", "doprava z", "Miesto, kde pacient nastúpi").onNextLine(),
-    new Field("doprava_do", "do", "Miesto, kde pacient vystúpi"),
-    new Field("pristavenie", "čas a miesto", "Deň, hodina a miesto pristavenia vozidla"),
+    new Field("doprava_z", "doprava z", "Miesto, kde pacient nastúpi").ofPatient().onNextLine(),
+    new Field("doprava_do", "do", "Miesto, kde pacient vystúpi").ofPatient(),
+    new Field("pristavenie", "čas a miesto", "Deň, hodina a miesto pristavenia vozidla").ofPatient(),
     new FieldList("vozidlo", "Druh vozidla:", "Druh vozidla použitý na prepravu pacienta", [
       { id: "RLP", label: "RLP" },
       { id: "RZP", label: "RZP" },

@@ -20,7 +20,7 @@ export const tSpPrehliadky = () =>
       { id: "povinne_nemocensky", label: "povinne nemocenský poistená samostatne zarobkovo činná osoba" },
       { id: "dobrovolne_nemocensky", label: "dobrovoľne nemocenský poistená osoba" },
     ]),
-    new Field("druh_cinnosti", "Druh zárobkovej činnosti"),
+    new Field("druh_cinnosti", "Druh zárobkovej činnosti").ofPatient(),
     new FieldDate("praceneschopny_od", "Dočasne práceneschopný od"),
     new FieldDate("praceneschopny_do", "do"),
     new FieldList("praceneschopny_pre", "pre", "", [
@@ -32,7 +32,7 @@ export const tSpPrehliadky = () =>
     ]),
     new FieldDate("podpora_do", "Podporné obdobie končí"),
     new FieldLabel("nalez", "Lekársky nález").heading(),
-    new FieldHtml("anamneza", "A: Anamnéza", HISTORY).info(HISTORY),
+    new FieldHtml("anamneza", "A: Anamnéza", HISTORY).ofPatient().info(HISTORY),
     new FieldHtml("vysledky_nalezov", "B: Výsledky lekárskych nálezov  - objektívny nález", FINDINGS).info(
       FINDINGS,
     ),

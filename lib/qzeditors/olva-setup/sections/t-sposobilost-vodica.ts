@@ -56,8 +56,8 @@ export const tSposobilostVodica = () =>
       { id: 2, label: "necítim zdravý/zdravá, mám nasledujúce zdravotné problémy" },
       { id: 1, label: "cítim zdravý/zdravá, ale mám tento stav, poruchu alebo chorobu" },
     ]),
-    new Field("choroby", "uveďte").showIf(chosen("zdravotny_stav", 2, 1)),
-    new Field("lieky", "užívam pravidelne tieto lieky"),
+    new Field("choroby", "uveďte").ofPatient().showIf(chosen("zdravotny_stav", 2, 1)),
+    new Field("lieky", "užívam pravidelne tieto lieky").ofPatient(),
     new FieldSwitch("alkohol_pouzivanie", "alkohol", "", [
       { id: 2, label: "užívam" },
       { id: 1, label: "užíval som" },
@@ -72,5 +72,5 @@ export const tSposobilostVodica = () =>
     new FieldSwitchLogical("navykove_latky_pravidelne", "pravidelne").showIf(
       chosen("navykove_latky_pouzivanie", 2, 1),
     ),
-    new Field("navykove_latky", "tieto látky").showIf(chosen("navykove_latky_pouzivanie", 2, 1)),
+    new Field("navykove_latky", "tieto látky").ofPatient().showIf(chosen("navykove_latky_pouzivanie", 2, 1)),
   ]);

@@ -50,4 +50,4 @@ export const tStratifikaciaCmp = () =>
     new FieldSwitchLogical("srdcove_zlyhavanie", "Srdcové zlyhávanie (aj v anamnéze a liečbe)"),
     new FieldSwitchLogical("ateroskleroza", "Ateroskleróza iných tepien (srdce, končatiny, aorta) "),
     new FieldN("pocet", "Spolu počet bodov").setLock().setDefault(0).setCalc(RISKS, sumOfPoints),
-  ]);
+  ]).findings();

@@ -6,7 +6,7 @@ export const tZdravotnyPreukaz = () =>
   new Section("t-zdravotny-preukaz", "Zdravotný preukaz", "", [
     new Field("vysetrenie", "Základné zdravotné vyšetrenie"),
     new Field("rtg", "RTG"),
-    new Field("op", "Číslo OP"),
+    new Field("op", "Číslo OP").ofPatient(),
     new Field("druh_prace", "Druh práce"),
     new FieldList("doba_urcita", "Tento preukaz platí na dobu", "", [
       { id: 1, label: "určitú" },

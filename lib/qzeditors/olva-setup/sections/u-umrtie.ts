@@ -183,4 +183,6 @@ export const uUmrtie = () =>
     new FieldSwitchX("znamky_zranenia_DK", "DK").showIf(chosen("znamky_zranenia", 1)),
     new Field("znamky_zranenia_popis", "Stručný popis").showIf(chosen("znamky_zranenia", 1)),
     new Field("pricina_smrti", "Príčina smrti").onNextLine(),
-  ]).appendSection("b-rd");
+  ])
+    .appendSection("b-rd")
+    .findings();

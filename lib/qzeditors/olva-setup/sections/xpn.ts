@@ -10,7 +10,10 @@ function numberOfFirstPn(field: FieldSearchHistory): string | undefined {
 export class SectionPraceNeschopnostEnd extends Section {
   constructor() {
     super("xpn", "Koniec PN", "Ukončenie práce neschopnosti", [
-      new FieldSearchHistory("id", "číslo", "", ["pn"]).allowUserOverride().setDefault(numberOfFirstPn),
+      new FieldSearchHistory("id", "číslo", "", ["pn"])
+        .ofPatient()
+        .allowUserOverride()
+        .setDefault(numberOfFirstPn),
       new FieldDate("date", "práceschopný od").ofOneCase(),
     ]);
   }

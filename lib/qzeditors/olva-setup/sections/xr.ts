@@ -19,6 +19,7 @@ export class SectionReceptX extends Section {
   constructor() {
     super("xr", "Storno receptu/pomôcky", "", [
       new FieldSearchHistory("barcode", "čiarový kód", "", ["r,pp"], ["zz_section"], toCancel)
+        .ofPatient()
         // Prescriptions of a cancelled record stay valid at the insurer, too.
         .setSearchContext("prescription-to-cancel")
         .allowUserOverride(),

@@ -10,9 +10,9 @@ export const zHistologickyMaterial = () =>
     ).ofOneCase(),
     new FieldHtml("predmet", "predmet:", "Predmet vyšetrenia a lokalizácia"),
     new Field("fixacia", "fixácia", "Fixačná tekutina (druh)").setDefault("formalín"),
-    new Field("trvanie", "trvanie", "Trvanie choroby"),
-    new Field("pred_ozarovanie", "ožarovanie", "Predošlé ožarovanie"),
-    new Field("pred_vysetrenie", "predchádzajúce vyš.", "Predošlé histologicke vyšetrenie"),
+    new Field("trvanie", "trvanie", "Trvanie choroby").ofPatient(),
+    new Field("pred_ozarovanie", "ožarovanie", "Predošlé ožarovanie").ofPatient(),
+    new Field("pred_vysetrenie", "predchádzajúce vyš.", "Predošlé histologicke vyšetrenie").ofPatient(),
     new FieldSearch("dg", "dg.:", "Číslo diagnózy", ["diagnoza"], "@diagnoza ")
       .allowUserOverride()
       .expandHistory("vd"),

@@ -18,6 +18,6 @@ export const zNavrh = () =>
         label: "ostatné (transplantácie, psychoterapia, domáca oxygenoterapia, hyperbarická oxygenoterapia)",
       },
     ]),
-    new Field("id", "evid. číslo ZP", "dopíšte sem evidenčné číslo návrhu, ktoré Vám zobrazí ZP"),
+    new Field("id", "evid. číslo ZP", "dopíšte sem evidenčné číslo návrhu, ktoré Vám zobrazí ZP").ofPatient(),
     new FieldHtml("c", "poznámka:"),
   ]);

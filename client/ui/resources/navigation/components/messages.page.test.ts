@@ -185,22 +185,38 @@ it("lets the arrows walk through failed work, also after a look at a page withou
 });
 
 it("brings a warning into sight that comes below a long list, unless somebody reads there", async () => {
-  const warn = async (id: string) => {
-    await send({ id, text: `Recept odmietnutý ${id}`, severity: 5 });
-    await row(id).waitFor();
+  const isSeen = async (id: string) => {
     await doctor.press().pause(50);
     return row(id).evaluate((element) => {
       const [seen, place] = [element.parentElement!, element].map((box) => box.getBoundingClientRect());
       return place!.bottom <= seen!.bottom + 1;
     });
   };
+  const warn = async (id: string) => {
+    await send({ id, text: `Recept odmietnutý ${id}`, severity: 5 });
+    await row(id).waitFor();
+    return isSeen(id);
+  };
+  const resize = (height: number) => doctor.page.setViewportSize({ width: 1280, height });
   await doctor.page.locator(".session .dekurz").focus();
   await send(...Array.from({ length: 25 }, (_, n) => ({ id: `n${n}`, text: `Oznam ${n}.` })));
   await row("Oznam 24.").waitFor();
   expect(await list().evaluate(({ scrollTop }) => scrollTop)).toBe(0);
   expect(await warn("w1")).toBe(true);
+  // The summary above takes more room once it is ready.
+  await resize(600);
+  expect(await isSeen("w1")).toBe(true);
+  await list().hover();
+  await doctor.page.mouse.wheel(0, -5000);
+  await expect.poll(() => isSeen("w1")).toBe(false);
+  await resize(500);
+  expect(await isSeen("w1")).toBe(false);
+  await resize(800);
   await row("Oznam 0.").focus();
   expect(await warn("w2")).toBe(false);
+  await resize(600);
+  expect(await isSeen("w2")).toBe(false);
+  await resize(800);
   await send(...Array.from({ length: 25 }, (_, n) => ({ id: `n${n}`, text: true as const })));
   await row("Oznam 24.").waitFor({ state: "detached" });
 });
