@@ -206,6 +206,6 @@ it("learns what others keep of a visit that he deletes, and cancels its prescrip
   expect(JSON.stringify(await practice.records(id))).not.toContain(barcode);
 
   await doctor.open(id);
-  await doctor.press().type("xr.").type(barcode).press("F6");
+  await doctor.press().type("xr.").type(barcode).press("Enter", "F6");
   await message.waitFor({ state: "detached" });
 });
