@@ -1,7 +1,8 @@
 /**
  * `npm run hands 500` lets quick hands do so many rows of steps, none of which was tried before; a second number is the
  * first seed, so that a fault can be seen again. In each fourth row, reports take the keys for a moment: there, only what
- * stands in a wrong place counts. With OLVA_PAUSE=3000 they wait between the steps.
+ * stands in a wrong place counts. One row in eight has a hand that hunts for each letter, and another one stops between
+ * the digits of a number. With OLVA_PAUSE=3000 they wait between the steps.
  */
 import { openHands } from "../test/random-hands.ts";
 

@@ -180,15 +180,26 @@ export function prepareNewHr(
   };
 }
 
+/** As whom, and by whom, a patient is claimed. A new visit has both from his card. */
+export interface Insured {
+  code?: string | null;
+  billTo?: string | number;
+}
+
 /**
- * Whether a visit goes to the patient's new payer with his card: it is of today and still open, and nobody has chosen
- * another payer for it.
+ * Whether a visit goes on with the patient's card when that changes: it is of today and still open, and nobody has chosen
+ * another identifier or payer for it. Windows hear of the two one after the other, so each may be any that is known.
  */
-export const followsPayer = ({ state, time, billTo, hasOwnPayer }: Hr, former: unknown): boolean =>
+export const followsCard = (
+  { state, time, code, billTo, hasOwnCode, hasOwnPayer }: Hr,
+  known: readonly Insured[],
+): boolean =>
   state === hrStates.open &&
+  !hasOwnCode &&
   !hasOwnPayer &&
   new Date(time ?? "").toDateString() === new Date().toDateString() &&
-  sameText(billTo, former);
+  known.some((card) => sameText(billTo, card.billTo)) &&
+  (!code || known.some((card) => sameText(code, card.code)));
 
 /** Records are JSON documents, also when the page hands over its reactive form of one. */
 const deepCopy = <T>(document: T): T => JSON.parse(JSON.stringify(document));

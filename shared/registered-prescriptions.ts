@@ -2,10 +2,12 @@
 import { hrStates, receptStatuses } from "./cs.ts";
 import { htmlToText } from "./html-text.ts";
 import { asNumber } from "./scalar.ts";
-import type { Hr, SectionEntry } from "./types/record.ts";
+import type { DekurzJSON, Hr, SectionEntry } from "./types/record.ts";
 
 /** Sections that an insurer registers and gives a barcode. */
 export const registeredCodes = ["r", "r-o", "r-ml", "pp"];
+/** Fields that only the insurers' answers write. */
+export const answerFields = ["status", "barcode", "note_zp"];
 
 const textOf = ({ value }: SectionEntry, name: string): string => htmlToText(value?.[name]?.value).trim();
 export const barcodeOf = (section: SectionEntry): string => textOf(section, "barcode");
@@ -48,3 +50,16 @@ export const validPrescriptions = (
       .flatMap((code) => record.data?.[code] ?? [])
       .filter((section) => barcodeOf(section) && !cancelled.has(barcodeOf(section)));
   });
+
+/** The content for somebody else: an insurer has registered its prescriptions for the former patient. */
+export function withoutAnswers(data: DekurzJSON): DekurzJSON {
+  const withoutAnswer = ({ value, ...section }: SectionEntry): SectionEntry => ({
+    ...section,
+    value: Object.fromEntries(Object.entries(value ?? {}).filter(([name]) => !answerFields.includes(name))),
+  });
+  const prescribed = registeredCodes.flatMap((code) => {
+    const sections = data[code];
+    return sections ? [[code, sections.map(withoutAnswer)]] : [];
+  });
+  return { ...data, ...Object.fromEntries(prescribed) };
+}

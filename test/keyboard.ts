@@ -184,6 +184,13 @@ export class Keyboard implements PromiseLike<undefined> {
     return this.pause();
   }
 
+  /** Digits of whoever has no number pad: the upper row writes them with Shift. */
+  typeAbove(digits: string): this {
+    this.step(() => this.page.keyboard.down("Shift"));
+    for (const digit of digits) this.step(() => this.#pressAt(`Digit${digit}`, digit, MODIFIERS["Shift"]!));
+    return this.step(() => this.page.keyboard.up("Shift")).pause();
+  }
+
   /** Names as Playwright has them: "Control+Shift+KeyZ", "ArrowDown". */
   press(...combinations: string[]): this {
     for (const combination of combinations) {

@@ -213,17 +213,19 @@ export async function openHands(): Promise<Hands> {
   }
   const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-  /** Answers questions a second after the last key, until nothing is left to be done. Gives how many there were. */
+  /** So many times 200 ms without a change: a slow hand needs longer for its next key, and is known by that. */
+  let patience = 5;
+  /** Answers questions a second or two after the last key, until nothing is left to be done. Gives how many there were. */
   const settle = async (): Promise<number> => {
     let answers = 0;
     let last = "";
-    for (let calm = 0, turns = 0; calm < 5 && turns < 300; turns++) {
+    for (let calm = 0, turns = 0; calm < patience && turns < 300; turns++) {
       await wait(200);
       const { isWorking, question, trace } = await look(page);
       const isCalm = !isWorking && requests <= 0 && trace + question === last;
       last = trace + question;
       calm = isCalm ? calm + 1 : 0;
-      if (calm < 5 || !question) continue;
+      if (calm < patience || !question) continue;
       if (question.includes("Pokračovať")) answers++;
       await page.keyboard.press("Enter");
       calm = 0;
@@ -269,22 +271,30 @@ export async function openHands(): Promise<Hands> {
         document.documentElement.dataset["reports"] = has ? "x" : "";
       }, hasReports);
       const random = randomFrom(seed);
-      const { steps, marks, prints } = plan(random, patients, 6 + Math.floor(random() * 4));
+      const isHunting = [0, 5].includes(seed % 16);
+      const readsNumbers = [4, 6].includes(seed % 16);
+      patience = isHunting || readsNumbers ? 11 : 5;
+      const { steps, marks, prints } = plan(random, patients, (isHunting ? 2 : 6) + Math.floor(random() * 4));
       const slowest = random() * 150;
+      const gapBehind = (key: string, shortest: number): number => {
+        const chance = random();
+        if (isHunting) return 300 + 600 * chance;
+        return readsNumbers && /^\d$/.test(key) ? 700 + 600 * chance : shortest + slowest * chance;
+      };
+      const press = (all: readonly string[], shortest = 0) => {
+        let at = 0;
+        return strike(page, all, () => gapBehind(all[at++] ?? "", shortest));
+      };
       const keys = steps.map((step) => `${step.name}: ${step.keys.join(" ")}`).join("\n");
       let answers = 0;
       const listening = setInterval(() => practice.line.slow(random() < 0.4 ? 0 : random() * 750), 500);
       const isFlowing = pause === undefined && !hasReports;
       if (isFlowing) {
-        await strike(
-          page,
-          steps.flatMap((step) => step.keys),
-          () => random() * slowest,
-        );
+        await press(steps.flatMap((step) => step.keys));
         await wait(1000);
       }
       for (const step of isFlowing ? [] : steps) {
-        await strike(page, step.keys, () => 60 + random() * slowest);
+        await press(step.keys, 60);
         // Keys that come before the report are heard.
         if (hasReports && /^(tlač|export)/.test(step.name))
           await page

@@ -9,6 +9,7 @@ import { OneAfterAnother } from "../one-after-another.ts";
 import type { CallOptions } from "../rest/index.ts";
 import { checkRelated, codeOf, isReporting, listOf, readPatient, stripDocument } from "./document.ts";
 import { findPerson } from "./known-patient.ts";
+import { moveRecord } from "./moved.ts";
 import type { ImportedRecord, PatientJson } from "./types.ts";
 
 export interface ImportModes {
@@ -62,16 +63,22 @@ async function importInTurn(
   if (existing && isAnew) await app.models.patient.removeAllHrs(id);
   if (existing && handleAppo === 0) await app.models.appointment.destroyAll({ patientId: id });
 
-  const { billTo } = existing ?? patient;
   const isGiven = !patient.lastName || asText(patient.code).startsWith("TMP");
-  const records = listOf(related.hrs, "hrs").map((record) => {
-    // His number may be somebody else's.
-    if (patient.code && sameText(record.code, patient.code)) return { ...record, code };
-    // What comes without its patient is moved to this one, whose insurer pays then. What names him comes back.
-    const isOwn = record.patientId === id || record.code === code;
-    return isGiven && !isOwn ? { ...record, code, billTo } : record;
-  });
-  const known = existing && !isAnew ? await pairWithStored(app, id, records, isOtherCard) : new Map();
+  const moved = new Set<ImportedRecord>();
+  const records = await Promise.all(
+    listOf(related.hrs, "hrs").map(async (record) => {
+      // His number may be somebody else's.
+      if (patient.code && sameText(record.code, patient.code)) return { ...record, code };
+      // What comes without its patient is moved to this one. What names him comes back.
+      const isOwn = record.patientId === id || record.code === code;
+      if (!isGiven || isOwn) return record;
+      const given = await moveRecord(app, record, { ...(existing ?? patient), code });
+      moved.add(given);
+      return given;
+    }),
+  );
+  const comesBack = (record: ImportedRecord) => !isOtherCard && !moved.has(record);
+  const known = existing && !isAnew ? await pairWithStored(app, id, records, comesBack) : new Map();
   const appointments = listOf(related.appointments, "appointments");
   const booked = existing && appointments.length > 0 ? await knownAppointments(app, id) : new Known();
   const results = await Promise.allSettled([
@@ -145,32 +152,33 @@ const contentOf = ({ data, summary, type }: ImportedRecord): string => JSON.stri
 
 /**
  * The stored record for which an imported one stands, records and reporting copies. Each stands for one: with several
- * of one time, those that say the same belong together, as bookings and reporting copies hang on the stored id.
+ * of one time, those that say the same belong together, as bookings and reporting copies hang on the stored id. Only one
+ * that comes back may say something else by now: all results of a day have one time, also those of two people.
  */
 async function pairWithStored(
   app: ServerApp,
   patientId: string,
   imported: ImportedRecord[],
-  onlyEqual: boolean,
+  comesBack: (record: ImportedRecord) => boolean,
 ): Promise<Map<ImportedRecord, string>> {
   const { hr, hrReporting } = app.models;
   const where = { patientId };
   const stored = (await Promise.all([hr.find({ where }), hrReporting.find({ where })])).flat();
   const pairs = new Map<ImportedRecord, string>();
   const taken = new Set<string>();
-  const pair = (makeKey: (record: ImportedRecord) => string): void => {
+  const pair = (records: ImportedRecord[], makeKey: (record: ImportedRecord) => string): void => {
     const free = new Known(
       stored.flatMap((record) => (taken.has(record.id) ? [] : [[makeKey(record), record.id] as const])),
     );
-    for (const record of imported) {
+    for (const record of records) {
       const id = pairs.has(record) ? undefined : free.take(makeKey({ ...record, patientId }));
       if (!id) continue;
       pairs.set(record, id);
       taken.add(id);
     }
   };
-  pair((record) => `${keyOf(app, record)} ${contentOf(record)}`);
-  if (!onlyEqual) pair((record) => keyOf(app, record));
+  pair(imported, (record) => `${keyOf(app, record)} ${contentOf(record)}`);
+  pair(imported.filter(comesBack), (record) => keyOf(app, record));
   return pairs;
 }
 

@@ -141,6 +141,31 @@ describe("one patient as a document", () => {
     expect(await insurerOf(first)).toEqual(["8051010002", "24"]);
   });
 
+  const birthDate = "1976-02-16";
+  it.each<[string, Partial<Patient> | undefined, string]>([
+    ["somebody of his first name", { rc: "800101/0007", lastName: "Malý" }, ""],
+    ["his father of the same name", { birthDate: "1949-03-04" }, ""],
+    ["his child under his number", { rc: person.rc, firstName: "Eva" }, ""],
+    ["his own card without a number", {}, "700"],
+    ["his own card with a mistyped number", { rc: "760216/1327", birthDate }, "700"],
+    ["a card that isn't here", undefined, "700"],
+  ])("of a visit from %s has this number of its prescription: %s", async (_whose, other, barcode) => {
+    const { rc: _rc, ...names } = person;
+    await send({ ...person, birthDate });
+    const former = other && (await rest.models.patient.create({ ...names, code: "OTHER", ...other }));
+    const data = content(r("Paralen", "", { barcode: "700", status: "1", note_zp: "ok" }));
+    const visit = record(first, { code: "OTHER", patientId: former?.id ?? "gone", data, bak_data: data });
+    for (const _ of ["once", "twice"])
+      await send({ __: { hrs: { data: [visit] } }, code: person.code }, { handleHr: 2 });
+    const stored = await rest.models.hr.find();
+    expect(stored).toHaveLength(1);
+    const kept = [stored[0]!.data, stored[0]!["bak_data"] as Hr["data"]].map((one) => one!["r"]![0]!.value);
+    for (const value of kept) {
+      expect(value["barcode"]?.value ?? "").toBe(barcode);
+      expect(Object.keys(value)).toHaveLength(barcode ? 5 : 2);
+    }
+  });
+
   it("of a child under its mother's number gets a card and records of his own, the same one each time", async () => {
     const mother = {
       code: "8955120017",

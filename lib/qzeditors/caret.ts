@@ -167,20 +167,36 @@ export function removeUnseen(content: Element): void {
   for (const unseen of content.querySelectorAll(".hidden, .invisible, ._noval, aside")) unseen.remove();
 }
 
+/** The source of a table has blanks and lines between its cells. */
+export function removeTableBlanks(content: Element): void {
+  for (const part of content.querySelectorAll("table, thead, tbody, tfoot, tr"))
+    for (const blank of [...part.childNodes]) if (blank instanceof Text) blank.remove();
+}
+
+/** Stands between parts until it is known where their lines end. No text has it, and its own blanks may set a table. */
+const PARTING = "\ue000";
+
 /**
  * What the doctor sees of record HTML. Fields and the cells of a table stay apart, or a dosage and the number of packs
  * behind it would become one number.
  */
 export function seenText(content: HTMLElement): string {
   removeUnseen(content);
+  removeTableBlanks(content);
   for (const closing of content.querySelectorAll("div.FieldHtml > br:last-child")) closing.remove();
   for (const lineBreak of content.querySelectorAll("br")) lineBreak.replaceWith("\n");
   for (const table of content.querySelectorAll("table"))
     if (table.previousSibling?.textContent?.trim()) table.before("\n");
+  // Below its caption, its heading stands over the right columns.
+  for (const table of content.querySelectorAll("div.in-columns")) table.before("\n");
   const parts = content.querySelectorAll("label, div, section, td, th, tr");
-  for (const part of parts) part.append(/^(SECTION|TR)$/.test(part.tagName) ? "\n" : " ");
+  for (const part of parts) part.append(/^(SECTION|TR)$/.test(part.tagName) ? "\n" : PARTING);
   const text = (content.textContent ?? "").replaceAll("\u200b", "");
-  return parts.length ? text.replace(/^ +| +$/gm, "").trimEnd() : text;
+  if (!parts.length) return text;
+  return text
+    .replace(/^\ue000+|[\ue000 ]+$/gm, "")
+    .replace(/\ue000+/g, " ")
+    .trimEnd();
 }
 
 export function selectedText(): string {

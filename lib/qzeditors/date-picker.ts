@@ -2,6 +2,7 @@
  * A calendar at a field. The field keeps focus and caret: arrows, Page Up and Page Down move the chosen day, Enter
  * takes it, Escape closes, and whatever else is typed goes into the field.
  */
+import { isModifierKey } from "../../shared/keys.ts";
 import { addDuration, startOfDay, YEARS_AHEAD } from "./date-time.ts";
 
 export interface DatePickerOptions {
@@ -10,6 +11,8 @@ export interface DatePickerOptions {
   /** A chosen day, or nothing for "vymazať". Not called when the calendar is closed without a choice. */
   onChoose: (day: Date | undefined) => void;
   onClose?: () => void;
+  /** Somebody types a date instead. Called before its first digit is written, which goes to whatever has the focus. */
+  onTypedDay?: () => void;
 }
 
 const MONTHS = [
@@ -103,15 +106,17 @@ export class DatePicker {
   }
 
   #handleKey(event: KeyboardEvent): void {
-    const hasModifier = event.ctrlKey || event.altKey || event.shiftKey || event.metaKey;
-    if (hasModifier || event.isComposing) return;
-    const move = MOVES[event.key];
+    const { key, shiftKey } = event;
+    const hasModifier = event.ctrlKey || event.altKey || event.metaKey;
+    if (hasModifier || isModifierKey(event) || event.isComposing) return;
+    const move = shiftKey ? undefined : MOVES[key];
     if (move) this.#goTo(move(this.#day));
-    else if (event.key === "Enter") this.#choose(this.#day);
-    else if (event.key === "Escape") this.close();
+    else if (key === "Enter" && !shiftKey) this.#choose(this.#day);
+    else if (key === "Escape") this.close();
     else {
-      // Whoever types the date, or moves on, has no need for the calendar.
+      // Whoever types the date, or moves on, has no need for the calendar. The upper row writes digits with Shift.
       this.close();
+      if (/^\d$/.test(key)) this.#options.onTypedDay?.();
       return;
     }
     event.preventDefault();

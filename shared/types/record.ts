@@ -70,7 +70,8 @@ export interface Hr {
   summary?: string;
   /** Insurer code. */
   billTo?: string | number;
-  /** Somebody has chosen the payer for this visit alone: it doesn't follow the patient's card. */
+  /** Somebody has chosen the code or the payer for this visit alone: it doesn't follow the patient's card. */
+  hasOwnCode?: boolean;
   hasOwnPayer?: boolean;
   /** Name shown for the identity that owns the record. */
   owner?: string;

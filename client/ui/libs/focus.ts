@@ -50,13 +50,16 @@ const focusablesIn = (root: HTMLElement): HTMLElement[] =>
       element.getClientRects().length > 0,
   );
 
+/** As the browser's own Tab comes there: typing replaces what stands in a field. */
+export function enterField(element: HTMLElement | null | undefined): void {
+  element?.focus();
+  if (element instanceof HTMLInputElement) element.select();
+}
+
 /** As Tab would do it, of which the browser takes no notice when a program presses it. */
 export function focusNext(from: HTMLElement, isBackwards = false): void {
   const all = focusablesIn(document.body);
-  const next = all[all.indexOf(from) + (isBackwards ? -1 : 1)];
-  next?.focus();
-  // Typing replaces what stands there.
-  if (next instanceof HTMLInputElement) next.select();
+  enterField(all[all.indexOf(from) + (isBackwards ? -1 : 1)]);
 }
 
 /** Tab stays inside the element: from the last control it leads to the first one, and back. */
@@ -69,7 +72,7 @@ export function goRound(event: KeyboardEvent, root: HTMLElement): void {
   const isOnWay = root.contains(activeElement) && !isAround;
   if (isOnWay && activeElement !== (event.shiftKey ? first : last)) return;
   event.preventDefault();
-  (event.shiftKey ? last : first)?.focus();
+  enterField(event.shiftKey ? last : first);
 }
 
 /**

@@ -5,7 +5,7 @@
  */
 import { isModifierKey } from "../../../shared/keys.ts";
 import { focusedPlace, isFocusFree } from "./focus.ts";
-import { isPasting, isSilent, isText, isWriting, pressKey } from "./press-key.ts";
+import { isAccent, isPasting, isSilent, isText, isWriting, pressKey } from "./press-key.ts";
 
 interface Place {
   text: HTMLElement;
@@ -43,9 +43,15 @@ const isCovered = (text: HTMLElement): boolean => isBehindPanel(text) || isUnder
 
 const isShown = ({ text }: Place): boolean => isText(text) && text.checkVisibility() && !isCovered(text);
 
-/** For menus: who doesn't choose but writes on has the key in his text as soon as the menu has gone. */
+/**
+ * For menus: who doesn't choose but writes on has the key in his text as soon as the menu has gone. One that was opened
+ * by keyboard has left him the focus there.
+ */
 export function givesWay(event: KeyboardEvent, menu: { close(): void }): boolean {
-  if (!place || !isWriting(event) || isBehindPanel(place.text)) return false;
+  const { activeElement } = document;
+  const isInText = activeElement !== null && isText(activeElement);
+  if (!isInText && (!place || isBehindPanel(place.text))) return false;
+  if (!isWriting(event) && !isAccent(event)) return false;
   menu.close();
   return true;
 }
@@ -134,6 +140,10 @@ const isTicking = (element: Element | null, { key }: KeyboardEvent, { text }: Pl
   element?.matches("[type=checkbox], [type=radio]") === true &&
   element.closest("form, .dialog-frame")?.contains(text) === true;
 
+/** An open calendar has them for its date. */
+const isForCalendar = ({ key }: KeyboardEvent): boolean =>
+  /^\d$/.test(key) && document.querySelector(".date-picker") !== null;
+
 /** Neither a button nor a row has a use for it. The function keys are those that begin or fill a section. */
 const isForText = (event: KeyboardEvent): boolean =>
   isWriting(event) || (/^(Backspace|F[1-49])$/.test(event.key) && !event.ctrlKey && !event.altKey);
@@ -143,7 +153,7 @@ function onKeydown(event: KeyboardEvent): void {
   isPressed = false;
   const { activeElement } = document;
   const meant = place ?? interrupted();
-  if (!meant || event.defaultPrevented || isModifierKey(event)) return;
+  if (!meant || event.defaultPrevented || isModifierKey(event) || isForCalendar(event)) return;
   if (activeElement?.matches("select") || isWritten(activeElement) || isTicking(activeElement, event, meant))
     return;
   if (!(isForText(event) || isSilent(event) || isPasting(event)) || !isShown(meant)) return;

@@ -589,3 +589,133 @@ it("who has called the next patient by then is told whose prescription has to be
   await expect.poll(() => warning.textContent()).toBe("Je nutné vytlačiť recept!");
   await doctor.press().read().press("Enter");
 });
+
+describe("a hand that hunts for its letters", () => {
+  /** From one to the next; the same for each try. */
+  const gaps = [450, 900, 300, 650, 850];
+  const slowly = (...all: string[]) => {
+    let at = 0;
+    return strike(page, all, () => gaps[at++ % gaps.length]!);
+  };
+  const comeBack = () => page.evaluate(() => dispatchEvent(new Event("focus")));
+
+  it("doesn't close a visit while it calls the next patient", async () => {
+    await begin("Breza");
+    await slowly(..." a bez teploty", "F6", "Alt+h", ..."orech", "Enter", ..."kasle od vcera");
+    await wait(2000);
+    await question().getByText("výkon").first().waitFor();
+    await page.keyboard.press("Enter");
+    await expect.poll(() => doctor.lines()).toEqual(["t: kasle od vcera"]);
+    expect(await name()).toContain("Orech");
+  });
+
+  it("is not interrupted by a question, which then waits for its answer", async () => {
+    await begin("Breza");
+    await slowly(..." a bez");
+    await doctor.dispatch("redAddUiMessage", { text: "Chce pacient riešiť úhradu dlhu?", dialog: {} });
+    const asked = page.getByRole("alertdialog");
+    const words = slowly(..." teploty od rana");
+    let isOver = false;
+    void words.then(() => {
+      isOver = true;
+    });
+    await asked.waitFor();
+    expect(isOver).toBe(true);
+    await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy a bez teploty od rana"]);
+    await doctor.press().read().press("Enter");
+    await asked.waitFor({ state: "detached" });
+  });
+
+  it("opens no visit again that it has just left, and writes nothing into it", async () => {
+    await begin("Breza");
+    await letWait("Orech");
+    await letWait("Breza");
+    await slowly(..." a bez teploty");
+    await strike(page, ["F7", "Enter"], () => 1100);
+    await slowly(..."kasle");
+    await wait(2000);
+    await page.locator(".page-stack").waitFor();
+    await doctor.settled();
+    await page.keyboard.press("Enter");
+    await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy a bez teploty"]);
+  });
+
+  it("leaves nothing to the patient before when a report has taken the call of the next one", async () => {
+    await begin("Breza");
+    await slowly(..." a bez teploty");
+    await desktop.say("qzLendKeys", {});
+    // Its last letters are heard here.
+    const rest = slowly(..."Kasle od vcera");
+    await comeBack();
+    await rest;
+    // Shift is held, and its letter still has to be found.
+    await page.keyboard.down("Shift");
+    await wait(1200);
+    await page.keyboard.press("T");
+    await page.keyboard.up("Shift");
+    await slowly("Alt+h", ...code(), ..."Hrdlo");
+    await expect.poll(() => doctor.lines()).toEqual(["t: Hrdlo"]);
+    await doctor.open(called("Breza").id);
+    expect(await doctor.lines()).toEqual(["t: Zdravy a bez teploty"]);
+  });
+
+  it("makes nobody wait who types quickly behind it", async () => {
+    await begin("Breza");
+    await slowly(..." a bez teploty");
+    await doctor.press("F6");
+    await question().waitFor();
+    await strike(page, ["Alt+h", ..."orech", "Enter", ..."kasle"], () => 80);
+    await wait(820);
+    await page.keyboard.press("Enter");
+    await expect.poll(() => doctor.lines()).toEqual(["t: kasle"]);
+  });
+});
+
+describe("a number that is read from a card", () => {
+  const digits = () => strike(page, called("Orech").code!.split(""), () => 1000);
+  const comeBack = async () => {
+    await desktop.say("qzLendKeys", {});
+    await page.evaluate(() => dispatchEvent(new Event("focus")));
+    await wait(500);
+  };
+
+  it("answers no question by its Enter, nor does a blank that is typed over one", async () => {
+    await begin("Breza");
+    await strike(page, ["F6", "Alt+h"], () => 1000);
+    await digits();
+    await strike(page, ["Enter", ..."kasle"], () => 80);
+    await wait(1000);
+    await strike(page, [..." od vcera"], () => 80);
+    await wait(1000);
+    expect(await question().count()).toBe(1);
+    await page.keyboard.press("Enter");
+    await expect.poll(() => doctor.lines()).toEqual(["t: kasle od vcera"]);
+    expect(await name()).toContain("Orech");
+  });
+
+  it("leaves nothing to the patient before when a report has taken the key before it", async () => {
+    await begin("Breza");
+    await comeBack();
+    await digits();
+    await strike(page, ["Enter", ..."kasle od vcera", "Alt+h", ...code(), ..."Hrdlo"], () => 80);
+    await expect.poll(() => doctor.lines()).toEqual(["t: Hrdlo"]);
+    await doctor.open(called("Breza").id);
+    expect(await doctor.lines()).toEqual(["t: Zdravy"]);
+  });
+
+  it("behind a report, is kept for who goes on with the same patient", async () => {
+    await begin("Breza");
+    await comeBack();
+    await strike(page, [..."120/80, pulz 72"], () => 80);
+    await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy120/80, pulz 72"]);
+    await comeBack();
+    await strike(page, [..."38"], () => 80);
+    await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy120/80, pulz 7238"]);
+    await comeBack();
+    await strike(page, [..."16/5"], () => 80);
+    await page.locator(".patient-header h2").click();
+    await doctor.press("F7");
+    await doctor.open(called("Breza").id);
+    expect(await doctor.lines()).toEqual(["t: Zdravy120/80, pulz 723816/5"]);
+  });
+});

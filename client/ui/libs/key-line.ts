@@ -12,6 +12,7 @@ import { accentOf, compose, endComposition, isComposing, isLone, join } from "./
 import { openDialogs } from "./dialogs.ts";
 import { isFocusFree } from "./focus.ts";
 import { type HeldKey, isComposed, isPasting, isSilent, isWriting, pressKey, repeats } from "./press-key.ts";
+import { learnPace, restAfterTyping } from "./typing-pace.ts";
 import { actionDropdownActive } from "./ui-state.ts";
 
 /** Where the waiting keys go when the work has ended. */
@@ -24,15 +25,17 @@ export interface Goal {
   isUnseen?: boolean;
 }
 
-/** Who has not typed for so long is no longer in the middle of a sentence. */
-const restAfterTyping = 700;
 /** From here on the wheel is shown, and Escape doesn't wait any more. */
 const longestSilence = 2000;
+/** Who has waited for a window to close has had this part of a rest. An earlier key was under way before. */
+const restWhileWaiting = 3 / 7;
+/** When no key comes for so long behind such a window, a number belongs to the patient who is open. */
+const longestCall = 5000;
 /** Nothing takes longer to draw itself. A place that doesn't come by then must not lock the keyboard. */
 const longestDrawing = 8000;
 /** So long a sign waits for a text, where nothing of the page has the focus. */
 const longestSearch = 2000;
-/** Who has waited for a window to close needs so long for his next key. An earlier one was under way before. */
+/** Who sees something open needs so long for his next key. An earlier one was under way before. */
 const shortestGlance = 400;
 /** Behind that glance, who has stopped typing has also read what a question says. */
 const shortestReading = 600;
@@ -61,17 +64,21 @@ let isArriving = false;
 let isGiving = false;
 /** The last one that was given back. */
 let given: HeldKey | undefined;
+/** Knows the keys that are meant for what is there. */
+type Lost = (event: KeyboardEvent) => boolean;
 /**
- * Somebody types on for what has gone, or has not come: his keys are dropped until his hand rests, or until one that this
- * knows to be meant for what is there.
+ * Whose sentence is being typed. Behind a rest or a click it is nobody's yet, and the next key decides: it is the line's
+ * when a key has to wait, a question's when that is answered. A lost one is typed for what has gone, or has not come: its
+ * keys are dropped until one that is known to be none of it.
  */
-let lostUntil: ((event: KeyboardEvent) => boolean) | undefined;
+let sentence: "line" | "question" | Lost | undefined;
+const isLost = (): boolean => typeof sentence === "function";
 /** The line was dropped then, with all keys that were pressed before. */
 let droppedAt = Number.NEGATIVE_INFINITY;
-/** When he last noticed a question, and answered it: a sentence that he has written over it ended there. */
-let noticedAt = Number.NEGATIVE_INFINITY;
 /** When the last key was pressed, and when the page heard of it. */
 let lastPressed = Number.NEGATIVE_INFINITY;
+/** Behind a rest, only Shift or an accent has been pressed: its letter is still the first one. */
+let isBeginning = false;
 let isLastEnter = false;
 let lastHeard = Number.NEGATIVE_INFINITY;
 /** Where the last key went down. */
@@ -96,8 +103,8 @@ function watchTime(): void {
   clearTimeout(slowTimer);
   isSlow.value = false;
   if (isLineFree()) whenGivenUp = [];
-  // Who reads a question needs no wheel.
-  else if (!question) {
+  // Who reads a question or a number needs no wheel.
+  else if (!question && !endNumber) {
     slowTimer = setTimeout(() => {
       isSlow.value = true;
     }, longestSilence);
@@ -108,9 +115,10 @@ const never = (): boolean => false;
 
 /** With the rest of the sentence, if the hand is still in the middle of one: then it gives true. */
 function drop(): boolean {
-  const isWaiting = keys.length > 0 && lastPressed !== noticedAt;
+  // Who has answered a question has ended there what he had written over it.
+  const isWaiting = keys.length > 0 && sentence !== "question";
   const isGoingOn = isWaiting || isSignDue || isComposing();
-  if (isGoingOn) lostUntil = never;
+  if (isGoingOn) sentence = never;
   droppedAt = now();
   keys = [];
   goal = undefined;
@@ -126,8 +134,8 @@ function drop(): boolean {
 export function dropSentence(): void {
   let isGoingOn = drop();
   const readAt = now() + shortestGlance;
-  lostUntil = (event) => {
-    if (writes(event)) lostUntil = never;
+  sentence = (event) => {
+    if (writes(event)) sentence = never;
     const isEarly = event.timeStamp < readAt;
     isGoingOn ||= isEarly && isFunctionKey(event);
     if (isGoingOn) return isCommand(event) && !isFunctionKey(event);
@@ -243,9 +251,9 @@ const isCommand = (event: KeyboardEvent): boolean => !(writes(event) || isEnter(
 function skipText(): void {
   while (keys[0] && (isWritten(keys[0]) || moves(keys[0].key.key))) {
     keys.shift();
-    lostUntil = isCommand;
+    sentence = isCommand;
   }
-  if (keys.length > 0) lostUntil = undefined;
+  if (keys.length > 0 && isLost()) sentence = "line";
 }
 
 /** Whether the place for the next key has the focus; it may still be drawn. */
@@ -325,8 +333,6 @@ interface Question {
   /** Since when it can be read. */
   shownAt: number;
   isUnasked: boolean;
-  isDeaf: boolean;
-  isHeard: boolean;
 }
 /** The dialog that such work has opened. */
 let question: Question | undefined;
@@ -358,8 +364,10 @@ function followDialogs(): void {
   question = undefined;
   if (dialog && works.size > 0 && !dialogsBefore.includes(dialog)) {
     const shownAt = Number.POSITIVE_INFINITY;
-    const own = { dialog, shownAt, isUnasked, isDeaf: keys.length > 0, isHeard: false };
+    const own = { dialog, shownAt, isUnasked };
     question = own;
+    // Who has written on before it came hasn't seen it.
+    if (!isLost()) sentence = keys.length > 0 ? "line" : undefined;
     void nextTick(() => {
       own.shownAt = now() + (own.isUnasked ? shortestGlance : 0);
     });
@@ -368,44 +376,47 @@ function followDialogs(): void {
 }
 
 /** What a question can be answered with. Letters are an answer only where the question asks for a text. */
-function isAnswer(event: KeyboardEvent, isRested: boolean): boolean {
+function isAnswer(event: KeyboardEvent, { isUnasked, shownAt }: Question, isRested: boolean): boolean {
   const { key, ctrlKey, altKey, timeStamp } = event;
   if (altKey) return false;
-  if (question?.isUnasked && key === " ") {
-    // As a rule it is the next one between two words.
-    return question.isHeard || (isRested && timeStamp >= question.shownAt + shortestReading);
-  }
-  if (/^(Enter|Escape|Tab| |Arrow\w+)$/.test(key)) return true;
-  // It may be read for long, scrolled and copied from. All other commands are meant for the page, as the words behind them.
-  if (question?.isUnasked && (/^(Home|End|Page\w+)$/.test(key) || (ctrlKey && /^[acf+\-0]$/i.test(key))))
-    return true;
+  const isNoticed = sentence === "question";
   const isText = document.activeElement?.matches("input, textarea, [contenteditable=true]") ?? false;
-  return isText && !ctrlKey && (isRested || question?.isHeard === true);
+  if (key === " " && !isText) {
+    // As a rule it is the next one between two words.
+    const isRead = !isUnasked || (isRested && timeStamp >= shownAt + shortestReading);
+    return isNoticed || (isRead && keys.length === 0);
+  }
+  // However long he has read it from a card, it ends the number of the next patient.
+  if (key === "Enter") return isNoticed || !/\d/.test(keys.at(-1)?.sign ?? "");
+  if (/^(Escape|Tab|Arrow\w+)$/.test(key)) return true;
+  // It may be read for long, scrolled and copied from. All other commands are meant for the page, as the words behind them.
+  if (isUnasked && (/^(Home|End|Page\w+)$/.test(key) || (ctrlKey && /^[acf+\-0]$/i.test(key)))) return true;
+  return isText && !ctrlKey && (isRested || isNoticed);
 }
 
 /** Keys that were pressed before the question could be read, or are no answer, belong to the line, and so do the next. */
 function answers(event: KeyboardEvent, isRested: boolean): boolean {
-  // Whoever has opened a menu there chooses from it, also by letters.
-  if (question && actionDropdownActive()) return true;
   if (!question) return dialogsBefore.includes(openDialogs.at(-1) ?? dialogsBefore);
-  if (isRested) question.isDeaf = false;
-  // No part of a sentence: he has just noticed it.
-  if (event.key === "Escape" && event.timeStamp >= question.shownAt) {
-    noticedAt = event.timeStamp;
-    return true;
-  }
-  if (event.timeStamp < question.shownAt || !isAnswer(event, isRested)) question.isDeaf = true;
-  question.isHeard ||= !question.isDeaf;
-  // The same: it hears him again only behind a rest, in which he has read it.
-  if (!question.isDeaf) noticedAt = event.timeStamp;
-  return !question.isDeaf;
+  // Whoever has opened a menu there chooses from it, also by letters.
+  if (actionDropdownActive()) return true;
+  if (event.timeStamp < question.shownAt) return false;
+  // Escape is no part of a sentence: he has just noticed it.
+  if (event.key !== "Escape" && (sentence === "line" || !isAnswer(event, question, isRested))) return false;
+  sentence = "question";
+  return true;
+}
+
+function hasToWait(event: KeyboardEvent, isRested: boolean): boolean {
+  if (isLineFree() || answers(event, isRested)) return false;
+  sentence = "line";
+  return true;
 }
 
 // Other windows
 
 /** So many of them are still to give the keys back. */
 let lent = 0;
-let isCall: NonNullable<typeof lostUntil> = never;
+let isCall: Lost = never;
 
 /**
  * A window opens that takes the keys, and gives them back when it closes by itself. That may be in the middle of a
@@ -420,21 +431,59 @@ export function lendKeys(calls: (event: KeyboardEvent) => boolean): void {
 /** The user has closed such a window himself: he sees this one again. */
 export function takeKeysBack(): void {
   // In the desktop, that may be told a moment after the window has gone.
-  lostUntil = undefined;
+  sentence = undefined;
   lent = 0;
+  returnedAt = Number.NEGATIVE_INFINITY;
+  giveNumberBack();
 }
 
 function onReturn(): void {
   if (lent === 0) return;
   lent--;
-  lostUntil = isCall;
-  lastPressed = now() + shortestGlance - restAfterTyping;
+  sentence = isCall;
+  returnedAt = now();
+  lastPressed = returnedAt - restAfterTyping() * restWhileWaiting;
+  isBeginning = false;
 }
 
 /** What he does now is meant for what is there. */
 function goOn(): void {
-  if (lostUntil === isCall) lent = 0;
-  lostUntil = undefined;
+  if (sentence === isCall) lent = 0;
+  sentence = undefined;
+}
+
+/** Such a window has closed then, and no key has been heard since. */
+let returnedAt = Number.NEGATIVE_INFINITY;
+let endNumber: ReturnType<typeof holdUntilEnd> | undefined;
+let numberTimer: ReturnType<typeof setTimeout> | undefined;
+
+function giveNumberBack(): void {
+  clearTimeout(numberTimer);
+  endNumber?.(wherever);
+  endNumber = undefined;
+}
+
+/**
+ * Who reads a number from a card rests between its digits, and the window may have taken the call before them. So digits
+ * that come first wait for the key behind them: Enter has called somebody, and what follows is not for the one who is
+ * still open. All others go on with him.
+ */
+function followNumber(event: KeyboardEvent): void {
+  const isFirst = event.timeStamp < returnedAt + longestCall;
+  returnedAt = Number.NEGATIVE_INFINITY;
+  if (isWriting(event) && /[\d/]/.test(event.key)) {
+    if (isFirst && openDialogs.length === 0 && !isFocusFree()) {
+      endNumber = holdUntilEnd();
+      watchTime();
+    }
+    clearTimeout(numberTimer);
+    numberTimer = setTimeout(giveNumberBack, longestSilence);
+  } else if (endNumber && isEnter(event)) {
+    keys = [];
+    sentence = isCall;
+    endNumber();
+    endNumber = undefined;
+  } else giveNumberBack();
 }
 
 // The keyboard
@@ -450,10 +499,15 @@ const isFunctionKey = ({ key }: KeyboardEvent): boolean => /^F\d+$/.test(key);
 const writes = (event: KeyboardEvent): boolean => isSilent(event) || isWriting(event) || isPasting(event);
 
 function onKeydown(event: KeyboardEvent): void {
-  if (!event.isTrusted || (event.isComposing && (isComposed(event) || !isComposing()))) return;
-  const isRested = event.timeStamp - lastPressed >= restAfterTyping;
+  if (!event.isTrusted) return;
+  const isRested = isBeginning || event.timeStamp - lastPressed >= restAfterTyping();
+  isBeginning = isRested && isSilent(event) && !event.isComposing;
   // The clock has begun anew.
   if (event.timeStamp < lastPressed) droppedAt = Number.NEGATIVE_INFINITY;
+  lastPressed = event.timeStamp;
+  lastHeard = now();
+  learnPace(event);
+  if (event.isComposing && (isComposed(event) || !isComposing())) return;
   const wasEnter = isLastEnter;
   const accentBefore = accent;
   pressed = undefined;
@@ -462,10 +516,8 @@ function onKeydown(event: KeyboardEvent): void {
   if (!isSilent(event)) {
     endComposition();
     accent = "";
-    lastPressed = event.timeStamp;
     isLastEnter = isEnter(event);
   }
-  lastHeard = now();
   if (!event.repeat) pressedIn = event.target;
   // The Enter that has opened a record writes no lines into it.
   const isElsewhere = event.key === "Enter" && event.target !== pressedIn;
@@ -475,20 +527,21 @@ function onKeydown(event: KeyboardEvent): void {
   }
   if (isRested) goOn();
   if (isModifierKey(event)) return;
+  followNumber(event);
   // Pressed before the end, and heard only now.
-  if (event.timeStamp < droppedAt) lostUntil = never;
-  if (lostUntil?.(event)) goOn();
+  if (event.timeStamp < droppedAt) sentence = never;
+  if (typeof sentence === "function" && sentence(event)) goOn();
   if (isSilent(event)) {
-    if (!lostUntil && (isLineFree() || answers(event, isRested))) return;
+    if (!isLost() && !hasToWait(event, isRested)) return;
     accent = accentOf(event);
     if (isComposed(event)) compose(take);
     return;
   }
-  if (lostUntil) {
+  if (isLost()) {
     consume(event);
     return;
   }
-  if (isLineFree() || answers(event, isRested)) return;
+  if (!hasToWait(event, isRested)) return;
   if (event.key === "Escape" && isSlow.value) {
     consume(event);
     giveUp();
@@ -530,7 +583,7 @@ function hold(key: HeldKey): void {
 function take(sign: string, { code = "", shiftKey = false }: KeyboardEventInit = {}): void {
   isSignDue = false;
   accent = "";
-  if (!lostUntil) hold({ key: { key: sign, code, shiftKey }, sign });
+  if (!isLost()) hold({ key: { key: sign, code, shiftKey }, sign });
 }
 
 function onKeypress(event: KeyboardEvent): void {
@@ -569,6 +622,11 @@ function giveUp(): void {
 function onMousedown({ isTrusted, target }: Event): void {
   if (!isTrusted || (target as Element).closest?.(".dialog-frame")) return;
   goOn();
+  if (endNumber) {
+    // These have waited only for the next key: they stand where he has typed them, before the click leads elsewhere.
+    for (const key of keys) pressKey(key);
+    giveNumberBack();
+  }
   if (isLineFree()) return;
   keys = [];
   outermost = undefined;
@@ -588,9 +646,10 @@ if (hasPage) {
 }
 
 /** Ends when no key has been pressed for a moment, and none waits. */
-export async function typingPause(milliseconds = restAfterTyping): Promise<void> {
+export async function typingPause(milliseconds?: number): Promise<void> {
   const begun = now();
+  const left = (): number => Math.max(begun, lastHeard) + (milliseconds ?? restAfterTyping()) - now();
   // Without a page nobody types, but whoever asks again and again must still let others work.
-  do await rest(hasPage ? Math.max(10, Math.max(begun, lastHeard) + milliseconds - now()) : 0);
-  while (hasPage && !(isLineFree() && now() >= Math.max(begun, lastHeard) + milliseconds));
+  do await rest(hasPage ? Math.max(10, left()) : 0);
+  while (hasPage && !(isLineFree() && left() <= 0));
 }

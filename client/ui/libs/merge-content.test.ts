@@ -31,6 +31,29 @@ it.each([
   expect(textsOf(mergeSections(record(written), record(saved), record(server)))).toBe(expected);
 });
 
+it.each([
+  ["goes with the answer that both know", {}, 0],
+  ["stays with a barcode that came meanwhile", { barcode: { value: "250000000002" } }, 1],
+])("a prescription that was deleted here %s", (_name, news, kept) => {
+  const prescription = (value: object) =>
+    ({ _: {}, r: [{ id: 1, order: 0, props: { type: "r" }, value }] }) as unknown as DekurzJSON;
+  const drug = { value: "PARAMAL" };
+  // As an editor gives it back, and as the server keeps it.
+  const saved = {
+    id: drug,
+    note_zp: { value: "doplatok &lt; 5 €", props: {} },
+    status: { value: "1", props: {} },
+  };
+  const answer = { note_zp: { value: "doplatok < 5 €" }, status: { value: 1 }, barcode: { value: null } };
+  const server = prescription({ id: drug, ...answer, ...news });
+  const gone = { _: {} } as DekurzJSON;
+  const merged = [
+    mergeSections(gone, prescription(saved), server),
+    mergeSections(server, prescription(saved), gone),
+  ];
+  expect(merged.map(({ r = [] }) => r.length)).toEqual([kept, kept]);
+});
+
 it("changes only those stored sections that were changed in their editor", () => {
   const stored = { ...record("1a 2b 3c"), old: [{ id: 9, order: 3, props: { type: "old" }, value: {} }] };
   const asShown = (texts: string) => record(texts.replace(/\w+/g, "$&!"));

@@ -1,8 +1,22 @@
 /** A record that was written in two windows at once: whose sections, and whose fields in them, go on. */
+import { htmlToExactText } from "../../../shared/html-text.ts";
 import type { DekurzJSON, FieldValue, Hr, SectionEntry } from "../../../shared/types/record.ts";
 import { mergeText } from "./merge-text.ts";
 
-export const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+const answers = ["status", "barcode", "note_zp"];
+/**
+ * The server keeps an insurer's answer as it came, an editor makes text of it and leaves out what is empty: nobody has
+ * written there.
+ */
+function withPlainAnswers(name: string, field: unknown): unknown {
+  if (!answers.includes(name) || typeof field !== "object") return field;
+  const { value, props } = (field ?? {}) as Partial<FieldValue>;
+  // A barcode that the doctor has chosen says more than its text.
+  return Object.keys(props ?? {}).length > 0 ? field : htmlToExactText(value) || undefined;
+}
+
+export const isSame = (a: unknown, b: unknown): boolean =>
+  JSON.stringify(a, withPlainAnswers) === JSON.stringify(b, withPlainAnswers);
 
 type Fields = SectionEntry["value"];
 type Place = { code: string; section: SectionEntry };
@@ -81,13 +95,24 @@ function mergeMembers<T extends object>(written: T, saved: T, server: T): T {
 }
 
 /** What is chosen beside the text: when the visit was, whose it is, and who pays for it under which number. */
-const beside = ["time", "type", "summary", "code", "billTo", "hasOwnPayer", "owner", "ownerId"];
+const beside = ["time", "type", "summary", "code", "billTo", "hasOwnCode", "hasOwnPayer", "owner", "ownerId"];
 const besideText = (record: Hr): Hr =>
   Object.fromEntries(Object.entries(record).filter(([name]) => beside.includes(name)));
 
 /** The same for what stands beside the text of a record. What was chosen here stays. */
-export const mergeBesideText = (written: Hr, saved: Hr, server: Hr): Hr =>
-  mergeMembers(besideText(server), besideText(saved), besideText(written));
+export const mergeBesideText = (written: Hr, saved: Hr, server: Hr): Hr => ({
+  ...mergeMembers(besideText(server), besideText(saved), besideText(written)),
+  // Also when it is what the visit had before it followed the patient's card.
+  ...(written.hasOwnCode && !saved.hasOwnCode && { code: written.code }),
+  ...(written.hasOwnPayer && !saved.hasOwnPayer && { billTo: written.billTo }),
+});
+
+/**
+ * What was chosen here for a record that came without it, and is saved. Taken back, it is what such a record shows, but
+ * the server keeps what it isn't sent.
+ */
+export const namesGiven = (record: Hr, saved: Hr | undefined): string[] =>
+  beside.filter((name) => saved?.[name] !== undefined && record[name] === undefined);
 
 /** Whether nobody has written into the record, or chosen anything for it. */
 export const isSameRecord = (one: Hr, other: Hr): boolean =>

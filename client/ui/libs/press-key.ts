@@ -113,7 +113,8 @@ export function pressKey(held: HeldKey): boolean {
 
 /** The browser writes it by itself, into what has the focus. */
 export const isComposed = ({ key }: KeyboardEvent): boolean => key === "Process";
-const isAccent = (event: KeyboardEvent): boolean => event.key === "Dead" || isComposed(event);
+/** Its letter comes with the next key. */
+export const isAccent = (event: KeyboardEvent): boolean => event.key === "Dead" || isComposed(event);
 
 /** Writes a sign, which comes with the `keypress` that follows: also an accent that was pressed before it stands there. */
 export const isWriting = (event: KeyboardEvent): boolean =>

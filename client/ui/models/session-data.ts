@@ -1,16 +1,19 @@
 import { hrStates } from "../../../shared/cs.ts";
 import type { DekurzHTML, DekurzJSON, Hr } from "../../../shared/types/record.ts";
 import { Store } from "../features/store-adaptor.ts";
+import { namesGiven } from "../libs/merge-content.ts";
 import { isRecordLocked } from "../libs/record-locks.ts";
 import { buildRefKey } from "../libs/ref-key.ts";
 import { selSession, selSessionReportingItem, timeOfFirstWord } from "../reducers/patient.ts";
 import { FormModel } from "./form-model.ts";
+import { lastSaved } from "./last-saved.ts";
 
 export type SessionFields = {
   time: string | null;
   type: string;
   summary: string;
   billTo: string | number;
+  hasOwnCode: boolean;
   hasOwnPayer: boolean;
   state: number;
   code: string | null;
@@ -28,6 +31,7 @@ const empty: SessionFields = {
   type: "default",
   summary: "",
   billTo: "0",
+  hasOwnCode: false,
   hasOwnPayer: false,
   state: hrStates.open,
   code: null,
@@ -92,6 +96,8 @@ abstract class RecordModel extends FormModel<SessionFields, Hr> {
   /** Stored records have no `content`: it becomes their `data`. */
   override mergeWithStore(slice: Hr): Hr {
     const { content, ...merged } = super.mergeWithStore(slice) as Hr & { content?: DekurzHTML | null };
+    const saved = slice.id ? lastSaved(slice.id) : undefined;
+    for (const name of namesGiven(merged, saved)) merged[name] = this.values[name as keyof SessionFields];
     if (typeof content !== "string") return merged;
     if (this.converted?.content !== content) {
       if (!contentToData) throw new Error("RecordModel: edited content, but no converter is loaded");

@@ -139,6 +139,21 @@ it("in a text into which it was copied from the history", async () => {
   expect(await isAligned(text)).toBe(true);
 });
 
+it("in a text into which the whole record was copied as text, for an e-mail too", async () => {
+  const records = await practice.records(patientId);
+  const { id: sessionId } = records.find(({ type }) => type === "lab-results")!;
+  await doctor.open(patientId, "session", { sessionId });
+  await doctor.press("Control+KeyA", "Control+Shift+KeyC");
+  await doctor.page.context().grantPermissions(["clipboard-read"]);
+  const copied = await doctor.page.evaluate(() => navigator.clipboard.readText());
+  expect(copied).toContain(culture.trimEnd());
+  await doctor.open(patientId, "session", { sessionId: null });
+  await doctor.type("o.").press("Control+v");
+  const text = doctor.page.locator(".session .dekurz div.FieldHtml", { hasText: "Proteus" });
+  await text.waitFor();
+  expect(await isAligned(text)).toBe(true);
+});
+
 it("on a request, into whose finding the doctor has put it", async () => {
   await doctor.open(patientId, "session", { sessionId: null });
   await doctor

@@ -90,6 +90,51 @@ it("lets the doctor undo what he writes into a refused visit, though it is saved
   expect((await doctor.lines()).at(-1)).not.toContain("jedna");
 });
 
+it.each([
+  ["refused", "Bukový", "PARAMAL", "BISOKARD"],
+  ["registered", "Lipnická", "BISOKARD", "PARAMAL"],
+])("lets go of a %s prescription that is deleted in a visit that stayed open", async (...row) => {
+  const [, lastName, deleted, other] = row;
+  const known = (await insurers.deeds.registered("vszp")).length;
+  const registered = async () => (await insurers.deeds.registered("vszp")).length - known;
+  const dosage = (drug: string) =>
+    doctor.page.locator(".session .dekurz [data-type=r]", { hasText: drug }).locator("[data-name=schedule]");
+  const drugs = async () =>
+    (await practice.records(idOf(lastName))).flatMap(({ data, state }) =>
+      (data?.["r"] ?? []).map(
+        ({ value }) => `${state} ${/BISOKARD|PARAMAL/.exec(String(value["id"]?.value))}`,
+      ),
+    );
+
+  await doctor.open(idOf(lastName));
+  await doctor.press().add("vd", "i10").press("F1").add("r", "bisokard 5").type("1-0-0");
+  await doctor.press("Control+End").add("r", "paramal 500");
+  await close();
+  await message("Chýba dávkovanie.").waitFor();
+  await doctor.settled();
+  expect(await registered()).toBe(1);
+  await dosage("PARAMAL").click();
+  await doctor.type("1-1-1");
+  await doctor.saved();
+
+  await dosage(deleted).click();
+  await doctor.press("Control+Delete");
+  if (deleted === "BISOKARD") {
+    const notice = doctor.page.locator(".messages", { hasText: "Odstránené z dekurzu" });
+    await notice.getByText(/BISOKARD 5.*, 25\d+/).waitFor();
+    await doctor.press("F7");
+    await doctor.page.locator(".page-stack").waitFor();
+    await doctor.open(idOf(lastName));
+    expect((await doctor.lines()).filter((line) => line.startsWith("r:"))).toEqual([
+      expect.stringContaining(other),
+    ]);
+  }
+  await close();
+  await doctor.settled();
+  expect(await drugs()).toEqual([`1 ${other}`]);
+  expect(await registered()).toBe(deleted === "BISOKARD" ? 2 : 1);
+});
+
 it("keeps an unregistered prescription in sight while the next patient is there, until the doctor deletes it", async () => {
   const notice = doctor.page.getByRole("option").filter({ hasText: "Poisťovňa VšZP riadne neodpovedala." });
   const prescribe = async (lastName: string) => {

@@ -242,6 +242,36 @@ it("leaves no visit with somebody whose card was only looked at", async () => {
   expect(await look("zmenila adresu")).toEqual(["zmenila adresu"]);
 });
 
+it("keeps whoever waits when a second card of his is deleted into which his identifier was typed", async () => {
+  await begin("Agát D: odbery");
+  const { page } = nurse;
+  const { code, firstName, lastName, birthDate } = practice.patients.find((one) => one.lastName === "Agát")!;
+  const card = { code: "DRUHA1", firstName, lastName, birthDate, billTo: "25" };
+  const { id } = await practice.call("POST", "/patients", card);
+  // Where the next print on his paper card begins.
+  const info = (deed: string) =>
+    page.evaluate(`import("/sagas/apis/hx-patient.ts").then((all) => all.${deed})`);
+  await info(`hxUpdatePatientInfo("${code}", { line: "31" })`);
+  await nurse.open(id, "demographics");
+  await page.locator('.demographics [name="code"]').fill(code!);
+  await nurse.press("Tab");
+  const message = page.locator(".messages [role=option]", { hasText: "Duplicitný kód pacienta" });
+  await message.waitFor();
+  await nurse.open(practice.patients.find((one) => one.lastName === "Breza")!.id, "history");
+  await message.getByText("Otvoriť").click();
+  await page.locator(".patient-header", { hasText: "Agát" }).waitFor();
+  await nurse.settled();
+  await nurse.press("Alt+Shift+a", "F2");
+  await page.getByText("Zmazať pacienta").click();
+  await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] input"));
+  await nurse.type("Agat").press("Enter");
+  await page.locator(".patient-line").first().waitFor();
+  expect(await inStep()).toEqual(["Agát D: odbery", "- Breza M: "]);
+  expect(await practice.call("GET", `/patients?filter={"where":{"id":"${id}"}}`)).toEqual([]);
+  expect(await info(`hxFetchPatientInfo("${code}")`)).toMatchObject({ line: "31" });
+  expect(new Set(nurse.faults.splice(0))).toEqual(new Set([expect.stringMatching(/^422 .*patients/)]));
+});
+
 it("offers in the menu of a line what can be done with it", async () => {
   await begin("Slivka T: písané bez siete", "- Topoľ O: PN");
   const menuOf = async (place: number) => {

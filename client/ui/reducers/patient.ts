@@ -1,10 +1,5 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
-import {
-  followsPayer,
-  getTempSessionId,
-  isTempPatientId,
-  prepareNewHr,
-} from "../../../shared/clever-data.ts";
+import { followsCard, getTempSessionId, isTempPatientId, prepareNewHr } from "../../../shared/clever-data.ts";
 import { hrStates, hrTypes, hrTypesDontCheckAge } from "../../../shared/cs.ts";
 import { getFieldValue } from "../../../shared/hr-helper.ts";
 import { htmlToText } from "../../../shared/html-text.ts";
@@ -365,15 +360,16 @@ function showSummary(state: PatientState): PatientState {
     : state;
 }
 
-/** Today's open visits go to the new payer with the card, also one that is only prepared. */
+/** Today's open visits get the new code and payer with the card, also one that is only prepared. */
 function setPatient(state: PatientState, id: string, patient: StorePatient): PatientState {
   const next = state.set("patients", state.get("patients").set(id, patient));
   const old = state.get("patients").get(id);
   const { items, expandedItems } = sessionsOf(state, id);
-  if (!old || sameText(old.billTo, patient.billTo)) return next;
+  if (!old || (sameText(old.billTo, patient.billTo) && sameText(old.code, patient.code))) return next;
+  const { code, billTo } = patient;
   const followed = Object.entries(items).map(([key, record]) => {
-    const isFollowing = followsPayer({ ...record, time: timeOfFirstWord(record) }, old.billTo);
-    return [key, isFollowing ? { ...record, billTo: patient.billTo } : record];
+    const isFollowing = followsCard({ ...record, time: timeOfFirstWord(record) }, [old, patient]);
+    return [key, isFollowing ? ({ ...record, code, billTo } as Hr) : record];
   });
   const sessions = collect<Hr>(Object.fromEntries(followed), expandedItems);
   return next.set("sessions", state.get("sessions").set(id, sessions));
@@ -441,9 +437,7 @@ export const patient = createReducer<PatientState>(initial, (on) => {
   on("REMOTE_PATIENT_CODE_CHANGED", (state, payload) => {
     const { patientId, code } = payload as RemotePayloads["PATIENT_CODE_CHANGED"];
     const patient = state.get("patients").get(patientId);
-    return patient
-      ? state.set("patients", state.get("patients").set(patientId, { ...patient, code }))
-      : state;
+    return patient ? setPatient(state, patientId, { ...patient, code }) : state;
   });
   on(redPatientOrganize, organize);
   on(redPrepareNewHr, (state, payload, root) => {
@@ -476,7 +470,7 @@ export const patient = createReducer<PatientState>(initial, (on) => {
         );
       }
     }
-    // Behind the visit, whose form still has the former payer.
+    // Behind the visit, whose form still has the former card.
     if (form && next.get("patients").has(form.storeKey)) next = setPatient(next, form.storeKey, form.data);
     const patientId = next.get("currentPatient");
     return patientId && next !== state ? organize(next, { patientId }, root) : next;

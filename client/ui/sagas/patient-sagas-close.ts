@@ -345,6 +345,9 @@ export function* workSagaSessionCloseAlreadyClosed() {
   // A cancellation that he took for removed would still go to the insurer.
   if (getSessionView()?.restoreEmptied() || getSessionView()?.tellOfUnreadTime()) return undefined;
   yield* call(workPushModelsToStore);
+  // What follows is meant for this visit: its paper, its cancellation, the next correction.
+  const { _storeSessionId: sessionId } = sessionDataModel;
+  if (sessionId) yield* call(workHistoryExpandSessions, { sessionId });
   yield* put(redSwitchCurrentSession({ sessionId: null }));
   yield* call(showHistory);
   return nextPage();

@@ -148,6 +148,7 @@ import {
   hxDeleteHrs,
   hxDeletePatient,
   hxFetchDoc,
+  hxFetchPatientCode,
   hxFixHrs,
   hxPostPatient,
 } from "./apis/hx-patient.ts";
@@ -417,9 +418,12 @@ export function* workSagaDevDeletePatient({ patientId }: { patientId?: string })
     const id = reduxChangeKeyToRef(currentKey(buildRefKey("patient", patientId))).primId;
     // What the server knows under his code is somebody else's when he was never stored.
     if (!isTempPatientId(id)) {
-      const answer = yield* call(hxDeletePatient, id, patient.code);
+      // One that was typed here and refused is another patient's, who may be waiting.
+      const code = yield* call(hxFetchPatientCode, id);
+      if (hasErr(code)) throw code.err;
+      const answer = yield* call(hxDeletePatient, id, code);
       if (hasErr(answer)) throw answer.err;
-      yield* put(redStackDeletePatient(stackEntryOf(patient).query));
+      if (code) yield* put(redStackDeletePatient(stackEntryOf({ ...patient, code }).query));
     } else if (mayBeStored(buildRefKey("patient", id))) {
       throw createError("Server zatiaľ nepotvrdil, či pacienta uložil. Skúste to znova.");
     }

@@ -2,10 +2,10 @@ import { type HookContext, invalid } from "../../../lib/rest/index.ts";
 import { toDate } from "../../../shared/time-helper.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { removeLostAppointments } from "./appointments.ts";
+import { takeNewCard } from "./card.ts";
 import { tellClaimChanges } from "./claim-changes.ts";
 import { announceState } from "./close.ts";
 import { rebuildInfo } from "./info.ts";
-import { takeNewPayer } from "./payer.ts";
 import { tellDeletedPrescriptions, tellPrescriptionChanges } from "./prescription-changes.ts";
 import { keepAnswers } from "./prescriptions.ts";
 
@@ -23,7 +23,7 @@ export function beforeSave(ctx: Context): void {
   }
   // Other programs write texts, and a cancelled visit must never count as a valid one.
   if (typeof record.state === "string" && /^\d+$/.test(record.state)) record.state = Number(record.state);
-  takeNewPayer(record, ctx.currentInstance);
+  takeNewCard(record, ctx.currentInstance);
   keepSafetyCopy(ctx, record);
 }
 

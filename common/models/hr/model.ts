@@ -15,6 +15,7 @@ import type { AlterTask } from "../../../shared/types/alter-task.ts";
 import type { PredpisResult } from "../../../shared/types/plugin.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { alterRecord, alterRecords, takeAnswers } from "./alter.ts";
+import { changeCard, type NewCard } from "./card.ts";
 import {
   changeUnderWay,
   endChange,
@@ -27,7 +28,6 @@ import {
 import { applyCmd, type HrCommand } from "./commands.ts";
 import { afterDelete, afterSave, beforeSave, isoTime } from "./hooks.ts";
 import * as methods from "./methods.ts";
-import { changePayer, type NewPayer } from "./payer.ts";
 import { type HrQuery, type QueriedHr, queryHrs, readStored } from "./query.ts";
 import { batchLoadHrReporting, type StreamedHr, streamFind } from "./streams.ts";
 import { firstTimeStamp } from "./time-stamp.ts";
@@ -45,8 +45,8 @@ export interface HrOperations {
    * behind every save that is under way; gives the record, nothing when it is gone.
    */
   takeAnswers(recordId: string, results: PredpisResult[]): Promise<Instance<Hr> | undefined>;
-  /** Hands today's open visits of a patient on to his new insurer. */
-  changePayer(change: NewPayer, options?: CallOptions): Promise<void>;
+  /** Hands today's open visits of a patient on to his new insurer, under his new code. */
+  changeCard(change: NewCard, options?: CallOptions): Promise<void>;
   /** Alters many whole records for the bulk procedures. */
   applyCmd(command: HrCommand, options?: CallOptions): Promise<void>;
   /** Every record as `StreamedDoc`, one by one or a list for each `limit` documents that were read. */
@@ -97,7 +97,7 @@ export const hr = defineModel<Hr, HrOperations>({
       doAlter: (task, options) => alterRecord(model, turns, task, options),
       alterHr: (tasks, speakToUi, options) => alterRecords(model, turns, tasks, speakToUi, options),
       takeAnswers: (recordId, results) => takeAnswers(model, turns, recordId, results),
-      changePayer: (change, options) => changePayer(model, turns, change, options),
+      changeCard: (change, options) => changeCard(model, turns, change, options),
       applyCmd: (command, options) => applyCmd(model, command, options),
       streamAllHrs: (_docIds, limit = 5000, inBatch = false) => streamModels<Hr>(model, limit, inBatch),
       streamFind: (filter, chunkSize) => streamFind(model, filter, chunkSize),

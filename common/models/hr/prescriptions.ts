@@ -1,4 +1,4 @@
-import { isUnanswered } from "../../../shared/registered-prescriptions.ts";
+import { answerFields, isUnanswered } from "../../../shared/registered-prescriptions.ts";
 import { asNumber, asText, sameText } from "../../../shared/scalar.ts";
 import type { PredpisResult } from "../../../shared/types/plugin.ts";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
@@ -6,9 +6,6 @@ import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 /** Sections that an insurer registers and gives a barcode, or whose patient pays himself. */
 const registered = ["r", "r-p", "pp", "r-ml"];
 const withAnswers = [...registered, "r-o"];
-
-/** Fields that only the insurers' answers write. */
-const answerFields = ["status", "barcode", "note_zp"];
 
 /** False when the content says all of it already, or no longer has the sections. */
 export function writeResults(data: DekurzJSON, results: PredpisResult[]): boolean {

@@ -24,7 +24,20 @@ export async function beforeSave(ctx: Context): Promise<void> {
   delete saved["@my"];
   setRcClean(saved, instance ? undefined : currentInstance);
   if (isImported(ctx)) return;
-  await app.models.patient.checkForDuplicity("code" in saved ? saved.code : patient.code, patient.id);
+  try {
+    await app.models.patient.checkForDuplicity("code" in saved ? saved.code : patient.code, patient.id);
+  } catch (error) {
+    // The window has given it to the visit that is being written: there it would stay somebody else's.
+    if (currentInstance) handToVisits(ctx, { ...currentInstance, ...saved }, currentInstance);
+    throw error;
+  }
+}
+
+/** The patient's open visits go on with his card. Nobody waits for one that is just being closed. */
+function handToVisits({ app, options }: Context, former: StoredPatient, card: StoredPatient): void {
+  const { id: patientId = "", code, billTo = "0" } = card;
+  const change = { patientId, former: { code: former.code, billTo: former.billTo }, card: { code, billTo } };
+  void orLog(patientId, () => app.models.hr.changeCard(change, options));
 }
 
 /** Laboratories know a patient by the digits of his birth number alone. */
@@ -55,12 +68,8 @@ export async function afterSave(ctx: Context): Promise<void> {
     app.get("hxToUI")?.("PATIENT_CODE_CHANGED", { patientId, old: currentInstance.code, code });
   }
   if (!options["bulkRun"]) void orLog(instance.id, () => tellSharedNumber(ctx));
-  const { billTo = "0" } = instance;
-  // Nobody waits for a visit that is just being closed.
-  if (currentInstance && !options["bulkRun"] && !sameText(currentInstance.billTo, billTo)) {
-    const change = { patientId: instance.id, former: currentInstance.billTo, billTo };
-    void orLog(instance.id, () => app.models.hr.changePayer(change, options));
-  }
+  const hasNewPayer = currentInstance && !sameText(currentInstance.billTo, instance.billTo ?? "0");
+  if ((hasNewCode || hasNewPayer) && !options["bulkRun"]) handToVisits(ctx, currentInstance, instance);
   // Other windows hear of his new insurer or address with it; an import has thousands of patients.
   if (hasNewCode || (currentInstance && !options["bulkRun"]))
     app.models.patientInfo.debouncedRebuildInfo(instance.id, null);

@@ -196,7 +196,8 @@ test("of several diagnoses each holds for the performances behind it, and a labo
   ]);
 });
 
-test.each([
+type Told = [what: string, card: object, record: object, findings: string[]];
+test.each<Told>([
   ["a doctor whom nobody knows", {}, { ownerId: "X1@Y2" }, ['neznámy vyšetrujúci lekár (kód "X1/Y2")']],
   [
     "a patient code that can't be read",
@@ -227,6 +228,35 @@ test.each([
     { code: "1234567809-AT" },
     [
       "tip: číslo poistenca na karte je iné (1234567890-AT), vykáže sa z dekurzu (1234567809-AT). Ak je nesprávne, opravte ho aj tam.",
+    ],
+  ],
+  ...[
+    ["BE003", "7602161237"],
+    ["7602161237", "7602161237-CZ"],
+    ["7602161237-CZ", "7602161237"],
+    ["1234567890-AT", "1234567890-DE"],
+  ].map(
+    ([visits = "", cards = ""]): Told => [
+      `who was claimed as ${visits}, and is ${cards} on his card by now,`,
+      { code: cards },
+      { code: visits },
+      [
+        `tip: číslo poistenca na karte je iné (${cards}), vykáže sa z dekurzu (${visits}). Ak je nesprávne, opravte ho aj tam.`,
+      ],
+    ],
+  ),
+  [
+    "nothing of a birth number that was corrected on the card, from where it is claimed",
+    { code: "7602161237" },
+    { code: "7602161273" },
+    [],
+  ],
+  [
+    "the number of who had neither that nor an insurer when he came",
+    { code: "7602161237" },
+    { code: "BE003", billTo: "0" },
+    [
+      "tip: dekurz nemá poisťovňu, preto sa nevykáže. Na karte je ZP 25 a číslo poistenca 7602161237: ak ho má zaplatiť, doplňte ich v dekurze.",
     ],
   ],
   [

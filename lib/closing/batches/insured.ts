@@ -31,6 +31,21 @@ export const jeBezdomovec = (charakter: string | false): boolean =>
 /** The patient code without the country of a foreigner and the prefix of a homeless person. */
 export const stripBIC = (patientCode: string | undefined): string => analyzePatientCode(patientCode).code;
 
+/**
+ * Whether two patient codes are claimed differently. Of two ordinary ones it doesn't matter which a visit has: the claim
+ * takes the birth number of the card.
+ */
+export function jeInyPoistenec(one: string | undefined, other: string | undefined): boolean {
+  const [first, second] = [one, other].map((patientCode) => {
+    const { typ, code, stat } = analyzePatientCode(patientCode);
+    return [typ, code, stat].join();
+  });
+  return (
+    first !== second &&
+    [one, other].some((patientCode) => charakterDavky(patientCode) !== kinds.normal.rProper)
+  );
+}
+
 /** Who is insured in another country of the EU is reported by the number that he has there. */
 export const getICOCudzinca = (patientCode: string | undefined): string =>
   jeCudzinec(patientCode) ? stripBIC(patientCode) : "";

@@ -28,7 +28,7 @@ import {
   string,
 } from "./fields.ts";
 import { BulkBuilderHr, type ClaimedVisit, type HrReport } from "./hr-bulk-builder.ts";
-import { jeBezdomovec, jeCudzinec, stripBIC } from "./insured.ts";
+import { jeBezdomovec, jeCudzinec, jeInyPoistenec, stripBIC } from "./insured.ts";
 import { type Polozka, polozkaOf } from "./items.ts";
 import { adviceOn, type Price, performance, priceOf } from "./pricing.ts";
 import { ReportBuilderBase, type ReportRef } from "./report-builder.ts";
@@ -269,7 +269,12 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
   protected override leaveSelfPayer(hr: ReportedHr, patient: RecordItem["data"]): void {
     const zp = billto2ZP(patient?.billTo);
     if (!zp || hr.hasOwnPayer || !hr.data?.["vv"]?.length) return;
-    const tip = `dekurz nemá poisťovňu, preto sa nevykáže. Na karte je ZP ${zp}: ak ho má zaplatiť, doplňte ju v dekurze.`;
+    // The doctor corrects both in one dialog.
+    const isOther = jeInyPoistenec(hr.code, patient?.code);
+    const [known, them] = isOther
+      ? [`ZP ${zp} a číslo poistenca ${patient?.code}`, "ich"]
+      : [`ZP ${zp}`, "ju"];
+    const tip = `dekurz nemá poisťovňu, preto sa nevykáže. Na karte je ${known}: ak ho má zaplatiť, doplňte ${them} v dekurze.`;
     this.addError(tip, hr._id, autoComment(hr, patient), 0);
   }
 
@@ -285,8 +290,7 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
     }
     const hasPerformances = Boolean(hr.data?.["vv"]?.length);
     // It may have been corrected on the card, or have changed since the visit.
-    const isOther = jeCudzinec(hr.code) && stripBIC(patient.code) !== stripBIC(hr.code);
-    if (hasPerformances && isOther) {
+    if (charakter && hasPerformances && jeInyPoistenec(hr.code, patient.code)) {
       const tip = `číslo poistenca na karte je iné (${patient.code}), vykáže sa z dekurzu (${hr.code}). Ak je nesprávne, opravte ho aj tam.`;
       this.addError(tip, hr._id, autoComment(hr, patient), 0);
     }

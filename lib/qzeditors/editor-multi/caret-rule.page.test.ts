@@ -105,6 +105,7 @@ describe("what is typed into a visit that was opened", () => {
   const number = section("zfp", 2, value("sys", "140"));
   const dosage = section("r", 2, value("schedule", "1-0-1", "Field"));
   const switched = section("td", 2, value("dispenzarizacia", "áno", "FieldSwitchLogical"));
+  const rhythm = section("ekg", 2, value("rytmus", "sínusový", "Field"));
   const deeds: [string, string, () => PromiseLike<unknown>, string[], string[]][] = [
     ["digits", number, () => editor.type("8"), ["zfp: 8"], ["zfp: 140", "t: 8"]],
     ["digits", dosage, () => editor.type("2-0-2"), ["r: 2-0-2"], ["r: 1-0-1", "t: 2-0-2"]],
@@ -112,6 +113,8 @@ describe("what is typed into a visit that was opened", () => {
     ["switch", switched, () => editor.press("Space"), ["td: nie"], ["td: áno", "t:"]],
     ["delete", number, () => editor.press("Backspace"), ["zfp:"], ["zfp: 140"]],
     ["options", number, () => editor.press("F2"), ["zfp: 140"], ["zfp: 140", "t:"]],
+    ["words", rhythm, () => editor.type("f"), ["ekg: f"], ["ekg: sínusový", "t: f"]],
+    ["words", rhythm, () => strike(editor.page, ["ď"], () => 20), ["ekg: ď"], ["ekg: sínusový", "t: ď"]],
   ];
   const goElsewhereAndBack = () =>
     editor.page.evaluate(() => {
@@ -131,7 +134,7 @@ describe("what is typed into a visit that was opened", () => {
       () => editor.press("Tab").then(goElsewhereAndBack),
       ["digits", "switch", "delete", "options"],
     ],
-    ["a choice", text(1, "a"), beLed, ["digits", "blank", "delete", "options"]],
+    ["a choice", text(1, "a"), beLed, ["words", "digits", "blank", "delete", "options"]],
     ["what was removed", text(1, "a"), () => editor.press("Control+Delete"), ["digits", "options"]],
     ["the opening of the visit", "", async () => {}, ["options"]],
     ["a click below the record", "", clickBelow, []],
@@ -147,6 +150,16 @@ describe("what is typed into a visit that was opened", () => {
       }
     },
   );
+
+  it.each([
+    ["begins the section whose shortcut is typed", "vd.", ["ekg: sínusový", "vd:"]],
+    ["keeps words that only end like one", "fibr.", ["ekg: fibr."]],
+  ])("behind a choice, %s", async (_, typed, lines) => {
+    await editor.start(rhythm);
+    await beLed();
+    await strike(editor.page, [...typed], () => 20);
+    expect(await editor.lines()).toEqual(lines);
+  });
 
   it("leaves the values as they came with their section", async () => {
     const prescription = section("r", 2, value("schedule", "1-0-1", "Field") + value("qty", "2"));

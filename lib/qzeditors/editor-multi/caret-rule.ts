@@ -2,9 +2,18 @@
  * Where the caret may stand in a record, and what a selection may cover. Everything that moves them asks here: mouse,
  * keys, undo, the program. What is typed appears where the caret is seen, and a key deletes what is seen selected.
  */
-import { hasSelectedContent, selectedRange, selectNode, setCaret, setCaretAtStart } from "../caret.ts";
+import { escapeHtml } from "../../../shared/html-text.ts";
+import {
+  hasSelectedContent,
+  pasteHtmlAtCaret,
+  selectedRange,
+  selectNode,
+  setCaret,
+  setCaretAtStart,
+} from "../caret.ts";
 import type { FieldPlace } from "../editor-interface.ts";
-import { FieldN } from "../fields/index.ts";
+import { ADD_SECTION_CHAR, ADD_TEMPLATE_CHAR, FieldN } from "../fields/index.ts";
+import { bringBack, valueBefore } from "../fields/value-before.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { findPlace, type MarkupPlace, placeIn } from "./markup-place.ts";
 import {
@@ -22,7 +31,8 @@ import {
 
 /**
  * What a key may do to the value that has the caret, by whoever has led there when the doctor has not chosen it just now.
- * What isn't allowed is written in a line of its own, as letters always are.
+ * What isn't allowed is written in a line of its own, as a sentence mostly is.
+ * - words: they replace words, as the finding of a template. A number or a diagnosis isn't answered by a sentence
  * - digits: they replace a number, and every typed value that begins with one, as a date or a dosage
  * - blank: it may precede these digits
  * - switch: Space switches
@@ -33,7 +43,7 @@ const ALLOWED = {
   /** The doctor himself, before a search. */
   earlier: ["digits", "switch", "delete", "options"],
   /** The program, behind a choice. */
-  led: ["digits", "blank", "delete", "options"],
+  led: ["words", "digits", "blank", "delete", "options"],
   /** The program, beside what was removed. */
   removed: ["digits", "options"],
   /** A visit that opens, or sections that were pasted. */
@@ -42,7 +52,7 @@ const ALLOWED = {
   below: [],
 } satisfies { [choice: string]: Deed[] };
 
-type Deed = "digits" | "blank" | "switch" | "delete" | "options";
+type Deed = "words" | "digits" | "blank" | "switch" | "delete" | "options";
 
 type Unsure = keyof typeof ALLOWED;
 
@@ -132,6 +142,8 @@ export class CaretRule {
   readonly #editor: EditorMultiCtl;
   /** The selection that was made where nobody has chosen the place; any other one is the doctor's. */
   #offered: { range: Range; field: HTMLElement; text: string | null; choice: Unsure } | undefined;
+  /** Words have just been written over what the program has led to. */
+  #overwritten: HTMLElement | undefined;
   /** What stood before and behind the part of a value that a double click has selected last. */
   #besidePart: { place: FieldPlace; before: string; behind: string } | undefined;
 
@@ -397,16 +409,40 @@ export class CaretRule {
   }
 
   #isMeant(text: string, field: HTMLElement): boolean {
-    if (text === " " && !this.#editor.input.takesText(field)) return this.allows("switch");
+    const takesText = this.#editor.input.takesText(field);
+    if (text === " " && !takesText) return this.allows("switch");
+    if (!this.#takesDigits(field))
+      return text !== "" && takesText && field.classList.contains("Field") && this.allows("words");
     const deed = text === " " ? "blank" : /^[\d=]/.test(text) && "digits";
-    return Boolean(deed) && this.#takesDigits(field) && this.allows(deed as Deed);
+    return Boolean(deed) && this.allows(deed as Deed);
+  }
+
+  /** "vd." behind a template begins a diagnosis, though its first letter has replaced what the template says. */
+  #giveWayToShortcut(sign: string): boolean {
+    const field = this.#overwritten;
+    const before = field && fieldAt(selectedRange()?.startContainer) === field && valueBefore(field);
+    const shortcut = field?.textContent?.trim() ?? "";
+    const isShortcut =
+      (ADD_SECTION_CHAR.includes(sign) && this.#editor.hasSectionShortcut(shortcut)) ||
+      (ADD_TEMPLATE_CHAR.includes(sign) && /^\S+$/.test(shortcut));
+    if (!before || !isShortcut) return false;
+    this.#overwritten = undefined;
+    this.#editor.asOneStep(() => {
+      bringBack(field, before);
+      const line = this.#editor.insertEmptySectionAtEnd();
+      pasteHtmlAtCaret(escapeHtml(shortcut));
+      if (line) this.#editor.triggerInput(firstFocusTarget(line));
+    });
+    return true;
   }
 
   /** Before a text comes, which nobody may have meant for the value that stands there. True for a new line. */
   makeRoom(text = ""): boolean {
+    if (this.#giveWayToShortcut(text)) return true;
     const field = this.#isOffered() && this.#offered?.field;
     if (!field || this.#editor.options.disableInsertSection) return false;
     const isMeant = this.#isMeant(text, field);
+    this.#overwritten = isMeant && !this.#takesDigits(field) ? field : undefined;
     if (!isMeant) this.#editor.insertEmptySectionAtEnd();
     // Behind a blank, a sentence may follow as well as digits.
     else if (text !== " ") this.#offered = undefined;

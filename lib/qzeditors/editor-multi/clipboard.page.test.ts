@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type EditorDriver, type EditorSite, editorSite } from "../../../test/editor-driver.ts";
 
 declare const host: typeof import("../../../client/ui/dev/editor-host.ts");
@@ -65,7 +65,8 @@ it("copies the seen text alone when asked to, and pastes copied sections as text
   expect((await editor.lines()).at(-1)).toBe("t: x žalúdok|Objednanie: poznámka kontrola|c");
 
   const row = (...cells: string[]) => `<tr>${cells.map((cell) => `<td>${cell}</td>`).join("")}</tr>`;
-  await editor.start(text(1, `Krv:<table>${row("INR", "2,5", "2,0 - 3,0")}${row("Glukóza", "5,1")}</table>`));
+  const rows = `${row("INR", "2,5", "2,0 - 3,0")}\n  ${row("Glukóza", "5,1")}`;
+  await editor.start(text(1, `Krv:<table>\n  ${rows}</table>`));
   await editor.press("Control+KeyA", "Control+Shift+KeyC");
   expect(await clipboard()).toBe("Krv:\nINR 2,5 2,0 - 3,0\nGlukóza 5,1");
 });
@@ -169,6 +170,114 @@ it("keeps the cells of a pasted table apart, and the words of a line that its so
   expect(await editor.lines()).toEqual([`t: ${lines.join("|")}`]);
 });
 
+it("keeps a row of values in one line, though a text processor puts a paragraph into each cell", async () => {
+  const row = (...cells: string[]) =>
+    `<tr>\n${cells.map((cell) => `<td>\n${cell}\n</td>`).join("\n")}\n</tr>\n`;
+  const p = (text: string) => `<p align=center><span>${text}</span></p>`;
+  const rows = [
+    row(p("Deň"), p("TK"), p("P")),
+    row(p("14.3."), `${p("140/90")}<p>&nbsp;</p>`, "72<br>"),
+    row(p("15.3."), p("&nbsp;"), p("80")),
+    row(p("Lieky"), p("Warfarin") + p("Apixaban")),
+  ];
+  await editor.start();
+  await copyToClipboard({ "text/plain": "Deň", "text/html": `<p>TK</p><table>${rows.join("")}</table>` });
+  await editor.press("Control+KeyV");
+  const lines = ["TK", "Deň TK P", "14.3. 140/90 72", "15.3. – 80", "Lieky", "Warfarin", "Apixaban"];
+  expect(await editor.lines()).toEqual([`t: ${lines.join("|")}`]);
+});
+
+describe("what a hand copies from a page", () => {
+  /** Selects all of a page that looks like this, and copies it into a new visit. */
+  const paste = async (css: string, html: string) => {
+    await editor.start();
+    await editor.page.evaluate(
+      ([style, content]) => {
+        const page = document.createElement("div");
+        page.innerHTML = `<style>${style}</style><main>${content}</main>`;
+        document.body.append(page);
+        getSelection()?.selectAllChildren(page.lastElementChild!);
+      },
+      [css, html],
+    );
+    await editor.page.keyboard.press("Control+KeyC");
+    await editor.page.evaluate(() => {
+      document.body.lastElementChild!.remove();
+      window.shown.editor.focus();
+    });
+    await editor.press("Control+KeyV");
+  };
+  /** The texts that are seen in a colour, or crossed out, each with where it begins. */
+  const seen = () =>
+    editor.page.evaluate(() => {
+      const { elEdit } = window.shown.editor;
+      const walker = document.createTreeWalker(elEdit, NodeFilter.SHOW_TEXT);
+      const texts: { text: string; colour: string; isCrossed: boolean; top: number; left: number }[] = [];
+      while (walker.nextNode()) {
+        const { data, parentElement } = walker.currentNode as Text;
+        if (!data.trim()) continue;
+        const range = document.createRange();
+        range.selectNodeContents(walker.currentNode);
+        const { top, left } = range.getBoundingClientRect();
+        const { color: colour } = getComputedStyle(parentElement!);
+        const isCrossed = Boolean(parentElement!.closest('[style*="line-through"]'));
+        texts.push({ text: data.trim(), colour, isCrossed, top, left });
+      }
+      return texts;
+    });
+
+  it.each([
+    ["by the letter", "", "<p><s>Warfarin 3 mg</s> Apixaban 5 mg</p>"],
+    ["and nothing follows", "", "<p>Apixaban 5 mg <del>Warfarin 3 mg</del></p>"],
+    [
+      "with its whole line",
+      ".x { text-decoration: line-through }",
+      "<ul><li>Apixaban 5 mg<li class=x>Warfarin 3 mg</ul>",
+    ],
+  ])("leaves a drug crossed out %s, and nothing else", async (_, css, html) => {
+    await paste(css, html);
+    await editor.type("ráno");
+    const crossed = async () =>
+      (await seen()).flatMap(({ text: drug, isCrossed }) => (isCrossed ? [drug] : []));
+    expect(await crossed()).toEqual(["Warfarin 3 mg"]);
+    expect((await editor.lines()).join()).toMatch(/Apixaban.*ráno$/);
+    // Its name alone, into another visit
+    await editor.page.getByText("Warfarin 3 mg").dblclick({ position: { x: 9, y: 9 } });
+    await editor.press("Control+KeyC");
+    await editor.start();
+    await editor.press("Control+KeyV").type("od marca");
+    expect([await crossed(), await editor.lines()]).toEqual([["Warfarin"], ["t: Warfarin od marca"]]);
+  });
+
+  it("can be read on white, but a warning keeps its colour", async () => {
+    const css = "th, u { background: #1f4e79 } b { color: #fff } i { background: navy } .high { color: red }";
+    const head = "<tr><th><b>Deň</b><th><b><i>TK</i></b><th><u><b>P</b></u></tr>";
+    await paste(css, `<table>${head}<tr><td>14.3.<td><span class=high>180/110</span><td>72</tr></table>`);
+    expect(await editor.lines()).toEqual(["t: Deň TK P|14.3. 180/110 72"]);
+    const red = (await seen()).filter(({ colour }) => colour !== "rgb(0, 0, 0)");
+    expect(red).toMatchObject([{ text: "180/110", colour: "rgb(255, 0, 0)" }]);
+    const grounds = editor.page.locator('.dekurz [style*="background"]');
+    expect(await grounds.count()).toBe(0);
+  });
+
+  it("stands in lines of its own, though it was a text over the picture of a page", async () => {
+    const css = "main > * { color: transparent; position: absolute; left: 9px; white-space: pre }";
+    const long = "Liečba podľa odporúčania ".repeat(20).trim();
+    await paste(
+      css,
+      `<span style='top: 9px'>Dg. hypertenzia</span><br><span style='top: 30px'>${long}</span>`,
+    );
+    await editor.press("Enter").type("Kontrola");
+    const texts = await seen();
+    expect(texts.map(({ text: line }) => line)).toEqual(["Dg. hypertenzia", long, "Kontrola"]);
+    expect(new Set(texts.map(({ colour }) => colour)).size).toBe(1);
+    const [first, second, third] = texts.map(({ top }) => top) as [number, number, number];
+    expect(second - first).toBeGreaterThan(5);
+    expect(third - second).toBeGreaterThan(5);
+    expect(await editor.page.evaluate(() => document.documentElement.scrollWidth <= innerWidth)).toBe(true);
+  });
+});
+
 it("keeps the lines and exponents of a finding as its page shows them", async () => {
   const shown = [
     "<pre>Na 140\nTr 250.10<sup>9</sup>/l\n</pre>",
@@ -251,6 +360,41 @@ it("refuses a locked field, a field that is not typed into, and an unreadable co
   await copyToClipboard({ "text/plain": "-olva-žiadny" });
   await editor.press("Control+End", "Control+KeyV");
   expect((await editor.lines()).at(-1)).toBe("t:");
+});
+
+it("pastes once where the browser runs the command, but answers that nothing was pasted, as Firefox does", async () => {
+  const diagnosis = '<section data-type="vd"><aside></aside><div data-name="id">[I10]</div></section>';
+  const sections = `-olva-${btoa(diagnosis)}`;
+  const fromMenu = async () => {
+    await editor.page.locator(".dekurz div").click({ button: "right" });
+    await editor.page.locator(".context-menu li", { hasText: "Vlož ako html kód" }).click();
+  };
+  for (const paste of [
+    () => editor.press("Control+KeyV"),
+    () => editor.press("Control+Shift+KeyV"),
+    () => editor.press("Shift+Insert"),
+    fromMenu,
+  ])
+    for (const [copied, line] of [
+      ["prvý\ndruhý", "t: prvý|druhý"],
+      [sections, expect.stringMatching(/^(vd|t): \[I10\]$/)],
+    ] as const) {
+      await editor.start();
+      await copyToClipboard({ "text/plain": copied });
+      await editor.page.evaluate((text) => {
+        document.execCommand = (command) => {
+          if (command !== "paste") return Document.prototype.execCommand.call(document, command);
+          const clipboardData = new DataTransfer();
+          clipboardData.setData("text/plain", text);
+          const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+          return document.activeElement!.dispatchEvent(event);
+        };
+      }, copied);
+      await paste();
+      await editor.press().pause(50);
+      expect(await editor.lines()).toEqual([line]);
+    }
+  await editor.page.evaluate(() => Reflect.deleteProperty(document, "execCommand"));
 });
 
 it("gives the lines of a device a place of their own where a day or a choice is expected", async () => {

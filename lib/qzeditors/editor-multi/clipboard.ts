@@ -1,8 +1,15 @@
 /** Copying, cutting and pasting, and the one way by which record HTML enters an edited record. */
 import { cleanHtml } from "../../../shared/clean-html.ts";
-import { textToValue } from "../../../shared/html-text.ts";
+import { htmlToText, textToValue } from "../../../shared/html-text.ts";
 import { endsInColumns, inColumns, isRow } from "../../../shared/in-columns.ts";
-import { pasteHtmlAtCaret, seenText, selectedHtml, selectedRange, selectedText } from "../caret.ts";
+import {
+  pasteHtmlAtCaret,
+  removeTableBlanks,
+  seenText,
+  selectedHtml,
+  selectedRange,
+  selectedText,
+} from "../caret.ts";
 import { base64Decode, base64Encode, PASTE_PREFIX } from "../clipboard-text.ts";
 import { dekurzToJSON } from "../data/index.ts";
 import type { EditorTemplate, InsertPosition } from "../editor-interface.ts";
@@ -10,6 +17,7 @@ import { ADD_TEMPLATE_CHAR, FieldDateTime, FieldHtml, FieldN } from "../fields/i
 import type { EditorMultiCtl } from "./editor-multi.ts";
 import { nodesOf } from "./elements.ts";
 import { giveNewIds, prepareHtml } from "./inserted-html.ts";
+import { crossOut, endsCrossedOut, isCrossedOut, keepCrossings, showPaleLetters } from "./pasted-looks.ts";
 import { containsHtml, findSectionById, idOf, isField } from "./record-dom.ts";
 import { storedHtmlOf } from "./templates.ts";
 
@@ -68,16 +76,19 @@ function isTable(text: string | null): boolean {
   );
 }
 
-/** Parses markup, in which line breaks and exponents become those that a reader sees. */
+/** Parses markup, in which lines, exponents and what is crossed out become those that a reader sees. */
 function parseSeen(html: string): HTMLElement {
   const { body } = new DOMParser().parseFromString(cleanHtml(html), "text/html");
   for (const lines of body.querySelectorAll("pre"))
     if (isTable(lines.textContent)) lines.innerHTML = inColumns(lines.innerHTML.trimEnd());
   for (const exponent of body.querySelectorAll("sup"))
     exponent.replaceWith(raised(exponent.textContent ?? ""));
+  removeTableBlanks(body);
+  showPaleLetters(body);
   const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
   while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  keepCrossings(body, texts);
   for (const text of texts.filter(({ data }) => /[\r\n]/.test(data))) {
     if (keepsLines(text)) {
       const lines = text.data.split(/\r?\n/);
@@ -107,6 +118,15 @@ function reduceHtml(html: string, isFieldHtml: boolean): string {
   const beginLine = () => {
     if (lines.at(-1)!.trim()) lines.push("");
   };
+  /** Text processors put a paragraph into each cell, and a row of values would become as many lines. */
+  const readCell = (cell: Element): void => {
+    const at = lines.length - 1;
+    const before = lines[at]!;
+    read(cell);
+    const written = [lines[at]!.slice(before.length), ...lines.slice(at + 1)];
+    const [first = "", ...others] = written.filter((line) => htmlToText(line).trim());
+    if (!others.length) lines.splice(at, lines.length, before + first.trim());
+  };
   const read = (parent: Node): void => {
     for (const node of parent.childNodes) {
       if (!(node instanceof Element)) {
@@ -125,7 +145,7 @@ function reduceHtml(html: string, isFieldHtml: boolean): string {
         read(node);
       } else {
         if (isGap(node)) write("–");
-        else read(node);
+        else readCell(node);
         write(" ");
       }
     }
@@ -135,10 +155,11 @@ function reduceHtml(html: string, isFieldHtml: boolean): string {
   return lines.map((line) => line.trim()).join(isFieldHtml ? "<br>" : " ");
 }
 
-/** Lines of a laboratory's table, of which nobody knows outside of it how they are set. */
-function inColumnsAsSelected(content: string): string {
+/** A piece of a text, of which nobody knows outside of it that it is crossed out, or a table of a laboratory. */
+function asSelected(content: string): string {
   const { commonAncestorContainer: place, startContainer, startOffset } = selectedRange() ?? {};
   const element = place instanceof Element ? place : place?.parentElement;
+  if (place && isCrossedOut(place)) return crossOut(content);
   if (!/\n|<br/.test(content) || !element?.closest('.in-columns, span[style*="monospace"]')) return content;
   // A hand begins at the first letter, and the blanks before it say where the first germ stands.
   const before = startContainer instanceof Text ? startContainer.data.slice(0, startOffset) : "";
@@ -169,7 +190,7 @@ export class SectionClipboard {
     event.preventDefault();
     if (!asText) {
       if (sections.length) content = sections.map(({ outerHTML }) => outerHTML).join("");
-      else content = inColumnsAsSelected(content);
+      else content = asSelected(content);
       content = PASTE_PREFIX + base64Encode(content);
     }
     event.clipboardData?.setData("text/plain", content);
@@ -285,8 +306,8 @@ export class SectionClipboard {
     const range = selectedRange();
     if (!isField(element) || !range || !html || !editor.input.takesText(element)) return;
     if (!element.contains(range.startContainer) || !element.contains(range.endContainer)) return;
-    // What is written on behind a table is no part of it.
-    const end = !caretStaysBefore && endsInColumns(html) ? "<br>" : "";
+    // What is written on behind a table is no part of it, nor crossed out with a drug.
+    const end = caretStaysBefore ? "" : endsInColumns(html) ? "<br>" : endsCrossedOut(html) ? " " : "";
     editor.asOneStep(() => {
       pasteHtmlAtCaret(html + end, caretStaysBefore);
       editor.triggerInput(element);

@@ -88,7 +88,7 @@ const NEW: Texts = {
   oc: { id: "Tetanus", datum: "15.03.2027" },
   "b-pd": { cislo_dokladu: "", datum: "15.03.2027" },
   pv: { date: "" },
-  pot: { datum: "{{ var.den }}", od: "", do: "" },
+  pot: { datum: "{{ var.den }}", od: "08:10", do: "08:40" },
   "t-prikaz-na-prepravu": { datum: "15.03.2027" },
   p: { text: "volať", done: "" },
   obj: { text: "odber", time: "" },
@@ -97,12 +97,13 @@ const NEW: Texts = {
 };
 const OF_VISIT: Texts = {
   ...NEW,
+  pot: { ...NEW["pot"]!, od: "", do: "" },
   pv: VISIT["pv"]!,
   // What was for then is left out.
   p: { text: "", done: "" },
   obj: { text: "", time: "" },
 };
-const OF_HISTORY: Texts = { ...NEW, pv: VISIT["pv"]!, oc: VISIT["oc"]! };
+const OF_HISTORY: Texts = { ...NEW, pot: OF_VISIT["pot"]!, pv: VISIT["pv"]!, oc: VISIT["oc"]! };
 const PASTED: Texts = {
   ...VISIT,
   pn: { ...VISIT["pn"]!, id: "" },

@@ -6,7 +6,7 @@
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
-import { breaksAfterCaret, caretPosition, selectedHtml, textAroundCaret } from "../caret.ts";
+import { breaksAfterCaret, caretPosition, selectedHtml, selectedRange, textAroundCaret } from "../caret.ts";
 import { dekurzToJSON, parseValue } from "../data/index.ts";
 import type {
   AppDataProvider,
@@ -170,8 +170,12 @@ export class EditorMultiCtl implements RecordEditor {
       if (isTrusted && !this.input.isRefusing) this.#handleInput(this.context.element);
     });
     on("paste", (event) => this.paste(event));
-    on("copy", (event) => this.copy(event));
-    on("cut", (event) => this.copy(event));
+    // Where a record begins with icons, the browser takes what stands before the editor for the selection's beginning.
+    const copy = (event: ClipboardEvent) => {
+      if (elEdit.contains(selectedRange()?.startContainer ?? null)) this.copy(event);
+    };
+    document.addEventListener("copy", copy, { signal });
+    document.addEventListener("cut", copy, { signal });
     on("focus", () => this.handleFocus());
     on("blur", () => this.handleBlur());
     on("dragstart", cancel);

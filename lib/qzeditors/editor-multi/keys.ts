@@ -236,8 +236,13 @@ function runCommand(command: "copy" | "paste", event: KeyboardEvent): void {
 }
 
 function paste(editor: EditorMultiCtl, event: KeyboardEvent): void {
-  editor.elEdit.focus();
+  const { elEdit } = editor;
+  elEdit.focus();
+  // Firefox answers that nothing was pasted, as the editor has done it: the key would do it once more.
+  const takeKey = () => event.preventDefault();
+  elEdit.addEventListener("paste", takeKey);
   runCommand("paste", event);
+  elEdit.removeEventListener("paste", takeKey);
   // An entry of the menu has no key behind it that would paste.
   if (!event.defaultPrevented && !event.isTrusted) editor.clipboard.pasteFromSystem();
 }

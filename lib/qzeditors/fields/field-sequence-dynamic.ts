@@ -12,6 +12,7 @@ export class FieldSequenceDynamic extends FieldModalDialog {
   override _isDocumentNumber = true;
   options: { [option: string]: unknown };
   _commingFromCustomEditor = false;
+  #chooseSequence: ((field: FieldSequenceDynamic) => void) | undefined;
 
   constructor(
     name: string,
@@ -43,6 +44,16 @@ export class FieldSequenceDynamic extends FieldModalDialog {
     return this.#setProp("name", name);
   }
 
+  /** Called when a number is asked for where none stands. */
+  onNewNumber(chooseSequence: (field: FieldSequenceDynamic) => void): this {
+    this.#chooseSequence = chooseSequence;
+    return this;
+  }
+
+  #prepareNumber(): void {
+    if (!this.node?.textContent?.trim()) this.#chooseSequence?.(this);
+  }
+
   /** The time of the edited record, to which the date parts of the number belong. */
   get dateValue(): unknown {
     return this.getAppData("sessionModel")()?.time;
@@ -72,6 +83,7 @@ export class FieldSequenceDynamic extends FieldModalDialog {
   }
 
   override _openCustomEditor(payload?: { event?: KeyboardEvent }): void {
+    this.#prepareNumber();
     if (payload?.event?.shiftKey) this.#requestNumber();
     else super._openCustomEditor(payload);
   }
@@ -92,6 +104,7 @@ export class FieldSequenceDynamic extends FieldModalDialog {
       return super.handleHotkey(key, action, event);
     }
     event.preventDefault();
+    this.#prepareNumber();
     this.#requestNumber();
     return true;
   }

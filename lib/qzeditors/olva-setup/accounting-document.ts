@@ -44,6 +44,20 @@ function useSequenceOfType({ props }: FormattedValue, type: FieldList): void {
     .setPatchable(pattern?.includes("`") ?? false);
 }
 
+/**
+ * A template has no sequence beside its empty number, and a copied document the pattern of its day. One whose type the
+ * practice no longer has keeps its own.
+ */
+function useSequenceOfToday(number: FieldSequenceDynamic): void {
+  const { node, editor, parent: section } = number;
+  if (!node || !section) return;
+  section.node = editor?.getParentSection(node);
+  const type = section.byName<FieldList>("typ");
+  const chosen = type.getValue() as FormattedValue | null;
+  const known = Object.keys(identityInfo(type).pzs?.sequences ?? {});
+  if (chosen && known.some((id) => sameText(id, chosen.props?.["value"]))) useSequenceOfType(chosen, type);
+}
+
 function dueDate(data: SectionData, field: FieldDate): Date {
   const { time } = sessionModel(field);
   const days = hasText("dni")(data) ? shownNumber(data, "dni") : DAYS_TO_PAY;
@@ -56,7 +70,7 @@ const sectionList = cachedList(() => [
   new SectionText(),
   new Section("doklad", "Doklad", "", [
     new FieldList("typ", "Typ", "", documentTypes).onSetValue(useSequenceOfType),
-    new FieldSequenceDynamic("cs", "číslo"),
+    new FieldSequenceDynamic("cs", "číslo").onNewNumber(useSequenceOfToday),
     new Field(
       "vs",
       "VS",

@@ -320,6 +320,29 @@ describe("an accounting document", () => {
     expect(sequence(1)).toEqual([null, null, "false"]);
   });
 
+  it.each([
+    ["made of a template", "fa0", "", {}, ["fa0", "{RRRR}{NNN}"]],
+    ["copied from last year", "fa0", "", { name: "fa0", pattern: "{RR}{NN}" }, ["fa0", "{RRRR}{NNN}"]],
+    ["with a number", "fa0", "2601", { name: "fa0", pattern: "{RR}{NN}" }, ["fa0", "{RR}{NN}"]],
+    ["of a type that is gone", "fa9", "", { name: "fa9", pattern: "{NN}" }, ["fa9", "{NN}"]],
+    ["without a type", "", "", { name: "fa0", pattern: "{RR}{NN}" }, ["fa0", "{RR}{NN}"]],
+  ])("%s is numbered by the pattern of today, unless a number or no such type stands there", (...row) => {
+    const [, type, number, props, expected] = row;
+    const asked: string[] = [];
+    const postSequence = async (sequence: string) => void asked.push(sequence);
+    const definition = fresh("doklad");
+    const section = editSections(definition, { ...appData, postSequence }, 2);
+    section.set({ typ: type && { value: "Faktúra", props: { value: type } } }, 1);
+    section.set({ cs: { value: number, props } }, 1);
+    section.editor.placeOf = () => ({ find: () => undefined }) as never;
+    definition.byName("cs")._openCustomEditor({ event: { shiftKey: true } });
+    const [name, pattern] = expected as [string, string];
+    expect(["name", "pattern"].map((prop) => section.attribute("cs", `data-prop-${prop}`, 1))).toEqual(
+      expected,
+    );
+    expect(asked).toEqual([`"${name}"${pattern}`]);
+  });
+
   it("is due after the given days, or ten", () => {
     const section = editSections(fresh("doklad"), appData);
     const due = ["14", "", "0"].map((dni) => {

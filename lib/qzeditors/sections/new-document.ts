@@ -4,7 +4,9 @@
  *
  * | field                                                    | from a template | from a whole visit | one section       |
  * | -------------------------------------------------------- | --------------- | ------------------ | ----------------- |
- * | of one case, official number, what an insurer has said   | new             | new                | new               |
+ * | official number, what an insurer has said                | new             | new                | new               |
+ * | of one case, but no date, as an hour                     | stays           | new                | new               |
+ * | date of one case                                         | new             | new                | new               |
  * | date that a new section has by itself                    | new             | new                | new, but an event |
  * | date that goes on from visit to visit                    | patient's last  | stays              | stays             |
  * | any other date                                           | new             | stays              | stays             |
@@ -53,9 +55,11 @@ export function withoutFindings(visit: DekurzJSON, kinds: readonly Section[]): D
 }
 
 function beginsAnew(field: AnyField, { code }: Section, source: Source): boolean {
-  if (field._isOfOneCase || field._isDocumentNumber || field._dontCopy) return true;
+  if (field._isDocumentNumber || field._dontCopy) return true;
+  // Whoever writes an hour into a template means that of each case.
+  if (source === "template") return field instanceof FieldDateTime;
+  if (field._isOfOneCase) return true;
   if (!(field instanceof FieldDateTime)) return false;
-  if (source === "template") return true;
   return field.default !== undefined && !(source === "section" && PAST_EVENTS.has(code));
 }
 

@@ -190,7 +190,9 @@ export class ActionDropdownClass {
     // What was chosen is done: the next letter is meant for the field behind the menu.
     if (this.isClosing && event.key.length === 1) return true;
     if (this.options.search) {
-      if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return false;
+      // The upper row writes digits with Shift.
+      const isShifted = event.shiftKey && !/^\d$/.test(event.key);
+      if (event.altKey || event.ctrlKey || event.metaKey || isShifted) return givesWay(event, dropdown);
       const typed = this.searchBuffer;
       if (event.key === "Backspace") this.searchBuffer = typed.slice(0, -1);
       else if (event.key.length === 1) this.searchBuffer += event.key;

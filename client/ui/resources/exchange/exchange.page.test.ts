@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
-import { content, section } from "../../../../test/builders.ts";
+import { content, r, type SectionDraft, section } from "../../../../test/builders.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
 
 let practice: Practice;
@@ -102,6 +102,63 @@ it("gives chosen records to the open patient, or to a temporary one", async () =
   await window.press("Enter");
   await page.locator(".top-bar-patient").getByText("dočasný").waitFor();
   await page.getByText("Nález").first().waitFor();
+});
+
+it("moves a result beside the right patient's own of that day, and a prescription without its number", async () => {
+  const [wrong, right] = practice.patients.splice(2, 2);
+  const time = "2026-05-06T00:00:00.000Z";
+  const answer = { status: ["", {}], barcode: "7000000001", note_zp: "schválené" } as const;
+  const store = (patientId: string, type: string, ...sections: SectionDraft[]) => {
+    const record = { time, type, state: 1, data: content(...sections), ownerId: "A90001020@P90001020101" };
+    return practice.call("POST", `/patients/${patientId}/hrs`, record);
+  };
+  const value = (text: string) => section("lv", { id: "CRP", value: text });
+  await store(wrong!.id, "lab-results", value("112"));
+  await store(wrong!.id, "examination", r("Paralen", "1-0-1", answer));
+  await store(right!.id, "lab-results", value("3"));
+  const { firstName, lastName, birthDate } = right!;
+  const secondCard = { firstName, lastName, birthDate, code: "DRUHA1", billTo: "25" };
+  const { id: second } = await practice.call("POST", "/patients", secondCard);
+
+  const take = async (patientId: string): Promise<string> => {
+    await window.open(patientId, "history");
+    const ofDay = page.locator(".history-header", { hasText: "06.05.26" });
+    await expect.poll(() => ofDay.count()).toBeGreaterThan(1);
+    for (const box of await ofDay.getByRole("checkbox").all()) await box.check();
+    await window.press("Control+s");
+    await isFocused("Sprievodná správa");
+    return (await saved("Control+Enter")).text;
+  };
+  const give = async (patientId: string, text: string): Promise<string[]> => {
+    await window.open(patientId, "history");
+    await openImport(text);
+    await dialog().getByText("počet HR záznamov").waitFor();
+    await window.press("Control+Enter");
+    await dialog().getByText("samotné HR záznamy").waitFor();
+    await window.press("Enter");
+    await expect.poll(() => window.page.url()).toContain("#/patient/split");
+    await window.settled();
+    const moved = (await practice.records(patientId)).filter((record) => record.time === time);
+    const texts = moved.flatMap(({ data }) => [
+      ...(data?.["lv"] ?? []).map(({ value: { value: result } }) => `CRP ${result?.value}`),
+      ...(data?.["r"] ?? []).map(({ value: { barcode } }) => `Paralen ${barcode?.value ?? "bez čísla"}`),
+    ]);
+    return texts.sort();
+  };
+  const file = await take(wrong!.id);
+  for (const _ of ["once", "twice"])
+    expect(await give(right!.id, file)).toEqual(["CRP 112", "CRP 3", "Paralen bez čísla"]);
+
+  // From a second card of his own, the number comes along.
+  await store(second, "lab-results", value("5"));
+  await store(second, "examination", r("Paralen", "1-0-1", answer));
+  expect(await give(right!.id, await take(second))).toEqual([
+    "CRP 112",
+    "CRP 3",
+    "CRP 5",
+    "Paralen 7000000001",
+    "Paralen bez čísla",
+  ]);
 });
 
 it("gives a child under its mother's number a card of his own, unless a hand says that it is hers", async () => {

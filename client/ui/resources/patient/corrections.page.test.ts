@@ -1,6 +1,7 @@
 /** A closed visit is opened again: what its doctor corrects changes, and nothing else does. */
 import { afterAll, expect, it } from "vitest";
 import { filledRecord, getOlvaSections } from "../../../../lib/qzeditors/olva-setup/filled-record.cases.ts";
+import { addDays } from "../../../../shared/calendar-helper.ts";
 import type { DekurzJSON, SectionEntry } from "../../../../shared/types/record.ts";
 import { content, r, section } from "../../../../test/builders.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../../test/practice.ts";
@@ -115,4 +116,38 @@ it("leaves laboratory results as they came when somebody only walks through them
   await doctor.saved();
   expect(await stored()).toEqual(data);
   expect(saves).toEqual([]);
+});
+
+it("leads back to the visit that was corrected: it is the one that is corrected again, and cancelled", async () => {
+  const patient = patientCalled("Gaštan");
+  const write = (text: string, time: Date) =>
+    practice.call("POST", `/patients/${patient}/hrs`, { ...visit(content(section("t", { t: text }))), time });
+  const { id } = await write("Vtedy", addDays(new Date(), -2));
+  await write("Dnes", new Date());
+  const stored = async () => (await practice.records(patient)).find((record) => record.id === id)!;
+  const header = doctor.page.locator(`.history-header[data-key="${id}"]`);
+  const isUnderCursor = () => header.evaluate((element) => element === document.activeElement);
+
+  await doctor.open(patient, "history");
+  await doctor.press("ArrowDown");
+  while (!(await isUnderCursor())) await doctor.press("ArrowDown");
+  await doctor.press("Alt+Enter").inEditor();
+  await doctor.press("Control+End").type(" raz").press("F6");
+  await expect.poll(isUnderCursor).toBe(true);
+
+  // Into a year that the history doesn't show yet.
+  await doctor.press("Alt+Enter").inEditor();
+  await doctor.press("Control+End").type(" dva");
+  await doctor.page.locator(".session input.time").click();
+  await doctor.press("Control+a").type("1.2.2015 09:15").press("F6");
+  await expect.poll(isUnderCursor).toBe(true);
+  expect((await stored()).time).toBe("2015-02-01T08:15:00.000Z");
+  const texts = (await stored()).data!["t"]!.map(({ value }) => value["t"]?.value.replace("<br>", ""));
+  expect(texts.join("")).toBe("Vtedy raz dva");
+
+  await doctor.press("Alt+Shift+a", "F2");
+  await doctor.page.getByText("Stornovať dekurz").click();
+  await doctor.page.getByRole("button", { name: "Potvrdiť", exact: true }).waitFor();
+  await doctor.press("Enter");
+  await expect.poll(async () => (await stored()).state).toBe(2);
 });

@@ -2,7 +2,7 @@ import { sameText } from "../../../../shared/scalar.ts";
 import { blurActiveElement } from "../../commands/ui-helpers.ts";
 import { openDialog } from "../../libs/dialogs.ts";
 import { currentKey } from "../../libs/ref-key.ts";
-import { patientDataModel, sessionDataModel } from "../../models/index.ts";
+import { patientDataModel, pushModelsToStore, sessionDataModel } from "../../models/index.ts";
 import { patientModes } from "../../reducers/patient.ts";
 
 export interface PatientCodeModel {
@@ -30,8 +30,12 @@ export async function editPatientCode(mode: string | null): Promise<void> {
   const { output } = await openDialog<PatientCodeOutput>(dialog, model);
   // Another patient may have been opened meanwhile.
   if (!output || currentKey(refKey) !== form.refKey) return;
+  if (editsRecord && output.code !== model.code)
+    sessionDataModel.hasOwnCode = !sameText(output.code, patientDataModel.code);
   if (editsRecord && output.billTo !== model.billTo)
     sessionDataModel.hasOwnPayer = !sameText(output.billTo, patientDataModel.billTo);
   form.billTo = output.billTo;
   form.code = output.code;
+  // There the card is followed, also when another window changes it.
+  if (editsRecord) pushModelsToStore();
 }

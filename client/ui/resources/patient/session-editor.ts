@@ -526,7 +526,13 @@ export class SessionEditor implements SessionView {
 
   private onTemplate({ type, summary }: Template): void {
     const { model } = this;
-    if (isAccounting(model.type) || isAccounting(type)) return;
+    if (isAccounting(model.type)) return;
+    if (isAccounting(type)) {
+      // The visit has none of its sections, and keeps its type: another one would empty it.
+      const text = "Tento vzor patrí do účtovného dokladu. Najprv zmeňte typ záznamu.";
+      qzDispatchUiMessage({ id: "misplaced-template", text, severity: 5, autoremove: 30_000 });
+      return;
+    }
     const before = this.heading();
     if (type) this.changeType(type);
     if (summary && !model.summary) model.summary = summary;

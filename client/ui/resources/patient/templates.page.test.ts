@@ -137,6 +137,33 @@ it("gives a template its own variables also when it is found in the search line"
   await expect.poll(() => window.lines()).toEqual(["t: Dávka 5 mg"]);
 });
 
+it("has its words written over where the doctor has found something else, and keeps the hours that it names", async () => {
+  const { id } = bornBefore(1990)[10]!;
+  const written = async (code: string) => {
+    await window.saved();
+    const { data } = (await practice.records(id)).find(({ state }) => !state)!;
+    const values = Object.entries(data![code]?.at(-1)?.value ?? {});
+    return Object.fromEntries(values.flatMap(([name, { value }]) => (value ? [[name, value]] : [])));
+  };
+  const heart = section("ekg", { rytmus: "sínusový", fr: "70", zaver: "v norme" });
+  await store({ _id: "ekgx", title: "EKG", shortcut: "ekgx", data: content(heart) });
+  const stay = section("pot", { od: "7:30", do: "13:00" });
+  await store({ _id: "potx", title: "Stacionár", shortcut: "potx", data: content(stay) });
+
+  await window.open(id);
+  await window.type("ekgx#");
+  await expect.poll(() => window.lines()).toEqual(["ekg: sínusový, 70, v norme"]);
+  await window.type("fibrilácia").press("Tab").type("110").press("Tab");
+  expect(await written("ekg")).toEqual({ rytmus: "fibrilácia", fr: "110", zaver: "v norme" });
+
+  await window.press("F1").type("potx#");
+  const today = formatDateTime(new Date(), "DD.MM.YYYY");
+  await expect.poll(() => window.lines()).toContain(`pot: 7:30, 13:00, ${today}`);
+  await window.type("Kontrola o tyzden.");
+  expect(await written("pot")).toEqual({ od: "7:30", do: "13:00", datum: today });
+  expect(await written("t")).toEqual({ t: "Kontrola o tyzden.<br>" });
+});
+
 it("offers a template to those for whom it is meant", async () => {
   await store({ ...control, _id: "sx", title: "Pre seniorov", shortcut: "sx", if: "(vek > 60)" });
   const offered = async ({ id }: { id: string }) => {
@@ -207,6 +234,14 @@ async function makeOf(day: string): Promise<void> {
   await page.locator("[name=title]").waitFor();
 }
 
+/** The template that is open can be called by that shortcut then. */
+const name = async (title: string, shortcut: string) => {
+  await page.locator("[name=title]").fill(title);
+  await page.locator("[name=shortcut]").fill(shortcut);
+  const found = `import("/sagas/apis/templates.ts").then(({ default: all }) => all.getByShortcut("${shortcut}"))`;
+  await expect.poll(() => page.evaluate(found)).toHaveLength(1);
+};
+
 it("is made of a visit without what belongs to its patient, and the next words are written behind it", async () => {
   const [first, next] = bornBefore(1990).slice(8) as [{ id: string }, { id: string }];
   const day = (expr?: string): FieldDraft => [
@@ -222,15 +257,7 @@ it("is made of a visit without what belongs to its patient, and the next words a
   await addRecord(first.id, "2026-05-06T08:00:00.000Z", vd("I10"), referral, appointment, remark);
   await window.open(first.id, "history");
   await makeOf("06.05.26");
-  await page.locator("[name=title]").fill("Z dekurzu");
-  await page.locator("[name=shortcut]").fill("zdek");
-  await expect
-    .poll(() =>
-      page.evaluate(
-        `import("/sagas/apis/templates.ts").then(({ default: all }) => all.getByShortcut("zdek"))`,
-      ),
-    )
-    .toHaveLength(1);
+  await name("Z dekurzu", "zdek");
 
   await window.open(next.id);
   await window.type("zdek#");
@@ -301,8 +328,7 @@ it("brings the doctor's words of a visit to the next patient, and nothing that w
   );
   await window.open(first.id, "history");
   await makeOf("07.05.26");
-  await page.locator("[name=title]").fill("Prehliadka");
-  await page.locator("[name=shortcut]").fill("preh");
+  await name("Prehliadka", "preh");
   await window.press("F7");
   await page.locator(".page-stack").waitFor();
 
@@ -408,9 +434,14 @@ it("works out for each visit what was written on its page: days from today, and 
   expect(await page.locator(".session [data-expr]").count()).toBe(0);
 });
 
-it("is made of an invoice with the invoice's own sections", async () => {
-  const { id } = bornBefore(1990)[5]!;
-  const invoice = content(section("doklad", { ks: "0308" }), section("riadok", { text: "Potvrdenie" }));
+it("is made of an invoice with the invoice's own sections, and numbers the next one by today's pattern", async () => {
+  const [{ id }, next] = bornBefore(1990).slice(15) as [{ id: string }, { id: string }];
+  const head = section("doklad", {
+    typ: ["Faktúry", { propValue: "fa0" }],
+    cs: ["FA-26-1", { propName: "fa0", propPattern: "FA-{RR}-{N}" }],
+    ks: "0308",
+  });
+  const invoice = content(head, section("riadok", { text: "Potvrdenie" }));
   const record = { ownerId: "A90001020@P90001020101", u: "doktor", state: 1, data: invoice };
   const time = "2026-05-06T08:00:00.000Z";
   await practice.call("POST", `/patients/${id}/hrs`, { ...record, time, type: "accounting-document" });
@@ -423,4 +454,22 @@ it("is made of an invoice with the invoice's own sections", async () => {
   await expect
     .poll(() => sections.allTextContents())
     .toEqual([/0308/, /Potvrdenie/].map((text) => expect.stringMatching(text)));
+  await name("Faktúra za potvrdenie", "fpot");
+
+  await window.open(next.id);
+  await window.type("fpot#");
+  await page.locator(".messages").getByText("Najprv zmeňte typ záznamu").waitFor();
+  await page.getByRole("button", { name: "Typ záznamu" }).click();
+  await page.locator(".actions-dropdown").getByText("účtovný doklad").click();
+  await window.press("Escape").inEditor().type("fpot#");
+  await expect.poll(() => window.lines()).toContainEqual(expect.stringContaining("Potvrdenie"));
+  await page.locator(".session [data-name=cs]").click();
+  await window.press("Control+Space");
+  const proposal = page.getByRole("dialog").getByLabel("Výsledné číslo");
+  await expect.poll(() => proposal.inputValue()).toMatch(/^20\d{6}$/);
+  await window.press("Control+Enter").inEditor();
+  await window.saved();
+  const sessionId = await page.evaluate(() => window.ui["sessionDataModel"].id);
+  const stored = await practice.call("GET", `/patients/${next.id}/hrs/${sessionId}`);
+  expect(stored.data.doklad[0].value.cs.value).toMatch(/^20\d{6}$/);
 });

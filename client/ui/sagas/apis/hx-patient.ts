@@ -113,6 +113,13 @@ export const hxDeleteHrs = (recordIds: readonly (string | null | undefined)[]): 
     }
   });
 
+/** The code under which the server knows him; nothing once he is deleted. */
+export const hxFetchPatientCode = (patientId: string): Failable<string | undefined> =>
+  orErr(async () => {
+    const [card] = await apiS.get<Patient[]>("patients", { filter: { where: { id: patientId } } });
+    return card?.code;
+  });
+
 /** The patient goes last: while something of his is left, it can still be found and deleted again. */
 export const hxDeletePatient = (patientId: string, patientCode?: string | null): Failable<void> =>
   orErr(async () => {

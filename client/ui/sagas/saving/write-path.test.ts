@@ -8,6 +8,7 @@ import { environment } from "../../libs/environment.ts";
 import {
   destroyModel,
   patientDataModel,
+  pushModelsToStore,
   sessionDataModel,
   sessionReportingDataModel,
   useContentConverter,
@@ -176,6 +177,33 @@ describe("what an edited form saves", () => {
       Object.assign(server.collections.get("patients")?.[0] as object, { billTo: "24" });
     }
     expect(server.collections.get("patients")).toMatchObject([{ billTo: "24", comment: "2" }]);
+  });
+
+  it.each([
+    ["h21", "in its form"],
+    ["h22", "after its form has turned to something else"],
+  ])("takes back the title of a record that came without one (%s), %s", async (id, place) => {
+    const { summary: _, ...stored } = record(id);
+    server.collections.set("patients/p1/hrs", [{ ...stored, id }]);
+    open([stored]);
+    bindSession(id);
+    const title = () => server.collections.get("patients/p1/hrs")?.[0]?.["summary"];
+    const save = async () => {
+      await processQueue();
+      await until(() => queue().length === 0);
+    };
+    sessionDataModel.summary = "Kontrola";
+    sessionDataModel.signalPushModelToHX();
+    await save();
+    expect(title()).toBe("Kontrola");
+    sessionDataModel.summary = "";
+    if (place === "in its form") sessionDataModel.signalPushModelToHX();
+    else {
+      pushModelsToStore();
+      destroyModel(sessionDataModel);
+    }
+    await save();
+    expect(title()).toBe("");
   });
 
   it("says which field a refused patient lacks", async () => {

@@ -183,6 +183,22 @@ describe("a patient", () => {
     await isClosed();
   });
 
+  it("is found by the line that had found nobody, and taken by a key that comes before the rows", async () => {
+    const newcomer = "novacikova iva 905212/1235";
+    await type(newcomer);
+    await page.locator(".search-results").getByText("neboli nájdené").waitFor();
+    await press("Control+Insert");
+    await eventually(currentPatient).toBe("Novacikova");
+    await isFree();
+    await press("F7");
+    await page.locator(".page-stack").waitFor();
+    await isFree();
+    await type(newcomer);
+    await press("Alt+c");
+    await isClosed();
+    await eventually(() => page.locator(".patient-line").allTextContents()).toContain("Novacikova I, 1990");
+  });
+
   it("is opened by a search that asks for it, in a closed bar", async () => {
     await dispatch("sagaSearchEmit", { query: `rc=${orech?.code}\u00a0`, follow: "initCurrentPatient" });
     await eventually(currentPatient).toBe("Orech");

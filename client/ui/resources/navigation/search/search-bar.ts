@@ -97,6 +97,8 @@ export class SearchBar {
   private readonly store = Store.instance;
   private slice: SearchState | undefined;
   private heldToken: unknown = null;
+  /** Something was typed since the last answer. */
+  private isUnanswered = false;
   /** The bar focuses its own line; that doesn't open it. */
   private isFocusing = false;
   /** Typing replaces the line. */
@@ -138,9 +140,12 @@ export class SearchBar {
   get focusedItem(): SearchItem | undefined {
     return this.state.items[this.state.focusedIndex];
   }
-  /** The line has changed since the shown rows were found: they are another patient's, another drug's. */
+  /**
+   * The line has changed since the shown rows were found: they are another patient's, another drug's. One that says the
+   * same again may find somebody who came since.
+   */
   get isOutdated(): boolean {
-    return !isSameLine(this.state.query, this.slice?.get("query") ?? "");
+    return this.isUnanswered || !isSameLine(this.state.query, this.slice?.get("query") ?? "");
   }
 
   saveUi(payload: SaveUi): void {
@@ -170,6 +175,7 @@ export class SearchBar {
     if (isResponse || hasChanged("focusedIndex")) state.focusedIndex = slice.get("focusedIndex");
     if (hasChanged("query") && !isSameLine(slice.get("query"), state.query)) {
       state.query = slice.get("query");
+      this.isUnanswered = false;
       this.walkedTo = undefined;
     }
     if (slice.get("focusEditor")) {
@@ -224,6 +230,7 @@ export class SearchBar {
   }
 
   private takeResponse(slice: SearchState, later: (() => void)[]): void {
+    this.isUnanswered = false;
     const [item, ...others] = slice.get("results");
     const follow = slice.get("follow");
     const isSpecial = item?.classId === "special";
@@ -419,6 +426,7 @@ export class SearchBar {
     this.walkedTo = undefined;
     this.state.query = text;
     if (plain(text) === plain(old)) return;
+    this.isUnanswered ||= !isSameLine(text, old);
     if (text.trim()) this.search();
     else this.store.dispatch(sagaSearchEmit({ query: text, focusedIndex: 0, results: [] }));
   }
