@@ -207,5 +207,7 @@ it("learns what others keep of a visit that he deletes, and cancels its prescrip
 
   await doctor.open(id);
   await doctor.press().type("xr.").type(barcode).press("Enter", "F6");
+  await page.getByRole("button", { name: "Pokračovať" }).waitFor();
+  await doctor.press("Enter");
   await message.waitFor({ state: "detached" });
 });
