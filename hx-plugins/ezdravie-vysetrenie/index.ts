@@ -7,9 +7,8 @@ import { failureFor } from "../../lib/ezdravie/reasons.ts";
 import { unverified, WaitingVisits, writes } from "../../lib/ezdravie/waiting.ts";
 import type { PluginFactory } from "../../server/hxplugins/types.ts";
 import { rcDigits } from "../../shared/clever-utils.ts";
-import { hrTypes } from "../../shared/cs.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
-import type { Hr } from "../../shared/types/record.ts";
+import { isOnlyBooked } from "../../shared/national-visits.ts";
 import { checkCard } from "./card.ts";
 import { giveConsent, openPatient, search, searchByTicket, showXml } from "./deeds.ts";
 import type { Deed, Job } from "./job.ts";
@@ -30,10 +29,6 @@ const unregistered = "pacient nebol v NCZI nájdený";
 function tellWho({ rc, response }: Omit<Job, "patientId">, patientId: string): void {
   response.send(`pacient ${escapeHtml(rc)} je v eZdravi ${escapeHtml(patientId)}`, `${rc}|ezid`);
 }
-
-/** The calendar closes a record of its own for an appointment: nobody has been examined. */
-const isOnlyBooked = ({ type, data }: Hr): boolean =>
-  type === hrTypes.appointment && Object.keys(data ?? {}).every((code) => code === "_" || code === "obj");
 
 async function write(job: Omit<Job, "patientId">, waiting: WaitingVisits): Promise<void> {
   const { rc, client, data, response } = job;

@@ -89,6 +89,8 @@ function notePlace(): void {
 function onMousedown({ target }: MouseEvent): void {
   isPressed = true;
   notePlace();
+  // Whoever clicks into a text that is only read means that one, and no field beside it.
+  if ((target as Element).closest('[role="textbox"][contenteditable="false"]')) forgetWriting();
   // The next words are not meant for the reason of another patient's visit.
   const line = (target as Element).closest(".patient-line");
   if (line && !line.contains(place?.text ?? null)) forgetWriting();

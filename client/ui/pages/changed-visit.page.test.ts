@@ -168,3 +168,46 @@ it("reads before he cancels a visit that its prescription is valid while the can
   await doctor.press("Escape");
   insurers = await startStandIn("poistovne", folder);
 });
+
+it("learns what others keep of a visit that he deletes, and cancels its prescription by the barcode", async () => {
+  const { id } = practice.patients.find(({ lastName }) => lastName === "Dubový")!;
+  const { page } = doctor;
+  await page.evaluate(`import("/reducers/current-user.ts").then(({ cuUpdated, selCurrentUser }) => {
+    const user = { ...selCurrentUser(ui.Store.instance.getState()), ispzsInstallId: "90001" };
+    ui.Store.instance.dispatch(cuUpdated({ user }));
+  })`);
+  const next = new Date().getFullYear() + 1;
+  await doctor.open(id);
+  await doctor
+    .press()
+    .type("Omyl")
+    .press("Control+End")
+    .type("obj.")
+    .press("Tab", "Tab")
+    .type(`5.1.${next} 10:00`);
+  await doctor.press("Control+End").add("vd", "i10").press("F1").add("r", "parac").type("1-0-1");
+  await doctor.press("F6");
+  await page.getByRole("button", { name: "Pokračovať" }).waitFor();
+  await doctor.press("Enter");
+  await expect.poll(async () => (await practice.records(id)).every(({ state }) => state === 1)).toBe(true);
+  await doctor.settled();
+  await doctor.open(id, "history");
+  await page.locator(".history-entry").getByText("Omyl").first().click({ button: "right" });
+  await page.getByText("Zmazať dekurz").click();
+  await page.getByRole("button", { name: "Potvrdiť" }).waitFor();
+  const question = await page.getByRole("dialog").innerText();
+  expect(question).toContain("V eZdraví vyšetrenie zostane, Olva ho odtiaľ nezmaže.");
+  expect(question).toContain("Objednanie zostane v kalendári, kým ho nezmažete aj tam.");
+  const [barcode = ""] = /25\d{10}/.exec(question) ?? [];
+  await page.getByRole("button", { name: "Potvrdiť" }).click();
+  const message = page.locator(".messages").getByText(`Dubový Jozef 1955, PARAMAL ČAPÍKY 125, ${barcode}`);
+  await message.waitFor();
+  await doctor.settled();
+  expect(JSON.stringify(await practice.records(id))).not.toContain(barcode);
+
+  await doctor.open(id);
+  await doctor.press().type("xr.").type(barcode).press("Enter", "F6");
+  await page.getByRole("button", { name: "Pokračovať" }).waitFor();
+  await doctor.press("Enter");
+  await message.waitFor({ state: "detached" });
+});

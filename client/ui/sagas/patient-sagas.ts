@@ -21,7 +21,7 @@ import { openBesideText, openPatient, shownPage } from "../commands/goals.ts";
 import {
   renderHrList,
   renderPatientCard,
-  renderValidPrescriptions,
+  renderWhatStays,
   takeOpenCancellations,
 } from "../commands/render-for-dialogs.ts";
 import {
@@ -352,7 +352,7 @@ export function* workSagaDevDeleteHrs({ hrIds = [], redirectToHistory, silent }:
   if (hrIds.length === 0 || !patientId) return;
   if (!silent) {
     const question = "Ste si istý že chcete zmazať označené záznamy o vyšetrení?";
-    const body = `<table>${renderHrList(hrIds)}</table><p><b>${question}</b></p>${renderValidPrescriptions(hrIds)}`;
+    const body = `<table>${renderHrList(hrIds)}</table><p><b>${question}</b></p>${renderWhatStays(hrIds)}`;
     const { wasCancelled } = yield* call(prompt, { header: "Zmazať vyšetrenie", body, focusCancel: true });
     if (wasCancelled) return;
   }

@@ -37,7 +37,7 @@ export async function afterSave(ctx: Context): Promise<void> {
 
 export async function afterDelete(ctx: Context): Promise<void> {
   await ctx.app.models.deleteLog.logDeletion(ctx);
-  tellDeletedPrescriptions(ctx);
+  await tellDeletedPrescriptions(ctx);
   tellClaimChanges(ctx);
   rebuildInfo(ctx);
 }

@@ -37,9 +37,36 @@ export function tellPrescriptionChanges(ctx: HookContext<Hr>): void {
   });
 }
 
-/** What still waits for an insurer goes with its record. */
-export function tellDeletedPrescriptions(ctx: HookContext<Hr>): void {
+/** Barcodes in the patient's other visits: one that stands twice can still be cancelled from the other. */
+async function barcodesBeside({ app }: HookContext<Hr>, { id, patientId }: Hr): Promise<Set<string>> {
+  const records = await app.models.hr.find({ where: { patientId } });
+  const others = records.filter((one) => one.id !== id && one.state !== hrStates.canceled);
+  return new Set(
+    others.flatMap(({ data }) => registeredCodes.flatMap((code) => data?.[code] ?? [])).map(barcodeOf),
+  );
+}
+
+/**
+ * What still waits for an insurer goes with its record. What he has registered stays valid: who deletes the record is
+ * told the barcodes, which stand nowhere else by then.
+ */
+export async function tellDeletedPrescriptions(ctx: HookContext<Hr>): Promise<void> {
   const { app, currentInstance: session } = ctx;
   if (!session || sectionsOf(session).length === 0 || app.get("hoooked") === false) return;
-  tellPlugins(ctx, { msg: "DATA_SESSION_DELETED", identity: session.ownerId, payload: { session } });
+  const { ownerId: identity, state } = session;
+  try {
+    tellPlugins(ctx, { msg: "DATA_SESSION_DELETED", identity, payload: { session } });
+    const elsewhere = await barcodesBeside(ctx, session);
+    const isGone = (section: SectionEntry) => !barcodeOf(section) || !elsewhere.has(barcodeOf(section));
+    const data = Object.fromEntries(
+      codes.map((code) => {
+        const sections = session.data?.[code] ?? [];
+        return [code, code === "xr" ? sections : sections.filter(isGone)];
+      }),
+    );
+    const payload = { session: { ...session, data: {} }, previous: { state, data } };
+    tellPlugins(ctx, { msg: "DATA_PRESCRIPTIONS_CHANGED", identity, payload });
+  } catch (error) {
+    log.error({ err: error }, "what stays valid of the deleted record %s can't be told", session.id);
+  }
 }

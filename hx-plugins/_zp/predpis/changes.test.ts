@@ -162,6 +162,28 @@ it("says of what was taken out by mistake and put back what becomes of it", asyn
   await expect.poll(read).toEqual([]);
 });
 
+it("tells who deletes a whole visit which prescriptions stay valid, until they are cancelled", async () => {
+  const remove = ({ id }: Hr) => doctor.call("DELETE", `/hrs/${id}`);
+  const cancelled = await close(vd("I10"), drug("Starin"));
+  await close(section("xr", { barcode: barcodeOf(cancelled.data["r"]?.[0]) }));
+  await remove(cancelled);
+  const visit = await close(vd("I10"), drug("Perinin"));
+  // Stored anew by another window, and once more in a visit that was cancelled then.
+  const { id: _id, _id: __id, _rev, ...copy } = visit;
+  const path = `/patients/${visit.patientId}/hrs`;
+  const twin: Hr = await doctor.call("POST", path, copy);
+  await doctor.call("POST", path, { ...copy, state: 2 });
+  await remove(visit);
+  await remove(twin);
+  const barcode = barcodeOf(visit.data["r"]?.[0]);
+  const told = has("Odstránené z dekurzu", `– ${practice.named("Dubový")}, Perinin, ${barcode}`);
+  await expect.poll(read).toEqual(told);
+  const later = await practice.server.openWindow("doktor");
+  await expect.poll(() => shown(later, 0).join()).toContain(barcode);
+  await close(section("xr", { barcode }));
+  await expect.poll(read).toEqual([]);
+});
+
 it("tells of a visit that stayed open, until the old form is cancelled", async () => {
   const half = await close(drug("Zlin"), vd("I10"), drug("Perinin"));
   const barcode = barcodeOf(half.data["r"]?.[1]);

@@ -126,6 +126,40 @@ it("says which prescriptions stay valid before a record is cancelled or deleted"
   }
 });
 
+it("says before a deletion only what the national system and the calendar really keep", async () => {
+  const { id } = practice.patients.find(({ lastName }) => lastName === "Šípková")!;
+  const day = 86_400_000;
+  const obj = (days: number) =>
+    section("obj", { time: ["", { propValue: new Date(Date.now() + days * day).toISOString() }] });
+  const text = section("t", { t: "Text" });
+  const [nation, calendar] = ["V eZdraví vyšetrenie zostane", "Objednanie zostane v kalendári"];
+  const cases: [type: string, state: number, sections: ReturnType<typeof section>[], kept: string[]][] = [
+    ["examination", 1, [text, obj(-1)], [nation]],
+    ["examination", 2, [text, obj(30)], [nation, calendar]],
+    ["examination", 0, [text], []],
+    ["examination", 0, [text, obj(30)], [calendar]],
+    ["appointment", 1, [obj(30)], [calendar]],
+    ["lab-results", 1, [text], []],
+  ];
+  const records: { id: string }[] = [];
+  for (const [type, state, sections] of cases) {
+    const record = { ...owner, time: new Date().toISOString(), type, state, data: content(...sections) };
+    records.push(await practice.call("POST", `/patients/${id}/hrs`, record));
+  }
+  await window.open(id, "history");
+  await window.settled();
+  const said: string[] = await window.page.evaluate(`(async () => {
+    const { cuUpdated, selCurrentUser } = await import("/reducers/current-user.ts");
+    const { renderWhatStays } = await import("/commands/render-for-dialogs.ts");
+    const user = { ...selCurrentUser(ui.Store.instance.getState()), ispzsInstallId: "90001" };
+    ui.Store.instance.dispatch(cuUpdated({ user }));
+    return ${JSON.stringify(records.map((record) => record.id))}.map((id) => renderWhatStays([id]));
+  })()`);
+  expect(said.map((html) => [nation, calendar].filter((line) => html.includes(line!)))).toEqual(
+    cases.map(([, , , kept]) => kept),
+  );
+});
+
 it("never cancels a prescription in the record of somebody whom another program has opened meanwhile", async () => {
   const next = practice.patients.find(({ lastName }) => lastName === "Dubový")!.id;
   await window.open(patient, "history");

@@ -17,7 +17,7 @@ import {
 } from "../../commands/callbacks.ts";
 import { searchAndFollow } from "../../commands/follow.ts";
 import { samePlace } from "../../commands/goals.ts";
-import { renderHrList, renderValidPrescriptions } from "../../commands/render-for-dialogs.ts";
+import { renderHrList, renderWhatStays } from "../../commands/render-for-dialogs.ts";
 import { flushEditors, pushEditorsToModel } from "../../commands/ui-helpers.ts";
 import { userPermissions } from "../../commands/user-permissions.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
@@ -118,7 +118,7 @@ function cancelRecord(): void {
   const { slice: record, _storeKey } = focused(hrStates.closed) ?? {};
   if (!record || !_storeKey) return;
   const question = "<p><b>Chcete skutočne stornovať uzavretý dekurz?</b></p>";
-  const body = `<table>${renderHrList([_storeKey])}</table>${question}${renderValidPrescriptions([_storeKey])}`;
+  const body = `<table>${renderHrList([_storeKey])}</table>${question}${renderWhatStays([_storeKey])}`;
   whenConfirmed(body, () =>
     dispatch(sagaSessionCancel({ patientId: record.patientId, sessionId: record.id })),
   );

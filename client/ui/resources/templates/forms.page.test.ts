@@ -153,6 +153,43 @@ it("copies, exports and deletes what is shown, and begins anew when it is gone",
   expect(await withTitle("Kópia")).toBeUndefined();
 });
 
+it("leaves a shared template as its collection has it, but for what concerns its use here", async () => {
+  const data = content(t("Viróza"), t("s teplotou"), r("Paralen", "1-0-1"), vd("J06"));
+  const shared = { _id: "spoločný", title: "Viróza", shortcut: "vi", source: "demo/vzory", data };
+  await store(shared);
+  await store({ _id: "vlastný", title: "Vlastný", data: content(t("moje"), vd("I10")) });
+  const into = (words: string) => page.locator(".document-form:visible .dekurz").getByText(words).click();
+  const leave = async () => {
+    await window.press("F7");
+    await isOn("Čakáreň");
+  };
+  await open("template", "vlastný");
+  await into("moje");
+  await window.press("Control+a", "Control+a", "Control+c");
+  await leave();
+  for (const words of ["s teplotou", "1-0-1"]) {
+    await open("template", "spoločný");
+    await into(words);
+    await window.type("a hlien");
+    for (const keys of [["Control+v"], ["End", "Backspace", "Enter"], ["Control+a", "Control+a", "Delete"]]) {
+      await into(words);
+      await window.press(...keys);
+    }
+    await leave();
+    expect(await stored("spoločný")).toMatchObject(shared);
+  }
+  await open("template", "spoločný");
+  await page.getByLabel("Skratka").click();
+  await window.press("End").type("r");
+  await leave();
+  expect(await stored("spoločný")).toMatchObject({ ...shared, shortcut: "vir" });
+  await open("template", "vlastný");
+  await into("moje");
+  await window.press("Control+a", "Control+a", "Delete").type("nové");
+  await leave();
+  expect(texts(await stored("vlastný"))).toEqual(["nové"]);
+});
+
 it("asks before other sections replace the content, and tells when somebody else has deleted all of it", async () => {
   await store({ _id: "druhý", title: "Druhý", type: "check", data: content(t("text")) });
   await open("template", "druhý");

@@ -280,11 +280,14 @@ export class SearchBar {
 
   /**
    * "S: boli ho hrdlo": the colon has opened the history of that section, and the words behind it are for the record.
-   * An earlier text is found by any one of them; who means that text names nothing else.
+   * An earlier text is found by any one of them; who means that text names nothing else. Who cancels a prescription by
+   * its barcode may have deleted the visit that had it.
    */
   private get sentence(): string | undefined {
-    if (!this.isOfHistory) return undefined;
     const sentence = /^\s*@zz t=s s=\S+\s+(\S.*)$/.exec(plain(this.state.query))?.[1]?.trim();
+    const isBarcode =
+      this.slice?.get("context") === "prescription-to-cancel" && /^\d{10,}$/.test(sentence ?? "");
+    if (!this.isOfHistory && !isBarcode) return undefined;
     const words = plainWords(sentence?.replace(/[^\p{L}\d]+/gu, " "));
     const isKnown = this.state.items.some(({ displayName }) => holdsWords(plainWords(displayName), words));
     return isKnown ? undefined : sentence;
