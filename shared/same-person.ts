@@ -1,4 +1,5 @@
 /** Birth numbers are mistyped, shared and lent: a child may stand under its mother's. The first name tells who is meant. */
+import { rcDigits, verifyRC } from "./clever-utils.ts";
 import { removeAccents } from "./remove-accents.ts";
 import { asText, sameText } from "./scalar.ts";
 import { type DateValue, toDate } from "./time-helper.ts";
@@ -65,17 +66,47 @@ export function isSamePerson(one: Person, other: Person): boolean {
   return agree(first, wordsOf(other.lastName)) && agree(wordsOf(one.lastName), others);
 }
 
-/** Whether they have the same names and day of birth, whatever their numbers. */
-export function isNamesake(one: Person, other: Person): boolean {
-  const [born, others] = [toDate(one.birthDate), toDate(other.birthDate)];
-  const [first, last] = [wordsOf(one.firstName), wordsOf(one.lastName)];
+/** The surname alike for all who spell it "NOVAK", "Novák" and "Novák, PhD.". */
+export const surnameKey = (lastName: string | undefined): string => wordsOf(lastName).join(" ");
+
+function hasSameNames(one: Named, other: Named): boolean {
+  const first = wordsOf(one.firstName);
   return (
     first.length > 0 &&
     sameText(first, wordsOf(other.firstName)) &&
-    sameText(last, wordsOf(other.lastName)) &&
-    born.toDateString() === others.toDateString() &&
-    !Number.isNaN(born.getTime())
+    surnameKey(one.lastName) === surnameKey(other.lastName)
   );
+}
+
+/** Whether they have the same names and day of birth, whatever their numbers. */
+export function isNamesake(one: Person, other: Person): boolean {
+  const [born, others] = [toDate(one.birthDate), toDate(other.birthDate)];
+  return (
+    hasSameNames(one, other) && born.toDateString() === others.toDateString() && !Number.isNaN(born.getTime())
+  );
+}
+
+type Numbered = Person & Pick<Patient, "code" | "rc">;
+
+/** With the day of birth that his number tells where nothing else does. */
+function withBirthday(person: Numbered): Person {
+  const { birthDate } = verifyRC(person.rc || person.code);
+  return { ...person, birthDate: person.birthDate || birthDate };
+}
+
+/** Whether two birth numbers are one with a wrong digit, or with two that changed places. */
+function areAlike(one: string, other: string): boolean {
+  const areWhole = [one, other].every((number) => /^\d{9,10}$/.test(number));
+  const wrong = [...one].filter((digit, place) => digit !== other[place]);
+  return areWhole && one.length === other.length && wrong.length <= 2;
+}
+
+/** Whether somebody of another number is the same person all the same: one of the two was mistyped. */
+export function isMistyped(one: Numbered, other: Numbered): boolean {
+  const people = [withBirthday(one), withBirthday(other)] as const;
+  if (isNamesake(...people)) return true;
+  const numbers = [rcDigits(one.rc || one.code), rcDigits(other.rc || other.code)] as const;
+  return hasSameNames(one, other) && areAlike(...numbers) && !areBornApart(...people);
 }
 
 /** "NOVAK" says nothing new of Novák, nor does a title: it has its own place on the card. */

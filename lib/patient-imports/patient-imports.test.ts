@@ -637,6 +637,45 @@ describe("files", () => {
     expect(await names()).toEqual(["12 Eva Malá", "13 Anna Bez 3", "7602161237 Ján Kováč 5"]);
   });
 
+  it("of spreadsheets make no second card for who has another number by now, and one for a son of his father's name", async () => {
+    const rows = [
+      "Priezvisko;Meno;RČ;Dát.nar.;Telefón",
+      // Two digits changed places.
+      "OPRAVENY;Ing. Milan;710914/2823;;1",
+      // Another number, on the same day.
+      "Malá;Eva;805101/0002;;1",
+      // A mistake in the month.
+      "Nová;Jana;765316/1233;;1",
+      "Kráľ;Ján;550722/1236;;1",
+      "Kráľ;Ján;850722/1239;;1",
+      "Kráľ;Ján;;;1",
+    ];
+    const all = ["5507221236 Ján Kráľ 1", "8507221239 Ján Kráľ 1"];
+    expect(await takeIn("pacienti.csv", ...rows)).toContain("Uložení pacienti: 5, odmietnuté riadky: 1");
+    const correct = async (code: string, rc: string, birthDate: string, extra: object = {}) => {
+      const [card] = await rest.models.patient.find({ where: { code } });
+      await rest.models.patient.updateAttributes(card!.id, {
+        ...{ code: rc.replace("/", ""), rc, birthDate, telephone: "2" },
+        ...extra,
+      });
+    };
+    await correct("7109142823", "710914/2832", "1971-09-14", { firstName: "Milan", lastName: "Opravený" });
+    await correct("8051010002", "805101/1234", "1980-01-01");
+    await correct("7653161233", "765216/1233", "1976-02-15T23:00:00.000Z");
+    const said = await takeIn("pacienti.csv", ...rows);
+    expect(said).toContain("Uložení pacienti: 2, odmietnuté riadky: 4");
+    expect(said).toContain("Milan Opravený, nar. 14.09.1971, už má číslo 710914/2832: riadok 2</li>");
+    expect(said).toContain("Eva Malá, nar. 01.01.1980, už má číslo 805101/1234: riadok 3</li>");
+    expect(said).toContain("Jana Nová, nar. 16.02.1976, už má číslo 765216/1233: riadok 4</li>");
+    expect(await names()).toEqual([
+      all[0],
+      "7109142832 Milan Opravený 2",
+      "7652161233 Jana Nová 2",
+      "8051011234 Eva Malá 2",
+      all[1],
+    ]);
+  });
+
   it("of spreadsheets can give a patient a new code", async () => {
     const { body: id } = await send(person);
     file("kody.csv", "kod;teraz kod\nNEW1;7602161237");

@@ -13,7 +13,7 @@ import { deliverTo, makeHxError } from "../utils.ts";
 import { type Cell, type ColumnDef, cellsOf, readHeader, readRow, type SheetPatient } from "./columns.ts";
 import { importPatient } from "./import.ts";
 import { rebuildPatientIndex } from "./import-fast.ts";
-import { findPerson } from "./known-patient.ts";
+import { findPerson, OtherNumbers } from "./known-patient.ts";
 import { readSheet } from "./sheet.ts";
 import type { PatientJson } from "./types.ts";
 
@@ -70,11 +70,15 @@ export async function reimportPatients(
     }
   });
   const imported = new Set<string>();
+  const others = new OtherNumbers(app);
   for (const [index, { row, ...patient }] of patients.entries()) {
     try {
-      const document = await complete(app, patient);
+      const document: Partial<PatientJson> = await complete(app, patient, others);
       const id = await importPatient(app, document, modes, { ...options, bulkRun: true });
-      if (id) imported.add(id);
+      if (id) {
+        imported.add(id);
+        await others.add({ id, lastName: document.lastName });
+      }
     } catch (error) {
       refuse(error, row, patient.document);
     }
@@ -142,6 +146,7 @@ function findColumns(rows: Cell[][]): ReturnType<typeof readHeader> & { headerRo
 async function complete(
   app: ServerApp,
   { document, knownCode, person }: SheetPatient,
+  others: OtherNumbers,
 ): Promise<SheetPatient["document"]> {
   const { _id, rc, code: newCode } = document as Partial<PatientJson>;
   const code = knownCode ?? newCode ?? fixCode(rc) ?? "";
@@ -161,8 +166,11 @@ async function complete(
       const isByCode = other.code?.toUpperCase() === code.toUpperCase();
       throw isTaken((isByCode && (knownCode ?? newCode)) || (rc ?? code), other, person);
     }
-    case "new":
+    case "new": {
+      const card = code && (await others.holder({ ...person, code, rc }));
+      if (card) throw hasOther(card);
       return newPatient(document, code);
+    }
   }
 }
 
@@ -213,6 +221,12 @@ function isTaken(number: string, { firstName, lastName, birthDate }: Person, row
   const name = [firstName, lastName].filter(Boolean).join(" ");
   const born = row.birthDate && birthDate ? `, nar. ${formatDay(birthDate)}` : "";
   return makeHxError(`číslo ${number} už má ${name}${born}`);
+}
+
+/** The row has the number that was corrected on the card since, or one that was mistyped. */
+function hasOther({ firstName, lastName, birthDate, rc, code }: Patient): Error {
+  const born = birthDate ? `, nar. ${formatDay(birthDate)},` : "";
+  return makeHxError(`${firstName} ${lastName}${born} už má číslo ${rc || code}`);
 }
 
 const isoDay = (date: Date): string => date.toISOString().slice(0, 10);
