@@ -14,10 +14,34 @@ export const patientText = ({ lastName, firstName, birthDate }: Person): string 
 
 /** What stands beside names and is none. "P." in capitals may be Peter. */
 const SHORT_TITLES = /(?<!\p{L})(?:p\.|[Pp]h\.? ?[Dd]\.?(?!\p{L}))/gu;
-const TITLES =
-  "ing arch art artd mgr mga msc bc mudr mddr mvdr judr rndr phdr pharmdr paeddr thdr dr doc prof phd csc drsc dis mba mph ml st jr sr";
+const TITLES = new Set(
+  "ing arch art artd mgr mga msc bc mudr mddr mvdr judr rndr rsdr phdr phmr pharmdr paeddr thdr dr doc prof phd csc drsc dis mba mph".split(
+    " ",
+  ),
+);
+/** Without a full stop, these are names as well. */
+const maybeNames = new Set(["ing", "arch", "art", "dis", "doc", "prof"]);
 /** "Neznáme" is what we write ourselves; "Thi" and "Van" only tell the sex of a Vietnamese. */
-const noNames = new Set([...TITLES.split(" "), "pan", "pani", "nezname", "thi", "van"]);
+const noNames = new Set([...TITLES, "ml", "st", "jr", "sr", "pan", "pani", "nezname", "thi", "van"]);
+
+const isTitle = (word: string): boolean => {
+  const letters = word.toLowerCase().replace(/[^a-z]/g, "");
+  return TITLES.has(letters) && (word.endsWith(".") || !maybeNames.has(letters));
+};
+
+/** "MUDr. Novák, PhD." as the name and its titles. Who has no other name keeps what looks like one. */
+export function partTitles(text: string): { name: string; titles: string[] } {
+  const titles: string[] = [];
+  const rest = text.replace(/ph\.? ?d(?!\p{L})\.?|\p{L}+\.?/giu, (word) => {
+    if (!isTitle(word)) return word;
+    titles.push(word);
+    return " ";
+  });
+  if (titles.length === 0 || !/\p{L}/u.test(rest)) return { name: text, titles: [] };
+  const parts = rest.replace(/\(\s*\)/g, " ").split(",");
+  const words = parts.map((part) => part.trim().replace(/\s+/g, " "));
+  return { name: words.filter(Boolean).join(", "), titles };
+}
 
 /** The words of a name, without accents and in small letters; short forms keep their full stop. */
 function wordsOf(name: string | null | undefined): string[] {

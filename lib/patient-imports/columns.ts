@@ -1,7 +1,7 @@
 import { billto2ZP, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
 import { billTo as insurers } from "../../shared/cs.ts";
 import { removeAccents } from "../../shared/remove-accents.ts";
-import { isNobodys, type Person } from "../../shared/same-person.ts";
+import { isNobodys, type Person, partTitles } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import { makeHxError } from "../utils.ts";
 
@@ -114,6 +114,7 @@ function readInsurer(value: Cell): string {
 const columns: { readonly [name: string]: Column } = {
   priezvisko: { field: "lastName" },
   meno: { field: "firstName" },
+  titul: { field: "title" },
   rc: { field: "rc", format: readRc },
   "rodne cislo": { field: "rc", format: readRc },
   kod: { field: "code", format: readCode },
@@ -180,6 +181,8 @@ export interface SheetPatient {
   document: { [field: string]: unknown };
   /** The code that the patient has had up to now. */
   knownCode?: string;
+  /** Titles that stood beside his names, without a column of their own. */
+  titles?: string;
   /** The names and the day of birth that he has had up to now, changed by the sheet or not. */
   person: Person;
 }
@@ -233,5 +236,22 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
   }
   if (!isChanged) return undefined;
   const knownCode = readCode(codeCell, beside);
-  return { document, person, ...(knownCode && { knownCode }) };
+  return { ...withoutTitles(document), person, ...(knownCode && { knownCode }) };
+}
+
+/** Names go into claims, which have no place for titles. */
+function withoutTitles(document: SheetPatient["document"]): Pick<SheetPatient, "document" | "titles"> {
+  const titles: string[] = [];
+  const names = ["firstName", "lastName"].flatMap((field) => {
+    if (document[field] === undefined) return [];
+    const parted = partTitles(asText(document[field]));
+    titles.push(...parted.titles);
+    return [[field, parted.name]];
+  });
+  const given = asText(document["title"]);
+  const others = titles.filter((title) => !given.includes(title));
+  const all = [given, ...others].join(" ").trim();
+  const own = { ...document, ...Object.fromEntries(names) };
+  if (!all) return { document: own };
+  return given ? { document: { ...own, title: all } } : { document: own, titles: all };
 }

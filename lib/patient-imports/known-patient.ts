@@ -7,6 +7,7 @@ import {
   isSamePerson,
   type Named,
   type Person,
+  partTitles,
   surnameKey,
 } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
@@ -80,7 +81,9 @@ async function findBeside(patients: Patients, other: Patient, person: Person): P
   // A number for all who have none may have several people of one name.
   if (beside && areBornApart(beside, person)) return findBeside(patients, beside, person);
   if (beside || !person.birthDate) return beside ?? code;
-  const family = await patients.find({ where: { lastName: person.lastName ?? "" } });
+  const lastName = asText(person.lastName);
+  // Other programs write titles there.
+  const family = await patients.find({ where: { lastName: [lastName, partTitles(lastName).name] } });
   return family.find((one) => isNamesake(one, person)) ?? code;
 }
 

@@ -564,6 +564,33 @@ describe("files", () => {
     expect(await rest.models.patient.find()).toMatchObject([{ ...address, address: "Dubová 1" }]);
   });
 
+  it("of spreadsheets put titles into their own place, and change none on a card but by their column", async () => {
+    const cards = async () =>
+      (await rest.models.patient.find())
+        .map(({ title, firstName, lastName }) => [title, firstName, lastName].join("|"))
+        .sort();
+    await send({ ...person, title: "doc." });
+    const rows = [
+      "Priezvisko;Meno;RČ",
+      "Novák;MUDr. Ján;7602161237",
+      "Horváth;PhDr. Štefan;650301/3000",
+      "MUDr. Hnedý;Peter;800101/0007",
+    ];
+    await takeIn("tituly.csv", ...rows);
+    const all = ["MUDr.|Peter|Hnedý", "PhDr.|Štefan|Horváth", "doc.|Ján|Novák"];
+    expect(await cards()).toEqual(all);
+    await takeIn("tituly.csv", ...rows);
+    expect(await cards()).toEqual(all);
+    const said = await takeIn(
+      "tituly.csv",
+      "Titul;Priezvisko;RČ",
+      "prof.;Novák, PhD.;7602161237",
+      ";Hnedý;8001010007",
+    );
+    expect(said).toBe("Uložení pacienti: 2, odmietnuté riadky: 0");
+    expect(await cards()).toEqual([...all.slice(0, 2), "prof. PhD.|Ján|Novák"]);
+  });
+
   it("of spreadsheets know a patient by the name that he had, also where only his telephone is new", async () => {
     await send({ ...person, firstName: "Jna" });
     const said = await takeIn(

@@ -145,13 +145,14 @@ function findColumns(rows: Cell[][]): ReturnType<typeof readHeader> & { headerRo
 /** What the row says, for the patient whom it means. */
 async function complete(
   app: ServerApp,
-  { document, knownCode, person }: SheetPatient,
+  { document: said, titles, knownCode, person }: SheetPatient,
   others: OtherNumbers,
 ): Promise<SheetPatient["document"]> {
-  const { _id, rc, code: newCode } = document as Partial<PatientJson>;
+  const { _id, rc, code: newCode } = said as Partial<PatientJson>;
   const code = knownCode ?? newCode ?? fixCode(rc) ?? "";
   const found = await findPerson(app, { ...person, _id, code, rc: rc ?? code });
   const { how, known, other } = found;
+  const document = titles && !known?.title ? { ...said, title: titles } : said;
   switch (how) {
     case "named":
       await checkNumber(app, known, person, rc);
