@@ -591,6 +591,52 @@ describe("files", () => {
     expect(await cards()).toEqual([...all.slice(0, 2), "prof. PhD.|Ján|Novák"]);
   });
 
+  const addresses = async () =>
+    (await rest.models.patient.find())
+      .map(({ lastName, address, postcode, city }) =>
+        [lastName, address ?? "", `${postcode ?? ""} ${city ?? ""}`.trim()].join(", "),
+      )
+      .sort();
+
+  it("of spreadsheets keep the number of a house, whatever column it stands in", async () => {
+    await send({ ...person, address: "Hlavná 5", city: "Zvolen" });
+    const rows = [
+      "Priezvisko;RČ;Ulica;Číslo domu;Obec",
+      "Novák;7602161237;Hlavná;5;Zvolen",
+      "Hnedý;8001010007;29. augusta;29;Nitra",
+      "Malá;8051010002;;123;Lúčka",
+    ];
+    const all = ["Hnedý, 29. augusta 29, Nitra", "Malá, Lúčka 123, Lúčka", "Novák, Hlavná 5, Zvolen"];
+    for (const _ of ["once", "twice"]) {
+      expect(await takeIn("domy.csv", ...rows)).toBe("Uložení pacienti: 3, odmietnuté riadky: 0");
+      expect(await addresses()).toEqual(all);
+    }
+    // In a column that nobody knows, it is missing, and that says nothing new.
+    const said = await takeIn(
+      "domy.csv",
+      "RČ;Ulica;Dom;Obec",
+      "7602161237;HLAVNA;5;Zvolen",
+      "8051010002;Lúčka;1;",
+    );
+    expect(said).toContain("vynechané stĺpce: Dom<");
+    expect(await addresses()).toEqual(all);
+    // Who has moved lives where the table says.
+    await takeIn("domy.csv", "RČ;Ulica;Obec", "7602161237;Hlavná;Nitra", "8051010002;Lúčka 12;");
+    expect(await addresses()).toEqual([all[0], "Malá, Lúčka 12, Lúčka", "Novák, Hlavná, Nitra"]);
+  });
+
+  it("of spreadsheets have the first of two addresses, and fill the gaps of other columns that come twice", async () => {
+    const said = await takeIn(
+      "adresy.csv",
+      "Priezvisko;RČ;Ulica;Obec;PSČ;Telefón;Ulica;Číslo;Obec;PSČ;Telefón",
+      "Novák;7602161237;Hlavná 1;Zvolen;96001;;;;Nitra;;2",
+      "Hnedý;8001010007;Nová;Zvolen;96001;1;Dlhá;7;Nitra;94901;",
+    );
+    expect(said).toContain("vynechané stĺpce: Ulica, Číslo, Obec, PSČ<");
+    expect(await addresses()).toEqual(["Hnedý, Nová, 96001 Zvolen", "Novák, Hlavná 1, 96001 Zvolen"]);
+    expect((await rest.models.patient.find()).map(({ telephone }) => telephone).sort()).toEqual(["1", "2"]);
+  });
+
   it("of spreadsheets know a patient by the name that he had, also where only his telephone is new", async () => {
     await send({ ...person, firstName: "Jna" });
     const said = await takeIn(
@@ -821,6 +867,37 @@ it.each<[string, Cell[], Cell[], object | undefined]>([
   ["an insurer by name", ["zp"], ["Všeobecná zdravotná poisťovňa, a. s."], { billTo: "25" }],
   ["another one", ["zp"], ["Dôvera ZP"], { billTo: "24" }],
   ["none", ["zp"], ["žiadna"], { billTo: "0" }],
+  [
+    "both numbers of a house",
+    ["Orientačné číslo", "Súpisné číslo", "ulica"],
+    [5, 123, "Hlavná"],
+    { address: "Hlavná 123/5" },
+  ],
+  [
+    "one of them behind the street",
+    ["ulica", "popisné číslo", "č. domu"],
+    ["Hlavná 5", 123, "5"],
+    { address: "Hlavná 123/5" },
+  ],
+  [
+    "a whole address",
+    ["adresa", "č. domu"],
+    ["Hlavná 123/5, Zvolen", "5"],
+    { address: "Hlavná 123/5, Zvolen" },
+  ],
+  [
+    "a number that is no house's",
+    ["ulica", "mesto", "číslo"],
+    ["Hlavná", "Nitra", 7],
+    { address: "Hlavná", city: "Nitra" },
+  ],
+  [
+    "a new number of a house",
+    ["ulica", "Teraz Ulica", "číslo domu", "Teraz Číslo domu"],
+    ["Hlavná", "Hlavná", 6, 5],
+    { address: "Hlavná 6" },
+  ],
+  ["a house number and no place", ["meno", "číslo domu"], ["Ján", 6], { firstName: "Ján" }],
   ["nothing new", ["meno", "Teraz Meno", "id_"], ["Ján", "Ján", "x"], undefined],
 ])("a row with %s", (_what, header, row, document) => {
   expect(readRow(row, readHeader(header).defs)?.document).toEqual(document);

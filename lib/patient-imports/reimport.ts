@@ -10,6 +10,7 @@ import type { ServerApp } from "../application.ts";
 import { Notifier, Reporter } from "../notifier.ts";
 import type { Call, CallOptions } from "../rest/index.ts";
 import { deliverTo, makeHxError } from "../utils.ts";
+import { lacksOnlyEnd } from "./address.ts";
 import { type Cell, type ColumnDef, cellsOf, readHeader, readRow, type SheetPatient } from "./columns.ts";
 import { importPatient } from "./import.ts";
 import { rebuildPatientIndex } from "./import-fast.ts";
@@ -156,13 +157,13 @@ async function complete(
   switch (how) {
     case "named":
       await checkNumber(app, known, person, rc);
-      return withPostcode(legible(document), newCode ?? known.code);
+      return withPostcode(newsOf(document, known), newCode ?? known.code);
     case "own":
       if (rc && sharesOnlyNumber(known, person, code, rc)) throw isTaken(rc, known, person);
       await checkNumber(app, known, person, rc);
-      return changesOf(known, code, legible(document), false);
+      return changesOf(known, code, newsOf(document, known), false);
     case "beside":
-      return changesOf(known, code, legible(document), true);
+      return changesOf(known, code, newsOf(document, known), true);
     case "taken": {
       const isByCode = other.code?.toUpperCase() === code.toUpperCase();
       throw isTaken((isByCode && (knownCode ?? newCode)) || (rc ?? code), other, person);
@@ -213,9 +214,14 @@ function sharesOnlyNumber(known: Patient, row: Person, code: string | undefined,
   return !numbers.includes(rcDigits(code).toUpperCase()) && !hasSameSurname(known.lastName, row.lastName);
 }
 
-/** A letter that was broken in the file takes the place of none on the card. */
-const legible = (document: SheetPatient["document"]): SheetPatient["document"] =>
-  Object.fromEntries(Object.entries(document).filter(([, value]) => !asText(value).includes("\ufffd")));
+/** A letter that was broken in the file takes the place of none on the card, nor does a street that of a whole address. */
+const newsOf = (document: SheetPatient["document"], known: Patient): SheetPatient["document"] =>
+  Object.fromEntries(
+    Object.entries(document).filter(
+      ([field, value]) =>
+        !asText(value).includes("\ufffd") && (field !== "address" || !lacksOnlyEnd(document, known)),
+    ),
+  );
 
 /** A son may have his father's name: where the row has a day of birth, that of the other one stands beside it. */
 function isTaken(number: string, { firstName, lastName, birthDate }: Person, row: Person): Error {
