@@ -426,6 +426,8 @@ describe("files", () => {
     rest.app.set("hxToUI" as never, toUi as never);
     const last = said.at(-1)!;
     expect(last.text).toBe("Uložení pacienti: 1, odmietnuté riadky: 4");
+    // The whole table once more would write over what was corrected on the cards since.
+    expect(last.html).toContain("Opravte tieto riadky a naimportujte súbor, v ktorom sú iba ony:");
     expect(last.html).toContain("napíšte ho s lomkou: riadky 3, 7</li>");
     expect(last.html).toContain("&lt;b&gt;?&quot;: riadok 5</li>");
     expect(last.html).toContain(

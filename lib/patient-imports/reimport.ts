@@ -104,7 +104,7 @@ function resultOf(stored: number, refused: Map<string, number[]>, leftOut: strin
     ([reason, places]) =>
       `<li>${escapeHtml(reason)}: ${places.length > 1 ? "riadky" : "riadok"} ${places.join(", ")}</li>`,
   );
-  const advice = `<p>Opravte tieto riadky v súbore a naimportujte ho znova:</p><ul>${reasons.join("")}</ul>`;
+  const advice = `<p>Opravte tieto riadky a naimportujte súbor, v ktorom sú iba ony:</p><ul>${reasons.join("")}</ul>`;
   // Who has closed it finds it among the messages while he mends the file.
   return {
     text,
