@@ -29,6 +29,10 @@ const isTitle = (word: string): boolean => {
   return TITLES.has(letters) && (word.endsWith(".") || !maybeNames.has(letters));
 };
 
+/** "PhD." follows "MUDr.", whatever column each came from. */
+export const standsBehindName = (title: string): boolean =>
+  /^(ph\.? ?d|csc|drsc|artd|dis|mba|mph|msc)(?!\p{L})/iu.test(title);
+
 /** "MUDr. Novák, PhD." as the name and its titles. Who has no other name keeps what looks like one. */
 export function partTitles(text: string): { name: string; titles: string[] } {
   const titles: string[] = [];

@@ -1,7 +1,7 @@
 import { billto2ZP, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
 import { billTo as insurers } from "../../shared/cs.ts";
 import { removeAccents } from "../../shared/remove-accents.ts";
-import { isNobodys, type Person, partTitles } from "../../shared/same-person.ts";
+import { isNobodys, type Person, partTitles, standsBehindName } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import { makeHxError } from "../utils.ts";
 import { addressFields, houseNumbers, joinAddress, type Place } from "./address.ts";
@@ -287,7 +287,9 @@ function withoutTitles(document: SheetPatient["document"]): Pick<SheetPatient, "
   });
   const given = asText(document["title"]);
   const others = titles.filter((title) => !given.includes(title));
-  const all = [given, ...others].join(" ").trim();
+  const all = [...(given ? [given] : []), ...others]
+    .sort((one, other) => Number(standsBehindName(one)) - Number(standsBehindName(other)))
+    .join(" ");
   const own = { ...document, ...Object.fromEntries(names) };
   if (!all) return { document: own };
   return given ? { document: { ...own, title: all } } : { document: own, titles: all };

@@ -899,6 +899,12 @@ it.each<[string, Cell[], Cell[], object | undefined]>([
     ["Hlavná", "Hlavná", 6, 5],
     { address: "Hlavná 6" },
   ],
+  [
+    "titles in two columns",
+    ["titul", "priezvisko"],
+    ["PhD.", "prof. MUDr. Malá, MPH"],
+    { title: "prof. MUDr. PhD. MPH", lastName: "Malá" },
+  ],
   ["a house number and no place", ["meno", "číslo domu"], ["Ján", 6], { firstName: "Ján" }],
   ["nothing new", ["meno", "Teraz Meno", "id_"], ["Ján", "Ján", "x"], undefined],
 ])("a row with %s", (_what, header, row, document) => {
