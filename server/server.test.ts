@@ -224,11 +224,20 @@ it(
       await server.remove();
       return server.output().match(/(Recepty|Opisy|Prázdne|Cenníky) .*(?= \[UI\])/g);
     };
-    const own = await said({}, (root) =>
-      cpSync(join(import.meta.dirname, "../demo/config-pzs"), join(root, "config-pzs"), { recursive: true }),
-    );
+    const own = await said({}, (root) => {
+      cpSync(join(import.meta.dirname, "../demo/config-pzs"), join(root, "config-pzs"), { recursive: true });
+      // As after the made-up logins were taken out; another doctor keeps one insurer.
+      for (const [doctor, insurers] of [
+        ["P90001020101-A90001020", /"(blo|vszp|union)": .*/g],
+        ["P90001020101-A90002001", /"(vszp|union)": .*/g],
+      ] as const) {
+        const file = join(root, "config-pzs", `${doctor}.json`);
+        writeFileSync(file, readFileSync(file, "utf8").replace(insurers, ""));
+      }
+    });
     const unreachable = "chýbajúci cenník, nastavenie gitHosts nemá adresu služby github";
     expect(own).toEqual([
+      "Recepty sa neposielajú, žiadna poisťovňa nie je zapnutá: MUDr. Katarína Lipová",
       expect.stringContaining("hxIsProduction"),
       expect.stringMatching(/^Opisy .*: blo$/),
       expect.stringMatching(/^Prázdne číselníky: .*diagnoza, vykon/),

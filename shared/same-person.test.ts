@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { hasSameSurname, isSamePerson } from "./same-person.ts";
+import { hasSameSurname, isSamePerson, partTitles } from "./same-person.ts";
 
 it.each<[known: string, coming: string, isSame: boolean]>([
   ["Ján Novák", "JAN Novak", true],
@@ -46,4 +46,22 @@ it.each([
   ["Novák", "Nováková", false],
 ])("the surnames %s and %s: %s", (one, other, isSame) => {
   expect(hasSameSurname(one, other)).toBe(isSame);
+});
+
+it.each([
+  ["PhDr. Štefan", "Štefan", "PhDr."],
+  ["prof.MUDr.Novák, Ph.D., MPH", "Novák", "prof. MUDr. Ph.D. MPH"],
+  ["Ing. arch. Malá (Bc.), rod. Nová", "Malá, rod. Nová", "Ing. arch. Bc."],
+  ["MUDR NOVÁK CSC", "NOVÁK", "MUDR CSC"],
+  // They tell a son from his father.
+  ["Ing. Novák ml.", "Novák ml.", "Ing."],
+  ["Novák, st.", "Novák, st.", ""],
+  // Surnames, also of somebody with a title.
+  ["Doc", "Doc", ""],
+  ["Ing. Prof", "Prof", "Ing."],
+  ["Prof.", "Prof.", ""],
+  ["Ph. Ing Phung", "Ph. Ing Phung", ""],
+  ["", "", ""],
+])("the name in %j is %j, with the titles %j", (text, name, titles) => {
+  expect(partTitles(text)).toEqual({ name, titles: titles ? titles.split(" ") : [] });
 });

@@ -1,4 +1,5 @@
 /** Birth numbers are mistyped, shared and lent: a child may stand under its mother's. The first name tells who is meant. */
+import { rcDigits, verifyRC } from "./clever-utils.ts";
 import { removeAccents } from "./remove-accents.ts";
 import { asText, sameText } from "./scalar.ts";
 import { type DateValue, toDate } from "./time-helper.ts";
@@ -13,10 +14,38 @@ export const patientText = ({ lastName, firstName, birthDate }: Person): string 
 
 /** What stands beside names and is none. "P." in capitals may be Peter. */
 const SHORT_TITLES = /(?<!\p{L})(?:p\.|[Pp]h\.? ?[Dd]\.?(?!\p{L}))/gu;
-const TITLES =
-  "ing arch art artd mgr mga msc bc mudr mddr mvdr judr rndr phdr pharmdr paeddr thdr dr doc prof phd csc drsc dis mba mph ml st jr sr";
+const TITLES = new Set(
+  "ing arch art artd mgr mga msc bc mudr mddr mvdr judr rndr rsdr phdr phmr pharmdr paeddr thdr dr doc prof phd csc drsc dis mba mph".split(
+    " ",
+  ),
+);
+/** Without a full stop, these are names as well. */
+const maybeNames = new Set(["ing", "arch", "art", "dis", "doc", "prof"]);
 /** "Neznáme" is what we write ourselves; "Thi" and "Van" only tell the sex of a Vietnamese. */
-const noNames = new Set([...TITLES.split(" "), "pan", "pani", "nezname", "thi", "van"]);
+const noNames = new Set([...TITLES, "ml", "st", "jr", "sr", "pan", "pani", "nezname", "thi", "van"]);
+
+const isTitle = (word: string): boolean => {
+  const letters = word.toLowerCase().replace(/[^a-z]/g, "");
+  return TITLES.has(letters) && (word.endsWith(".") || !maybeNames.has(letters));
+};
+
+/** "PhD." follows "MUDr.", whatever column each came from. */
+export const standsBehindName = (title: string): boolean =>
+  /^(ph\.? ?d|csc|drsc|artd|dis|mba|mph|msc)(?!\p{L})/iu.test(title);
+
+/** "MUDr. Novák, PhD." as the name and its titles. Who has no other name keeps what looks like one. */
+export function partTitles(text: string): { name: string; titles: string[] } {
+  const titles: string[] = [];
+  const rest = text.replace(/ph\.? ?d(?!\p{L})\.?|\p{L}+\.?/giu, (word) => {
+    if (!isTitle(word)) return word;
+    titles.push(word);
+    return " ";
+  });
+  if (titles.length === 0 || !/\p{L}/u.test(rest)) return { name: text, titles: [] };
+  const parts = rest.replace(/\(\s*\)/g, " ").split(",");
+  const words = parts.map((part) => part.trim().replace(/\s+/g, " "));
+  return { name: words.filter(Boolean).join(", "), titles };
+}
 
 /** The words of a name, without accents and in small letters; short forms keep their full stop. */
 function wordsOf(name: string | null | undefined): string[] {
@@ -65,17 +94,47 @@ export function isSamePerson(one: Person, other: Person): boolean {
   return agree(first, wordsOf(other.lastName)) && agree(wordsOf(one.lastName), others);
 }
 
-/** Whether they have the same names and day of birth, whatever their numbers. */
-export function isNamesake(one: Person, other: Person): boolean {
-  const [born, others] = [toDate(one.birthDate), toDate(other.birthDate)];
-  const [first, last] = [wordsOf(one.firstName), wordsOf(one.lastName)];
+/** The surname alike for all who spell it "NOVAK", "Novák" and "Novák, PhD.". */
+export const surnameKey = (lastName: string | undefined): string => wordsOf(lastName).join(" ");
+
+function hasSameNames(one: Named, other: Named): boolean {
+  const first = wordsOf(one.firstName);
   return (
     first.length > 0 &&
     sameText(first, wordsOf(other.firstName)) &&
-    sameText(last, wordsOf(other.lastName)) &&
-    born.toDateString() === others.toDateString() &&
-    !Number.isNaN(born.getTime())
+    surnameKey(one.lastName) === surnameKey(other.lastName)
   );
+}
+
+/** Whether they have the same names and day of birth, whatever their numbers. */
+export function isNamesake(one: Person, other: Person): boolean {
+  const [born, others] = [toDate(one.birthDate), toDate(other.birthDate)];
+  return (
+    hasSameNames(one, other) && born.toDateString() === others.toDateString() && !Number.isNaN(born.getTime())
+  );
+}
+
+type Numbered = Person & Pick<Patient, "code" | "rc">;
+
+/** With the day of birth that his number tells where nothing else does. */
+function withBirthday(person: Numbered): Person {
+  const { birthDate } = verifyRC(person.rc || person.code);
+  return { ...person, birthDate: person.birthDate || birthDate };
+}
+
+/** Whether two birth numbers are one with a wrong digit, or with two that changed places. */
+function areAlike(one: string, other: string): boolean {
+  const areWhole = [one, other].every((number) => /^\d{9,10}$/.test(number));
+  const wrong = [...one].filter((digit, place) => digit !== other[place]);
+  return areWhole && one.length === other.length && wrong.length <= 2;
+}
+
+/** Whether somebody of another number is the same person all the same: one of the two was mistyped. */
+export function isMistyped(one: Numbered, other: Numbered): boolean {
+  const people = [withBirthday(one), withBirthday(other)] as const;
+  if (isNamesake(...people)) return true;
+  const numbers = [rcDigits(one.rc || one.code), rcDigits(other.rc || other.code)] as const;
+  return hasSameNames(one, other) && areAlike(...numbers) && !areBornApart(...people);
 }
 
 /** "NOVAK" says nothing new of Novák, nor does a title: it has its own place on the card. */

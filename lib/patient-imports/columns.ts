@@ -1,9 +1,10 @@
 import { billto2ZP, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
 import { billTo as insurers } from "../../shared/cs.ts";
 import { removeAccents } from "../../shared/remove-accents.ts";
-import { isNobodys, type Person } from "../../shared/same-person.ts";
+import { isNobodys, type Person, partTitles, standsBehindName } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import { makeHxError } from "../utils.ts";
+import { addressFields, houseNumbers, joinAddress, type Place } from "./address.ts";
 
 export type Cell = string | number | boolean | Date | null;
 
@@ -110,16 +111,26 @@ function readInsurer(value: Cell): string {
   return found;
 }
 
+/** A spreadsheet takes "12/5" for a day: better no number than a wrong one. */
+const readHouseNumber = (value: Cell): string | undefined =>
+  value instanceof Date ? undefined : asText(value).trim();
+
 /** By the header, in lower case and without accents. */
 const columns: { readonly [name: string]: Column } = {
   priezvisko: { field: "lastName" },
   meno: { field: "firstName" },
+  titul: { field: "title" },
   rc: { field: "rc", format: readRc },
   "rodne cislo": { field: "rc", format: readRc },
   kod: { field: "code", format: readCode },
   psc: { field: "postcode" },
   adresa: { field: "address" },
   mesto: { field: "city" },
+  "supisne cislo": { field: "registerNumber", format: readHouseNumber },
+  "popisne cislo": { field: "registerNumber", format: readHouseNumber },
+  "cislo domu": { field: "houseNumber", format: readHouseNumber },
+  "c. domu": { field: "houseNumber", format: readHouseNumber },
+  "orientacne cislo": { field: "streetNumber", format: readHouseNumber },
   email: { field: "email" },
   telefon: { field: "telephone" },
   zp: { field: "billTo", format: readInsurer },
@@ -153,23 +164,36 @@ export interface ColumnDef {
 
 const clean = (header: Cell | undefined): string => removeAccents(asText(header)).trim().toLowerCase();
 
+/** The name in the table of columns. */
+function nameOf(written: string, names: string[], index: number): string {
+  // Elsewhere, it may be the number of anything.
+  const isHouse = written === "cislo" && /^(ulica|adresa)$/.test(names[index - 1] ?? "");
+  const usual = isHouse ? "cislo domu" : Object.hasOwn(otherNames, written) && otherNames[written];
+  return usual && !names.includes(usual) ? usual : written;
+}
+
 /** The known columns of a header, and how the others are called there. */
 export function readHeader(header: Cell[]): { defs: ColumnDef[]; leftOut: string[] } {
   // A workbook has no empty cells.
   const names = Array.from(header, clean);
   const defs: ColumnDef[] = [];
   const leftOut: string[] = [];
+  /** Fields of the first address. Half of a second one would be mixed into it. */
+  const taken = new Set<string>();
   for (const [index, text] of names.entries()) {
     const [first = "", ...params] = Object.hasOwn(columns, text) ? [text] : text.split(":");
     const written = first.trim();
-    const usual = Object.hasOwn(otherNames, written) ? otherNames[written] : undefined;
-    const name = usual && !names.includes(usual) ? usual : written;
+    const name = nameOf(written, names, index);
     const oldIndex = names.indexOf(`teraz ${written}`);
-    if (Object.hasOwn(columns, name)) {
+    const field = Object.hasOwn(columns, name) ? (columns[name]?.field ?? "") : "";
+    if (field && !taken.has(field)) {
       defs.push({ index, name, params, ...(oldIndex >= 0 && { oldIndex }) });
+      if (addressFields.has(field)) taken.add(field);
     } else if (text && oldIndex < 0 && !text.startsWith("teraz ")) {
       // What stands there twice is from our own overviews.
       leftOut.push(asText(header[index]).trim());
+      // What follows a second street is the number of its house.
+      if (field === "address") for (const number of houseNumbers) taken.add(number);
     }
   }
   return { defs, leftOut };
@@ -180,6 +204,8 @@ export interface SheetPatient {
   document: { [field: string]: unknown };
   /** The code that the patient has had up to now. */
   knownCode?: string;
+  /** Titles that stood beside his names, without a column of their own. */
+  titles?: string;
   /** The names and the day of birth that he has had up to now, changed by the sheet or not. */
   person: Person;
 }
@@ -209,6 +235,7 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
       .map((cell) => readDay(cell ?? null)),
   };
   const document: SheetPatient["document"] = {};
+  const place: Place = {};
   const person: Person = {};
   let codeCell: Cell = null;
   let isChanged = false;
@@ -223,6 +250,8 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
     if (field === "code") codeCell = known;
     if (field === "firstName" || field === "lastName") person[field] = asText(known);
     if (field === "birthDate") person.birthDate = readDay(known) ?? null;
+    // The number of a house is new, and its street is not.
+    if (addressFields.has(field)) place[field] = asText(format ? format(value, beside) : value).trim();
     if (isEmpty(value) || (!isEmpty(old) && sameCell(value, old))) continue;
     const formatted = format ? format(value, beside) : asText(value).trim();
     if (isRequired && isEmpty(formatted)) continue;
@@ -233,5 +262,35 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
   }
   if (!isChanged) return undefined;
   const knownCode = readCode(codeCell, beside);
-  return { document, person, ...(knownCode && { knownCode }) };
+  return { ...withoutTitles(withAddress(document, place)), person, ...(knownCode && { knownCode }) };
+}
+
+function withAddress(document: SheetPatient["document"], place: Place): SheetPatient["document"] {
+  const isNew = ["address", ...houseNumbers, ...(place["address"] ? [] : ["city"])].some(
+    (field) => document[field] !== undefined,
+  );
+  const others = Object.entries(document).filter(
+    ([field]) => field !== "address" && !houseNumbers.includes(field),
+  );
+  const address = isNew && joinAddress(place);
+  return { ...Object.fromEntries(others), ...(address && { address }) };
+}
+
+/** Names go into claims, which have no place for titles. */
+function withoutTitles(document: SheetPatient["document"]): Pick<SheetPatient, "document" | "titles"> {
+  const titles: string[] = [];
+  const names = ["firstName", "lastName"].flatMap((field) => {
+    if (document[field] === undefined) return [];
+    const parted = partTitles(asText(document[field]));
+    titles.push(...parted.titles);
+    return [[field, parted.name]];
+  });
+  const given = asText(document["title"]);
+  const others = titles.filter((title) => !given.includes(title));
+  const all = [...(given ? [given] : []), ...others]
+    .sort((one, other) => Number(standsBehindName(one)) - Number(standsBehindName(other)))
+    .join(" ");
+  const own = { ...document, ...Object.fromEntries(names) };
+  if (!all) return { document: own };
+  return given ? { document: { ...own, title: all } } : { document: own, titles: all };
 }

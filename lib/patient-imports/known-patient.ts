@@ -1,5 +1,15 @@
 import { rcDigits } from "../../shared/clever-utils.ts";
-import { areBornApart, codeBeside, isNamesake, isSamePerson, type Person } from "../../shared/same-person.ts";
+import {
+  areBornApart,
+  codeBeside,
+  isMistyped,
+  isNamesake,
+  isSamePerson,
+  type Named,
+  type Person,
+  partTitles,
+  surnameKey,
+} from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import type { Patient } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
@@ -71,6 +81,42 @@ async function findBeside(patients: Patients, other: Patient, person: Person): P
   // A number for all who have none may have several people of one name.
   if (beside && areBornApart(beside, person)) return findBeside(patients, beside, person);
   if (beside || !person.birthDate) return beside ?? code;
-  const family = await patients.find({ where: { lastName: person.lastName ?? "" } });
+  const lastName = asText(person.lastName);
+  // Other programs write titles there.
+  const family = await patients.find({ where: { lastName: [lastName, partTitles(lastName).name] } });
   return family.find((one) => isNamesake(one, person)) ?? code;
+}
+
+/** Finds who has his card under another number. The surnames are read once for a whole list. */
+export class OtherNumbers {
+  readonly #patients: Patients;
+  /** Ids of cards by surname. */
+  #families: Promise<Map<string, Set<string>>> | undefined;
+
+  constructor({ models: { patient } }: ServerApp) {
+    this.#patients = patient;
+  }
+
+  async #read(): Promise<Map<string, Set<string>>> {
+    const families = new Map<string, Set<string>>();
+    for (const card of await this.#patients.find({ fields: ["lastName"] })) addTo(families, card);
+    return families;
+  }
+
+  async holder(person: Asked): Promise<Card | undefined> {
+    this.#families ??= this.#read();
+    const id = [...((await this.#families).get(surnameKey(person.lastName)) ?? [])];
+    const family = id.length > 0 ? await this.#patients.find({ where: { id } }) : [];
+    return family.find((card) => isMistyped(card, person));
+  }
+
+  /** The list itself may have somebody twice. */
+  async add(card: Pick<Card, "id"> & Named): Promise<void> {
+    if (this.#families) addTo(await this.#families, card);
+  }
+}
+
+function addTo(families: Map<string, Set<string>>, { id, lastName }: Pick<Card, "id"> & Named): void {
+  const surname = surnameKey(lastName);
+  families.set(surname, (families.get(surname) ?? new Set()).add(id));
 }

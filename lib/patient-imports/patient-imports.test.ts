@@ -430,6 +430,8 @@ describe("files", () => {
     rest.app.set("hxToUI" as never, toUi as never);
     const last = said.at(-1)!;
     expect(last.text).toBe("Uložení pacienti: 1, odmietnuté riadky: 4");
+    // The whole table once more would write over what was corrected on the cards since.
+    expect(last.html).toContain("Opravte tieto riadky a naimportujte súbor, v ktorom sú iba ony:");
     expect(last.html).toContain("napíšte ho s lomkou: riadky 3, 7</li>");
     expect(last.html).toContain("&lt;b&gt;?&quot;: riadok 5</li>");
     expect(last.html).toContain(
@@ -568,6 +570,79 @@ describe("files", () => {
     expect(await rest.models.patient.find()).toMatchObject([{ ...address, address: "Dubová 1" }]);
   });
 
+  it("of spreadsheets put titles into their own place, and change none on a card but by their column", async () => {
+    const cards = async () =>
+      (await rest.models.patient.find())
+        .map(({ title, firstName, lastName }) => [title, firstName, lastName].join("|"))
+        .sort();
+    await send({ ...person, title: "doc." });
+    const rows = [
+      "Priezvisko;Meno;RČ",
+      "Novák;MUDr. Ján;7602161237",
+      "Horváth;PhDr. Štefan;650301/3000",
+      "MUDr. Hnedý;Peter;800101/0007",
+    ];
+    await takeIn("tituly.csv", ...rows);
+    const all = ["MUDr.|Peter|Hnedý", "PhDr.|Štefan|Horváth", "doc.|Ján|Novák"];
+    expect(await cards()).toEqual(all);
+    await takeIn("tituly.csv", ...rows);
+    expect(await cards()).toEqual(all);
+    const said = await takeIn(
+      "tituly.csv",
+      "Titul;Priezvisko;RČ",
+      "prof.;Novák, PhD.;7602161237",
+      ";Hnedý;8001010007",
+    );
+    expect(said).toBe("Uložení pacienti: 2, odmietnuté riadky: 0");
+    expect(await cards()).toEqual([...all.slice(0, 2), "prof. PhD.|Ján|Novák"]);
+  });
+
+  const addresses = async () =>
+    (await rest.models.patient.find())
+      .map(({ lastName, address, postcode, city }) =>
+        [lastName, address ?? "", `${postcode ?? ""} ${city ?? ""}`.trim()].join(", "),
+      )
+      .sort();
+
+  it("of spreadsheets keep the number of a house, whatever column it stands in", async () => {
+    await send({ ...person, address: "Hlavná 5", city: "Zvolen" });
+    const rows = [
+      "Priezvisko;RČ;Ulica;Číslo domu;Obec",
+      "Novák;7602161237;Hlavná;5;Zvolen",
+      "Hnedý;8001010007;29. augusta;29;Nitra",
+      "Malá;8051010002;;123;Lúčka",
+    ];
+    const all = ["Hnedý, 29. augusta 29, Nitra", "Malá, Lúčka 123, Lúčka", "Novák, Hlavná 5, Zvolen"];
+    for (const _ of ["once", "twice"]) {
+      expect(await takeIn("domy.csv", ...rows)).toBe("Uložení pacienti: 3, odmietnuté riadky: 0");
+      expect(await addresses()).toEqual(all);
+    }
+    // In a column that nobody knows, it is missing, and that says nothing new.
+    const said = await takeIn(
+      "domy.csv",
+      "RČ;Ulica;Dom;Obec",
+      "7602161237;HLAVNA;5;Zvolen",
+      "8051010002;Lúčka;1;",
+    );
+    expect(said).toContain("vynechané stĺpce: Dom<");
+    expect(await addresses()).toEqual(all);
+    // Who has moved lives where the table says.
+    await takeIn("domy.csv", "RČ;Ulica;Obec", "7602161237;Hlavná;Nitra", "8051010002;Lúčka 12;");
+    expect(await addresses()).toEqual([all[0], "Malá, Lúčka 12, Lúčka", "Novák, Hlavná, Nitra"]);
+  });
+
+  it("of spreadsheets have the first of two addresses, and fill the gaps of other columns that come twice", async () => {
+    const said = await takeIn(
+      "adresy.csv",
+      "Priezvisko;RČ;Ulica;Obec;PSČ;Telefón;Ulica;Číslo;Obec;PSČ;Telefón",
+      "Novák;7602161237;Hlavná 1;Zvolen;96001;;;;Nitra;;2",
+      "Hnedý;8001010007;Nová;Zvolen;96001;1;Dlhá;7;Nitra;94901;",
+    );
+    expect(said).toContain("vynechané stĺpce: Ulica, Číslo, Obec, PSČ<");
+    expect(await addresses()).toEqual(["Hnedý, Nová, 96001 Zvolen", "Novák, Hlavná 1, 96001 Zvolen"]);
+    expect((await rest.models.patient.find()).map(({ telephone }) => telephone).sort()).toEqual(["1", "2"]);
+  });
+
   it("of spreadsheets know a patient by the name that he had, also where only his telephone is new", async () => {
     await send({ ...person, firstName: "Jna" });
     const said = await takeIn(
@@ -639,6 +714,45 @@ describe("files", () => {
     expect(said).toContain("číslo 12 už má Eva Malá: riadok 3</li>");
     expect(said).toContain("číslo 999999/9999 už má Anna Bez: riadok 5</li>");
     expect(await names()).toEqual(["12 Eva Malá", "13 Anna Bez 3", "7602161237 Ján Kováč 5"]);
+  });
+
+  it("of spreadsheets make no second card for who has another number by now, and one for a son of his father's name", async () => {
+    const rows = [
+      "Priezvisko;Meno;RČ;Dát.nar.;Telefón",
+      // Two digits changed places.
+      "OPRAVENY;Ing. Milan;710914/2823;;1",
+      // Another number, on the same day.
+      "Malá;Eva;805101/0002;;1",
+      // A mistake in the month.
+      "Nová;Jana;765316/1233;;1",
+      "Kráľ;Ján;550722/1236;;1",
+      "Kráľ;Ján;850722/1239;;1",
+      "Kráľ;Ján;;;1",
+    ];
+    const all = ["5507221236 Ján Kráľ 1", "8507221239 Ján Kráľ 1"];
+    expect(await takeIn("pacienti.csv", ...rows)).toContain("Uložení pacienti: 5, odmietnuté riadky: 1");
+    const correct = async (code: string, rc: string, birthDate: string, extra: object = {}) => {
+      const [card] = await rest.models.patient.find({ where: { code } });
+      await rest.models.patient.updateAttributes(card!.id, {
+        ...{ code: rc.replace("/", ""), rc, birthDate, telephone: "2" },
+        ...extra,
+      });
+    };
+    await correct("7109142823", "710914/2832", "1971-09-14", { firstName: "Milan", lastName: "Opravený" });
+    await correct("8051010002", "805101/1234", "1980-01-01");
+    await correct("7653161233", "765216/1233", "1976-02-15T23:00:00.000Z");
+    const said = await takeIn("pacienti.csv", ...rows);
+    expect(said).toContain("Uložení pacienti: 2, odmietnuté riadky: 4");
+    expect(said).toContain("Milan Opravený, nar. 14.09.1971, už má číslo 710914/2832: riadok 2</li>");
+    expect(said).toContain("Eva Malá, nar. 01.01.1980, už má číslo 805101/1234: riadok 3</li>");
+    expect(said).toContain("Jana Nová, nar. 16.02.1976, už má číslo 765216/1233: riadok 4</li>");
+    expect(await names()).toEqual([
+      all[0],
+      "7109142832 Milan Opravený 2",
+      "7652161233 Jana Nová 2",
+      "8051011234 Eva Malá 2",
+      all[1],
+    ]);
   });
 
   it("of spreadsheets can give a patient a new code", async () => {
@@ -759,6 +873,43 @@ it.each<[string, Cell[], Cell[], object | undefined]>([
   ["an insurer by name", ["zp"], ["Všeobecná zdravotná poisťovňa, a. s."], { billTo: "25" }],
   ["another one", ["zp"], ["Dôvera ZP"], { billTo: "24" }],
   ["none", ["zp"], ["žiadna"], { billTo: "0" }],
+  [
+    "both numbers of a house",
+    ["Orientačné číslo", "Súpisné číslo", "ulica"],
+    [5, 123, "Hlavná"],
+    { address: "Hlavná 123/5" },
+  ],
+  [
+    "one of them behind the street",
+    ["ulica", "popisné číslo", "č. domu"],
+    ["Hlavná 5", 123, "5"],
+    { address: "Hlavná 123/5" },
+  ],
+  [
+    "a whole address",
+    ["adresa", "č. domu"],
+    ["Hlavná 123/5, Zvolen", "5"],
+    { address: "Hlavná 123/5, Zvolen" },
+  ],
+  [
+    "a number that is no house's",
+    ["ulica", "mesto", "číslo"],
+    ["Hlavná", "Nitra", 7],
+    { address: "Hlavná", city: "Nitra" },
+  ],
+  [
+    "a new number of a house",
+    ["ulica", "Teraz Ulica", "číslo domu", "Teraz Číslo domu"],
+    ["Hlavná", "Hlavná", 6, 5],
+    { address: "Hlavná 6" },
+  ],
+  [
+    "titles in two columns",
+    ["titul", "priezvisko"],
+    ["PhD.", "prof. MUDr. Malá, MPH"],
+    { title: "prof. MUDr. PhD. MPH", lastName: "Malá" },
+  ],
+  ["a house number and no place", ["meno", "číslo domu"], ["Ján", 6], { firstName: "Ján" }],
   ["nothing new", ["meno", "Teraz Meno", "id_"], ["Ján", "Ján", "x"], undefined],
 ])("a row with %s", (_what, header, row, document) => {
   expect(readRow(row, readHeader(header).defs)?.document).toEqual(document);

@@ -10,10 +10,11 @@ import type { ServerApp } from "../application.ts";
 import { Notifier, Reporter } from "../notifier.ts";
 import type { Call, CallOptions } from "../rest/index.ts";
 import { deliverTo, makeHxError } from "../utils.ts";
+import { lacksOnlyEnd } from "./address.ts";
 import { type Cell, type ColumnDef, cellsOf, readHeader, readRow, type SheetPatient } from "./columns.ts";
 import { importPatient } from "./import.ts";
 import { rebuildPatientIndex } from "./import-fast.ts";
-import { findPerson } from "./known-patient.ts";
+import { findPerson, OtherNumbers } from "./known-patient.ts";
 import { readSheet } from "./sheet.ts";
 import type { PatientJson } from "./types.ts";
 
@@ -70,11 +71,15 @@ export async function reimportPatients(
     }
   });
   const imported = new Set<string>();
+  const others = new OtherNumbers(app);
   for (const [index, { row, ...patient }] of patients.entries()) {
     try {
-      const document = await complete(app, patient);
+      const document: Partial<PatientJson> = await complete(app, patient, others);
       const id = await importPatient(app, document, modes, { ...options, bulkRun: true });
-      if (id) imported.add(id);
+      if (id) {
+        imported.add(id);
+        await others.add({ id, lastName: document.lastName });
+      }
     } catch (error) {
       refuse(error, row, patient.document);
     }
@@ -99,7 +104,7 @@ function resultOf(stored: number, refused: Map<string, number[]>, leftOut: strin
     ([reason, places]) =>
       `<li>${escapeHtml(reason)}: ${places.length > 1 ? "riadky" : "riadok"} ${places.join(", ")}</li>`,
   );
-  const advice = `<p>Opravte tieto riadky v súbore a naimportujte ho znova:</p><ul>${reasons.join("")}</ul>`;
+  const advice = `<p>Opravte tieto riadky a naimportujte súbor, v ktorom sú iba ony:</p><ul>${reasons.join("")}</ul>`;
   // Who has closed it finds it among the messages while he mends the file.
   return {
     text,
@@ -141,28 +146,33 @@ function findColumns(rows: Cell[][]): ReturnType<typeof readHeader> & { headerRo
 /** What the row says, for the patient whom it means. */
 async function complete(
   app: ServerApp,
-  { document, knownCode, person }: SheetPatient,
+  { document: said, titles, knownCode, person }: SheetPatient,
+  others: OtherNumbers,
 ): Promise<SheetPatient["document"]> {
-  const { _id, rc, code: newCode } = document as Partial<PatientJson>;
+  const { _id, rc, code: newCode } = said as Partial<PatientJson>;
   const code = knownCode ?? newCode ?? fixCode(rc) ?? "";
   const found = await findPerson(app, { ...person, _id, code, rc: rc ?? code });
   const { how, known, other } = found;
+  const document = titles && !known?.title ? { ...said, title: titles } : said;
   switch (how) {
     case "named":
       await checkNumber(app, known, person, rc);
-      return withPostcode(legible(document), newCode ?? known.code);
+      return withPostcode(newsOf(document, known), newCode ?? known.code);
     case "own":
       if (rc && sharesOnlyNumber(known, person, code, rc)) throw isTaken(rc, known, person);
       await checkNumber(app, known, person, rc);
-      return changesOf(known, code, legible(document), false);
+      return changesOf(known, code, newsOf(document, known), false);
     case "beside":
-      return changesOf(known, code, legible(document), true);
+      return changesOf(known, code, newsOf(document, known), true);
     case "taken": {
       const isByCode = other.code?.toUpperCase() === code.toUpperCase();
       throw isTaken((isByCode && (knownCode ?? newCode)) || (rc ?? code), other, person);
     }
-    case "new":
+    case "new": {
+      const card = code && (await others.holder({ ...person, code, rc }));
+      if (card) throw hasOther(card);
       return newPatient(document, code);
+    }
   }
 }
 
@@ -204,15 +214,26 @@ function sharesOnlyNumber(known: Patient, row: Person, code: string | undefined,
   return !numbers.includes(rcDigits(code).toUpperCase()) && !hasSameSurname(known.lastName, row.lastName);
 }
 
-/** A letter that was broken in the file takes the place of none on the card. */
-const legible = (document: SheetPatient["document"]): SheetPatient["document"] =>
-  Object.fromEntries(Object.entries(document).filter(([, value]) => !asText(value).includes("\ufffd")));
+/** A letter that was broken in the file takes the place of none on the card, nor does a street that of a whole address. */
+const newsOf = (document: SheetPatient["document"], known: Patient): SheetPatient["document"] =>
+  Object.fromEntries(
+    Object.entries(document).filter(
+      ([field, value]) =>
+        !asText(value).includes("\ufffd") && (field !== "address" || !lacksOnlyEnd(document, known)),
+    ),
+  );
 
 /** A son may have his father's name: where the row has a day of birth, that of the other one stands beside it. */
 function isTaken(number: string, { firstName, lastName, birthDate }: Person, row: Person): Error {
   const name = [firstName, lastName].filter(Boolean).join(" ");
   const born = row.birthDate && birthDate ? `, nar. ${formatDay(birthDate)}` : "";
   return makeHxError(`číslo ${number} už má ${name}${born}`);
+}
+
+/** The row has the number that was corrected on the card since, or one that was mistyped. */
+function hasOther({ firstName, lastName, birthDate, rc, code }: Patient): Error {
+  const born = birthDate ? `, nar. ${formatDay(birthDate)},` : "";
+  return makeHxError(`${firstName} ${lastName}${born} už má číslo ${rc || code}`);
 }
 
 const isoDay = (date: Date): string => date.toISOString().slice(0, 10);

@@ -7,6 +7,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ServerApp } from "../../lib/application.ts";
 import { createLogger } from "../../lib/logger.ts";
+import type { PracticeSettings } from "../../lib/practice/types.ts";
 import { asText } from "../../shared/scalar.ts";
 import { isInProduction } from "../hxplugins/load.ts";
 import type { PluginSettings } from "../hxplugins/types.ts";
@@ -22,7 +23,7 @@ const log = createLogger("practice");
 export default async function (app: ServerApp): Promise<void> {
   if (!app.get("pzsConfig")) return;
   app.once("started", async () => {
-    for (const find of [doctors, prescriptions, emptyCodeLists, missingPriceLists]) {
+    for (const find of [doctors, unknownToInsurers, prescriptions, emptyCodeLists, missingPriceLists]) {
       try {
         for (const shortage of await find(app)) {
           app.forUI(shortage);
@@ -39,14 +40,26 @@ export default async function (app: ServerApp): Promise<void> {
 const doctors = (app: ServerApp): string[] =>
   doctorsOf(app).length > 0 ? [] : ["Prax nemá žiadneho lekára: jeho súbor chýba v config-pzs"];
 
+const prescribing = ["blo", "vszp", "union"];
+const isEnabled = (config: PracticeSettings | undefined, insurer: string): boolean =>
+  Boolean(Number((config?.[insurer] as { enable?: unknown } | undefined)?.enable));
+
+/** They prescribe as always, and nobody learns of it. */
+function unknownToInsurers(app: ServerApp): string[] {
+  const names = doctorsOf(app).flatMap(([key, { name, config }]) =>
+    prescribing.some((insurer) => isEnabled(config, insurer)) ? [] : [name || key],
+  );
+  return names.length > 0
+    ? [`Recepty sa neposielajú, žiadna poisťovňa nie je zapnutá: ${names.join(", ")}`]
+    : [];
+}
+
 /** Of each insurer at whom a doctor has a login. The played ones of the demo practice have an address of their own. */
 function prescriptions(app: ServerApp): string[] {
   const { plugins } = app.get("hxplugins");
-  const used = ["blo", "vszp", "union"].flatMap((insurer) => {
+  const used = prescribing.flatMap((insurer) => {
     const settings = plugins[`${insurer}-predpis`]?.config as InsurerSettings | undefined;
-    const hasLogin = doctorsOf(app).some(([, { config }]) =>
-      Number((config?.[insurer] as { enable?: unknown } | undefined)?.enable),
-    );
+    const hasLogin = doctorsOf(app).some(([, { config }]) => isEnabled(config, insurer));
     return settings && hasLogin && !settings.soap?.endpoint ? [{ insurer, settings }] : [];
   });
   const undescribed = used.filter(({ insurer, settings: { wsdlPath = "prod" } }) => {
