@@ -119,7 +119,7 @@ const referral = section("vl", { text: "EKG" });
 it.each<[src: string, missing: string, sections: SectionDraft[]]>([
   ["vymenny-poukaz", "„Bisoprolol“, „Furosemid“", ["Perindopril", "Bisoprolol", "Furosemid"].map(drug)],
   ["vymenny-poukaz", "", [drug("Perindopril")]],
-  ["vymenny-poukaz", "", ["Perindopril", " <b>Perindopril</b><br>", "<br>"].map(drug)],
+  ["vymenny-poukaz", "", ["Perindopril 5 mg", " <b>Perindopril</b>&nbsp; 5 mg<br>", "<br>"].map(drug)],
   ["vymenny-poukaz", "", [section("vl", { text: "RTG" }), vd("I10"), vd("J45")]],
   [
     "z-histologicky-material",

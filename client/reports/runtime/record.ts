@@ -62,6 +62,10 @@ export class SectionReader<Code extends string = string> {
   }
 }
 
+/** Nobody sees an added blank, and a line may end elsewhere. */
+const isSameButBlanks = (one: string, other: string): boolean =>
+  one.replace(/\s+/g, " ") === other.replace(/\s+/g, " ");
+
 /** Of these, a paper names those that count for it. */
 const NEVER_MISSED = ["vd", "zfp"];
 
@@ -99,7 +103,10 @@ export class RecordReader {
     return [...this.#printedOfFirst].flatMap(([code, fields]) => {
       const [first, ...others] = this.#readWhole.has(code) ? [] : this.#all(code, "");
       return others.flatMap((other) =>
-        [...fields].flatMap((field) => (other.text(field) === first?.text(field) ? [] : other.text(field))),
+        [...fields].flatMap((field) => {
+          const text = other.text(field);
+          return first && isSameButBlanks(text, first.text(field)) ? [] : text;
+        }),
       );
     });
   }
