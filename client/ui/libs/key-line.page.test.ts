@@ -717,5 +717,10 @@ describe("a number that is read from a card", () => {
     await doctor.press("F7");
     await doctor.open(called("Breza").id);
     expect(await doctor.lines()).toEqual(["t: Zdravy120/80, pulz 723816/5"]);
+    // Who clicks has looked up, and calls nobody by an Enter.
+    await comeBack();
+    await page.locator(".session [data-name=t]").click();
+    await strike(page, [..."39", "Enter", ..."spal"], () => 80);
+    await expect.poll(() => doctor.lines().then(String)).toMatch(/16\/539\s*spal$/);
   });
 });
