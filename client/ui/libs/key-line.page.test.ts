@@ -644,11 +644,11 @@ describe("a hand that hunts for its letters", () => {
     await begin("Breza");
     await slowly(..." a bez teploty");
     await desktop.say("qzLendKeys", {});
-    // Its last letters are heard here.
-    const rest = slowly(..."Kasle od vcera");
     await comeBack();
-    await rest;
-    // Shift is held, and its letter still has to be found.
+    // Its last letters are heard here; the first of them was still to be found.
+    await wait(600);
+    await slowly(..."asle od vcera");
+    // So is this one, while Shift is held.
     await page.keyboard.down("Shift");
     await wait(1200);
     await page.keyboard.press("T");
@@ -717,5 +717,10 @@ describe("a number that is read from a card", () => {
     await doctor.press("F7");
     await doctor.open(called("Breza").id);
     expect(await doctor.lines()).toEqual(["t: Zdravy120/80, pulz 723816/5"]);
+    // Who clicks has looked up, and calls nobody by an Enter.
+    await comeBack();
+    await page.locator(".session [data-name=t]").click();
+    await strike(page, [..."39", "Enter", ..."spal"], () => 80);
+    await expect.poll(() => doctor.lines().then(String)).toMatch(/16\/539\s*spal$/);
   });
 });

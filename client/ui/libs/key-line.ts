@@ -452,7 +452,7 @@ function goOn(): void {
   sentence = undefined;
 }
 
-/** Such a window has closed then, and no key has been heard since. */
+/** Such a window has closed then, and neither a key nor a click has been heard since. */
 let returnedAt = Number.NEGATIVE_INFINITY;
 let endNumber: ReturnType<typeof holdUntilEnd> | undefined;
 let numberTimer: ReturnType<typeof setTimeout> | undefined;
@@ -620,7 +620,9 @@ function giveUp(): void {
 
 /** Who clicks means what he sees there, and no more what he has typed before. */
 function onMousedown({ isTrusted, target }: Event): void {
-  if (!isTrusted || (target as Element).closest?.(".dialog-frame")) return;
+  if (!isTrusted) return;
+  returnedAt = Number.NEGATIVE_INFINITY;
+  if ((target as Element).closest?.(".dialog-frame")) return;
   goOn();
   if (endNumber) {
     // These have waited only for the next key: they stand where he has typed them, before the click leads elsewhere.
