@@ -120,6 +120,42 @@ it("says whose it is once the nurse has chosen another doctor, and is his by a c
     .toMatchObject({ state: 1, ownerId: colleagues, owner: expect.stringContaining("Javor") });
 });
 
+it("is there again for the doctor who went on with what the nurse had prepared, after another patient", async () => {
+  const [{ id, code }, other] = [called("Bukový"), called("Breza")];
+  await choose("1");
+  await nurse.open(id);
+  await nurse.type("Tlak 150/95.");
+  await nurse.saved();
+  const doctor = await practice.openWindow();
+  const call = async (patient: { code?: string }) => {
+    await doctor.press("Alt+h").type(`${patient.code} `).found();
+    await doctor.press("Enter");
+    await doctor.settled();
+  };
+  const text = () => doctor.page.locator(".session .dekurz").innerText();
+  const goOn = async () => {
+    await doctor.press("Alt+k", "Alt+h");
+    await doctor.page.locator(".history-header", { hasText: "sestra" }).click();
+    await doctor.press("Control+Enter");
+    await expect.poll(text).toContain("Tlak 150/95.");
+  };
+  await call({ code });
+  await goOn();
+  // Whoever has only looked at it writes a visit of his own.
+  await call(other);
+  await call({ code });
+  expect(await text()).not.toContain("Tlak");
+  await goOn();
+  await doctor.press("End").type(" Srdce");
+  await call(other);
+  await call({ code });
+  await expect.poll(text).toContain("Tlak 150/95. Srdce");
+  await doctor.press("End").type(" pravidelné.");
+  await doctor.saved();
+  expect(await withText({ id }, "Tlak 150/95. Srdce pravidelné.")).toMatchObject({ u: "sestra" });
+  await doctor.page.context().close();
+});
+
 /** Two windows have the same visit open. */
 async function writeTogether(name: string, registered: object = {}) {
   const { id } = called(name);

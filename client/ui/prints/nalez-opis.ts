@@ -31,10 +31,10 @@ function settingsForm(title: string, own: readonly Field[] = []): ConfiguratorFo
   return optionsForm(title, [new Section("print", "Tlač", "", fields)]);
 }
 
-/** The doctor names sections by the shortcuts that he types in the editor, or by their codes. */
+/** The doctor names sections by the shortcuts that he types in the editor, or by their codes: "pa" or "pa.". */
 function hiddenSections(typed: string): string {
   const shortcuts = Object.entries(selCurrentUserSectionShortcutMap(Store.instance.getState()));
-  const names = typed.split(",").map((name) => name.trim().toLowerCase());
+  const names = typed.split(",").map((name) => name.trim().replace(/\.$/, "").toLowerCase());
   const codes = names.flatMap((name) => [
     name,
     ...shortcuts.flatMap(([code, shortcut]) => (shortcut === name ? code : [])),

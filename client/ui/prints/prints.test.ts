@@ -129,7 +129,7 @@ describe("a search", () => {
 
   it("leaves out sections that are named by their codes or by the doctor's shortcuts", async () => {
     vi.spyOn(templates, "getByTitle").mockResolvedValue([]);
-    const value = { print: [{ value: { hideSekcie: { value: "PN, usg,, r " } } }] };
+    const value = { print: [{ value: { hideSekcie: { value: "PN, usg.,, r. " } } }] };
     const item = { _getConfigurator: () => ({ getConfigJson: async () => ({ value }) }) };
     const finding = listOfPrints.find(({ payloadSlim }) => payloadSlim?.src === "nalez");
     const data = await finding?.payloadSlim?.mergeDataOnExecFn?.(item as never, {});

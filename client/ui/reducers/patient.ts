@@ -92,6 +92,8 @@ type PatientShape = {
   patients: ImmutableMap<string, StorePatient>;
   sessions: ImmutableMap<string, Collection>;
   reportings: ImmutableMap<string, Collection<HrReporting>>;
+  /** Keys of colleagues' records that were written into here. */
+  continued: readonly string[];
   /** Flags that hold until another patient is opened. */
   oncePerPatient: { readonly [key: string]: unknown };
   summaries: ImmutableMap<string, PatientSummary>;
@@ -135,11 +137,20 @@ function collect<T extends Hr>(
 const isToday = (time: string | undefined): boolean =>
   time !== undefined && new Date(time).toDateString() === new Date().toDateString();
 
+/** A visit that the nurse has prepared is also his who went on with it. */
+const isOwn = (state: PatientState, key: string, record: Hr | undefined, userName: string | undefined) =>
+  record?.["u"] === userName || state.get("continued").includes(key);
+
 /** The user's record to go on with: open, and of today unless its kind may be older. */
-function findOpenRecord(collection: Collection | undefined, userName: string | undefined): string | null {
-  const key = collection?.storeKeys.find((storeKey) => {
-    const record = collection.items[storeKey];
-    if (!record || record.state !== hrStates.open || record["u"] !== userName) return false;
+function findOpenRecord(
+  state: PatientState,
+  patientId: string | null,
+  userName: string | undefined,
+): string | null {
+  const { items, storeKeys } = sessionsOf(state, patientId);
+  const key = storeKeys.find((storeKey) => {
+    const record = items[storeKey];
+    if (record?.state !== hrStates.open || !isOwn(state, storeKey, record, userName)) return false;
     return isToday(record.time) || hrTypesDontCheckAge.includes(record.type ?? "");
   });
   return key ?? null;
@@ -238,8 +249,8 @@ function organize(state: PatientState, request: Organize, root: RootState): Pati
   const record = current ? items[current] : undefined;
   // Who asks for a record to write into gets no closed one.
   const keeps = record && (!prepareNewSession || record.state === hrStates.open);
-  let key = keeps ? current : findOpenRecord(sessionsOf(next, patientId), userName);
-  const isForeign = key !== null && items[key]?.["u"] !== userName;
+  let key = keeps ? current : findOpenRecord(next, patientId, userName);
+  const isForeign = key !== null && !isOwn(next, key, items[key], userName);
   if (prepareNewSession && (!key || forcePrepareNewSession || isForeign)) {
     const [prepared, preparedKey] = prepareSession(next, root, defaultSessionTitle);
     next = prepared;
@@ -383,6 +394,7 @@ const initial: PatientState = ImmutableMap<PatientShape>({
   patients: ImmutableMap(),
   sessions: ImmutableMap(),
   reportings: ImmutableMap(),
+  continued: [],
   oncePerPatient: {},
   summaries: ImmutableMap(),
   summaryStatus: idle,
@@ -394,10 +406,7 @@ const initial: PatientState = ImmutableMap<PatientShape>({
 export const patient = createReducer<PatientState>(initial, (on) => {
   on(redSwitchCurrentPatient, (state, { patientId }, root) => {
     const next = state.set("currentPatient", patientId || null);
-    const open = findOpenRecord(
-      patientId ? state.get("sessions").get(patientId) : undefined,
-      selCurrentUser(root)?.userName,
-    );
+    const open = findOpenRecord(state, patientId || null, selCurrentUser(root)?.userName);
     const selected = selectSession(next, open);
     if ((patientId || null) === state.get("currentPatient")) return selected;
     return selected
@@ -457,6 +466,10 @@ export const patient = createReducer<PatientState>(initial, (on) => {
           next.get("sessions").set(session.patientKey, collect(items, collection.expandedItems)),
         );
         const { storeKey } = session;
+        const isWritten = session.data.data !== old.data;
+        if (isWritten && !isOwn(next, storeKey, old, selCurrentUser(root)?.userName)) {
+          next = next.set("continued", [...next.get("continued"), storeKey]);
+        }
         next = noteChange(next, { storeKey, data: old }, { storeKey, data: session.data });
       }
     }
