@@ -82,10 +82,10 @@ describe("laboratory results", () => {
   });
 
   it("are left out when a later report has replaced them", () => {
-    const report = (minute: number, props = {}, lab = "") =>
+    const report = (minute: number, props = {}, lab = "", ref = "") =>
       section(
         "b-lv",
-        { date: ["", { propValue: "2027-01-01T07:00:00Z" }], lab },
+        { date: ["", { propValue: "2027-01-01T07:00:00Z" }], lab, ref },
         { dLab: `2027-01-01T12:0${minute}:00.000Z`, ...props },
       );
     const again = { resubmit: true };
@@ -120,6 +120,15 @@ describe("laboratory results", () => {
     expect(shown(report(1), lv("[9] Kultivácia", "E. coli"), report(2, again), corrected)).toBe(
       "Kultivácia:Candida",
     );
+
+    // The throat and the nose were swabbed at once, each for a request of its own.
+    const swab = (minute: number, ref: string, found: string) => [
+      report(minute, again, "", ref),
+      { ...lv("[9] Kultivácia", found), props: { resubmit: 2 } },
+    ];
+    const swabs = [...swab(1, "501,502", "Streptococcus"), ...swab(2, "503", "negat.")];
+    expect(shown(...swabs)).toBe("Kultivácia:Streptococcus, Kultivácia:negat.");
+    expect(shown(...swabs, ...swab(3, "502", "Candida"))).toBe("Kultivácia:negat., Kultivácia:Candida");
   });
 
   it("of several records go by the block that they know, not by their order", () => {

@@ -75,6 +75,8 @@ interface Value {
   result: Result;
   heading: Heading;
   reportedAt: string;
+  /** Which the report answers. */
+  requests: readonly string[];
   /** The test and its sample, as a later report names them again; without a time nobody corrects it. */
   test: string | undefined;
   /** What is left of them and of the value in a visit that has taken it over: its name there is the code list's. */
@@ -90,9 +92,14 @@ function valuesIn(content: DekurzJSON): Value[] {
     const code = /^\s*\[(.*?)\]/.exec(result.print("id"))?.[1];
     const test = time === undefined ? time : JSON.stringify([time, code, name, strangerOf(heading)]);
     const copy = JSON.stringify([time, code || name, valueText(result)]);
-    return { result, heading, reportedAt: reportTime(heading), test, copy };
+    const requests = (heading?.print("ref") ?? "").split(",").filter(Boolean);
+    return { result, heading, reportedAt: reportTime(heading), requests, test, copy };
   });
 }
+
+/** Two swabs that were taken at once have the same test and time, but a request each. */
+const mayBeOneSample = ({ requests: some }: Value, { requests: others }: Value): boolean =>
+  some.length === 0 || others.length === 0 || some.some((request) => others.includes(request));
 
 /** Whether a sample has several values of one test, as of two germs: a later report may bring only the new one. */
 function hasSeveral(values: readonly Value[]): boolean {
@@ -113,10 +120,10 @@ function findReplaced(contents: readonly DekurzJSON[]): Set<SectionEntry> {
   const tests = new Map<string, Value[]>();
   for (const value of reported)
     if (value.test) tests.set(value.test, [...(tests.get(value.test) ?? []), value]);
-  const isReplaced = ({ test = "", reportedAt }: Value): boolean => {
-    const same = tests.get(test) ?? [];
+  const isReplaced = (value: Value): boolean => {
+    const same = (tests.get(value.test ?? "") ?? []).filter((other) => mayBeOneSample(value, other));
     // Of several, nobody can tell which one was meant.
-    return same.some((other) => other.reportedAt > reportedAt) && !hasSeveral(same);
+    return same.some((other) => other.reportedAt > value.reportedAt) && !hasSeveral(same);
   };
   const replaced = new Set(reported.filter(isReplaced));
   const valid = reported.filter((value) => !replaced.has(value));

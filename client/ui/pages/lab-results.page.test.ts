@@ -118,7 +118,9 @@ it("shows the correction of a value that a visit has taken over, also under the 
   expect(await overview()).toEqual(["Dátum Hemoglobín S-Glukóza", "152 5"]);
   // Taken over now, it is the corrected one.
   await doctor.press("F1").type("lv.").press("F3").found().press("Enter").inEditor();
-  expect(await doctor.lines()).toContainEqual(expect.stringMatching(/^lv: \[HGB\] Hemoglobín, 152,/));
+  await expect
+    .poll(() => doctor.lines())
+    .toContainEqual(expect.stringMatching(/^lv: \[HGB\] Hemoglobín, 152,/));
 });
 
 it("keeps results under another surname apart", async () => {

@@ -183,6 +183,34 @@ const cases: { [kind: string]: Case } = {
     [history, "Laboratórne výsledky (08.03.26): Protilátky proti tkanivovej transglutamináze &lt;0,1 neg."],
     [[history, "Prečítané"]],
   ],
+  "blv of texts that begin alike": [
+    {
+      events: [
+        ["Kultivácia", "Materiál: výter z tonzíl Streptococcus pyogenes"],
+        ["Kultivácia", "Materiál: výter z nosa"],
+        ["Kultivácia", "Materiál: výter z nosa Staphylococcus aureus"],
+        ["Protilátky proti vírusu hepatitídy B", "negat."],
+        ["Protilátky proti vírusu hepatitídy C", "negat."],
+      ].map(([name, value]) => ({
+        d: "2026-03-08T00:00:00",
+        title: "Laboratórne výsledky",
+        data: { tag: "event:b-lv", ...ofRecord, priority: 20, result: { name, value } },
+      })),
+    },
+    "Výsledky 08.03.26 (5)",
+    3,
+    [
+      history,
+      ...[
+        "Kultivácia … tonzíl Streptococcus pyogenes",
+        "Kultivácia … výter z nosa",
+        "Kultivácia … nosa Staphylococcus aureus",
+        "… proti vírusu hepatitídy B negat.",
+        "… proti vírusu hepatitídy C negat.",
+      ].map((result) => `Laboratórne výsledky (08.03.26): ${result}`),
+    ],
+    Array(5).fill([history, "Prečítané"]),
+  ],
   pn: [
     { pn: [{ d: "2026-02-28T09:00:00", data: { tag: "pn", ...ofRecord, pnCislo: "123" } }] },
     "PN od 28.02.26",
