@@ -89,11 +89,14 @@ it("writes what was not corrected into a letter", async () => {
   ]);
   await report([["HGB", "Hemoglobín", "145"]]);
   await doctor.open(patient.id);
-  const results = doctor.press("F9").listed().press("ArrowDown", "ArrowDown", "Enter").found();
+  // The letters that find the entry are no part of the letter.
+  const results = doctor.type("V krvi: ").press("F9").listed().type("lab").press("Enter").found();
   await results.press("Enter").inEditor();
   await doctor.saved();
   const [text] = await doctor.lines();
-  expect(text).toMatch(/\d\d:15\. \[CRP\] C-reaktívny proteín:3\.1, \[HGB\] Hemoglobín:145$/);
+  expect(text).toMatch(
+    /^t: V krvi: [\d.]+ \d\d:15\. \[CRP\] C-reaktívny proteín:3\.1, \[HGB\] Hemoglobín:145$/,
+  );
 });
 
 it("shows the correction of a value that a visit has taken over, also under the name of the code list", async () => {

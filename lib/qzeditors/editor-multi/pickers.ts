@@ -76,7 +76,15 @@ export class Pickers {
     this.snippetDropdown = this.#createPicker<Snippet>({
       name: "snippets",
       adjustExactPosition: LINE_HEIGHT,
+      itemSearch: (_context, items) => {
+        const text = plain(this.#typedText().trim());
+        const isMeant = (at: number) => text && items[at] && plain(items[at].key).startsWith(text);
+        return { indexes: [...items.keys()].filter(isMeant), text };
+      },
+      keyHandler: (event) => this.#endsUnfound(event, this.snippetDropdown),
       onSelect: (run) => {
+        const element = editor.getContext();
+        if (element) this.#removeTypedText(element);
         this.closeSnippetDropdown();
         run(editor);
       },
