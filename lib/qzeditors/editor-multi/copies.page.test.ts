@@ -60,6 +60,7 @@ const VISIT: Texts = {
   vl: { text: "kardiológia", platnost: "03.01.2027", extended: "x" },
   "z-mr-vysetrenie": { rizika: "Vek 80" },
   oc: { id: "Tetanus", datum: "04.01.2027" },
+  ol: { id: "Tetavak", sn: "AB12345X" },
   "b-pd": { cislo_dokladu: "12", datum: "04.01.2027" },
   pv: { date: "04.01.2027" },
   pot: { datum: "{{ var.den }}", od: "08:10", do: "08:40" },
@@ -85,6 +86,7 @@ const NEW: Texts = {
   vl: { text: "kardiológia", platnost: "14.03.2028", extended: "x" },
   "z-mr-vysetrenie": { rizika: "Vek 80" },
   oc: { id: "Tetanus", datum: "15.03.2027" },
+  ol: VISIT["ol"]!,
   "b-pd": { cislo_dokladu: "", datum: "15.03.2027" },
   pv: { date: "" },
   pot: { datum: "{{ var.den }}", od: "08:10", do: "08:40" },
@@ -98,11 +100,19 @@ const OF_VISIT: Texts = {
   ...NEW,
   pot: { ...NEW["pot"]!, od: "", do: "" },
   pv: VISIT["pv"]!,
+  // The next dose comes from another batch.
+  ol: { id: "Tetavak", sn: "" },
   // What was for then is left out.
   p: { text: "", done: "" },
   obj: { text: "", time: "" },
 };
-const OF_HISTORY: Texts = { ...NEW, pot: OF_VISIT["pot"]!, pv: VISIT["pv"]!, oc: VISIT["oc"]! };
+const OF_HISTORY: Texts = {
+  ...NEW,
+  pot: OF_VISIT["pot"]!,
+  pv: VISIT["pv"]!,
+  ol: OF_VISIT["ol"]!,
+  oc: VISIT["oc"]!,
+};
 const PASTED: Texts = {
   ...VISIT,
   pn: { ...VISIT["pn"]!, id: "" },

@@ -495,9 +495,9 @@ export class Pickers {
   insertRecord(content: DekurzJSON, section?: HTMLElement): void {
     const editor = this.#editor;
     const { recordKey } = editor;
-    const repeated = repeatedSections(sectionEntries(content)).sort((a, b) => a.order - b.order);
+    const sections = sectionEntries(content).sort((a, b) => a.order - b.order);
     const insert = async () => {
-      const html = await this.#htmlOfToday(repeated, "visit");
+      const html = await this.#htmlOfToday(sections, "visit");
       if (editor.recordKey === recordKey) editor.insertTemplateHtml(html, null, section);
     };
     this.#report(editor.host.whileBusy(insert));
@@ -506,7 +506,7 @@ export class Pickers {
   /** New documents, with the code-list values of today. */
   async #htmlOfToday(sections: SectionEntry[], source: "visit" | "section"): Promise<string> {
     const { kinds, options } = this.#editor;
-    const patched = await this._patchHistorySections(sections);
+    const patched = await this._patchHistorySections(repeatedSections(sections, source));
     const html = patched.map((one, at) => JSONSectionToHtml(undefined, one, at, options.sections) ?? "");
     return writtenAnew(html.join(""), kinds.all(), source);
   }

@@ -25,13 +25,21 @@ const PAST_EVENTS = new Set(["oc"]);
 /** These were for then. An appointment would stand in the calendar twice. */
 const DATES_OF_VISIT = new Set(["obj", "k"]);
 
-/** What of an earlier visit is done again: no appointments, no finished reminders, no batch of an old vaccination. */
-export function repeatedSections(visit: readonly SectionEntry[]): SectionEntry[] {
+/** Where the batch of a vaccine stands. The next dose has its own; a template names that of today's children. */
+const BATCHES: { [code: string]: string } = { oc: "poznamka", ol: "sn" };
+
+/** What of earlier sections is done again: of a whole visit no appointments and no finished reminders. */
+export function repeatedSections(
+  sections: readonly SectionEntry[],
+  source: Exclude<Source, "template">,
+): SectionEntry[] {
   const isRepeated = ({ props: { type }, value }: SectionEntry) =>
-    !DATES_OF_VISIT.has(type) && !(type === "p" && value["done"]?.value);
-  return visit.filter(isRepeated).map((section) => {
-    if (!PAST_EVENTS.has(section.props.type)) return section;
-    const { poznamka: _batch, ...value } = section.value;
+    source === "section" || !(DATES_OF_VISIT.has(type) || (type === "p" && value["done"]?.value));
+  return sections.filter(isRepeated).map((section) => {
+    const { type } = section.props;
+    const batch = BATCHES[type];
+    if (!batch || (source === "section" && PAST_EVENTS.has(type))) return section;
+    const { [batch]: _batch, ...value } = section.value;
     return { ...section, value };
   });
 }

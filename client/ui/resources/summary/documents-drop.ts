@@ -28,16 +28,17 @@ export function useDocumentsDrop() {
   /** How many elements the pointer has entered and not left again. */
   const depth = ref(0);
 
-  /** With Ctrl the files stay where they are, too. */
+  /** With Ctrl the files stay where they are, too. A browser has no folder for them, and the pointer says so. */
   function accept(event: DragEvent): void {
     event.preventDefault();
-    if (event.dataTransfer) event.dataTransfer.dropEffect = event.ctrlKey ? "copy" : "move";
+    const effect = event.ctrlKey ? "copy" : "move";
+    if (event.dataTransfer) event.dataTransfer.dropEffect = desktop() ? effect : "none";
   }
 
   return {
     depth,
     dragEnter(event: DragEvent): void {
-      depth.value++;
+      if (desktop()) depth.value++;
       accept(event);
     },
     dragLeave(event: DragEvent): void {

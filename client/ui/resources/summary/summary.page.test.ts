@@ -261,35 +261,55 @@ it("runs no markup of contacts, appointments and results, and shows none of its 
   await window.press("Escape");
 });
 
+/** A hand that drags this file onto the summary: it lets go where `end` says so. */
+async function drag(at: Page, path: string, { modifiers = 0, end = "drop" as "drop" | "dragOver" } = {}) {
+  const box = (await at.locator(".summary-content").boundingBox())!;
+  const session = await at.context().newCDPSession(at);
+  const data = { items: [], files: [path], dragOperationsMask: 17 };
+  const types = ["dragEnter", "dragOver", "drop"] as const;
+  for (const type of types.slice(0, types.indexOf(end) + 1))
+    await session.send("Input.dispatchDragEvent", { type, x: box.x + 20, y: box.y + 10, modifiers, data });
+}
+
+function droppedFile(name: string): string {
+  const path = join(mkdtempSync(join(tmpdir(), "olva-drop-")), name);
+  writeFileSync(path, "x");
+  return path;
+}
+
 it("hands dropped files and links to the patient's folder, and shows what it holds then", async () => {
   const { id, code } = patient("Smrek");
   await window.open(id);
   await chip("Posl").waitFor();
   await desktop.got();
-  const path = join(mkdtempSync(join(tmpdir(), "olva-drop-")), "nález.pdf");
-  writeFileSync(path, "x");
-  const box = (await page.locator(".summary-content").boundingBox())!;
-  const session = await page.context().newCDPSession(page);
-  const drop = async (modifiers: number) => {
-    const at = {
-      x: box.x + 20,
-      y: box.y + 10,
-      modifiers,
-      data: { items: [], files: [path], dragOperationsMask: 17 },
-    };
-    for (const type of ["dragEnter", "dragOver", "drop"] as const)
-      await session.send("Input.dispatchDragEvent", { type, ...at });
-  };
+  const path = droppedFile("nález.pdf");
   const uploads = async () => (await desktop.got()).filter(([channel]) => channel === "documents-upload");
   const upload = { code, data: [path], type: 1, move: true };
-  await drop(0);
+  await drag(page, path);
   await expect.poll(uploads).toEqual([["documents-upload", upload]]);
-  await drop(2);
+  await drag(page, path, { modifiers: 2 });
   await expect.poll(uploads).toEqual([["documents-upload", { ...upload, move: false }]]);
   // An answer for somebody else is none.
   await desktop.say("re:documents-refresh", { code: "x", data: { count: 9 } });
   await desktop.say("re:documents-upload", { code: code!, data: { count: 4, lastFile: Date.now() } });
   await expect.poll(chips).toContainEqual(expect.stringMatching(/^4\//));
+});
+
+it("takes no photograph in a browser, where there is no folder for it", async () => {
+  const browser = await practice.openWindow("doktor");
+  await browser.open(patient("Smrek").id);
+  await chip("Posl", browser.page).waitFor();
+  const offered = browser.page.evaluate(
+    () =>
+      new Promise((answer) =>
+        window.addEventListener("dragover", (event) =>
+          answer([event.dataTransfer?.dropEffect, document.querySelectorAll(".dndover").length]),
+        ),
+      ),
+  );
+  await drag(browser.page, droppedFile("IMG_0001.jpg"), { end: "dragOver" });
+  expect(await offered).toEqual(["none", 0]);
+  await browser.page.close();
 });
 
 it("opens the newest laboratory result by a double click on its chip, or on its message", async () => {
