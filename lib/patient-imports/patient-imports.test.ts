@@ -634,16 +634,17 @@ describe("files", () => {
   it("of spreadsheets change nothing that the card says better", async () => {
     const card = {
       ...{ ...person, code: "15", title: "MUDr. PhD." },
-      ...{ address: "Hlavná 123/5", postcode: "97401", city: "Banská Bystrica" },
+      ...{ address: "Hlavná 123/5", postcode: "97401", city: "Banská Bystrica", telephone: "0905 123 456" },
     };
     await send(card);
     const old = { code: "7109142832", rc: "710914/2832", firstName: "PhDr. Milan", lastName: "Malý" };
     await send(old);
     const said = await takeIn(
       "horsie.csv",
-      "Kód;RČ;Titul;Meno;Ulica;Číslo domu;Obec;PSČ",
-      "15;760216/1327;MUDr.;Ján;Hlavná;5;BANSKA BYSTRICA;97401",
-      "15;;;MUDr. Ján;ul. Hlavná;;B. Bystrica;",
+      "Kód;RČ;Titul;Meno;Ulica;Číslo domu;Obec;PSČ;Telefón",
+      "15;760216/1327;MUDr.;Ján;Hlavná;5;BANSKA BYSTRICA;97401;905123456",
+      "15;;;MUDr. Ján;ul. Hlavná;;B. Bystrica;;nemá",
+      "15;;;;-;;-;-;-",
       "15;;;;HLAVNA;123/5;;",
       "15;;;;;5;Banská Bystrica;",
       "7109142832;;;PhDr. Milan;;;;",

@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import { analyzePatientCode, fixCode, fixRc, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
 import { formatDay } from "../../shared/date-math.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
-import { hasSameSurname, hasTitles, newNames, type Person } from "../../shared/same-person.ts";
+import { hasSameSurname, hasTitles, isNobodys, newNames, type Person } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import type { Patient } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
@@ -236,9 +236,22 @@ function newsOf(document: SheetPatient["document"], known: Patient): SheetPatien
   const poorer = [...poorerFields(document, known), ...(isMistyped ? ["rc"] : [])];
   return Object.fromEntries(
     Object.entries(document).filter(
-      ([field, value]) => !asText(value).includes("\ufffd") && !poorer.includes(field),
+      ([field, value]) =>
+        !asText(value).includes("\ufffd") && !poorer.includes(field) && !saysNothing(field, value, known),
     ),
   );
+}
+
+const contacts = new Set(["telephone", "email", "address", "city", "postcode"]);
+/** A spreadsheet leaves out the zero at a telephone number's start. */
+const localNumber = (digits: string): string => digits.replace(/^(00421|421|0)/, "");
+
+/** "-" and "nemá" are no telephone number, and "905123456" is the known one of "0905 123 456". */
+function saysNothing(field: string, value: unknown, known: Patient): boolean {
+  if (!contacts.has(field)) return false;
+  if (isNobodys(value)) return true;
+  const [digits = "", old = ""] = [value, known.telephone].map((text) => asText(text).replace(/\D/g, ""));
+  return field === "telephone" && localNumber(digits) === localNumber(old) && digits.length < old.length;
 }
 
 /** A son may have his father's name: where the row has a day of birth, that of the other one stands beside it. */
@@ -251,7 +264,7 @@ function isTaken(number: string, { firstName, lastName, birthDate }: Person, row
 /** The row has the number that was corrected on the card since, or one that was mistyped. */
 function hasOther({ firstName, lastName, birthDate, rc, code }: Patient): Error {
   const born = birthDate ? `, nar. ${formatDay(birthDate)},` : "";
-  return makeHxError(`${firstName} ${lastName}${born} už má číslo ${rc || code}`);
+  return makeHxError(`${[firstName, lastName].filter(Boolean).join(" ")}${born} už má číslo ${rc || code}`);
 }
 
 const isoDay = (date: Date): string => date.toISOString().slice(0, 10);
