@@ -51,6 +51,7 @@ it.each([
 it.each([
   ["PhDr. Štefan", "Štefan", "PhDr."],
   ["prof.MUDr.Novák, Ph.D., MPH", "Novák", "prof. MUDr. Ph.D. MPH"],
+  ["Dr.h.c. Novák, LL.M.", "Novák", "Dr. h.c. LL.M."],
   ["Ing. arch. Malá (Bc.), rod. Nová", "Malá, rod. Nová", "Ing. arch. Bc."],
   ["MUDR NOVÁK CSC", "NOVÁK", "MUDR CSC"],
   // They tell a son from his father.

@@ -15,12 +15,12 @@ export const patientText = ({ lastName, firstName, birthDate }: Person): string 
 /** What stands beside names and is none. "P." in capitals may be Peter. */
 const SHORT_TITLES = /(?<!\p{L})(?:p\.|[Pp]h\.? ?[Dd]\.?(?!\p{L}))/gu;
 const TITLES = new Set(
-  "ing arch art artd mgr mga msc bc mudr mddr mvdr judr rndr rsdr phdr phmr pharmdr paeddr thdr dr doc prof phd csc drsc dis mba mph".split(
+  "ing arch art artd mgr mga msc bc mudr mddr mvdr judr rndr rsdr phdr phmr pharmdr paeddr thdr dr doc prof phd csc drsc dis mba mph thlic dipl hc llm".split(
     " ",
   ),
 );
 /** Without a full stop, these are names as well. */
-const maybeNames = new Set(["ing", "arch", "art", "dis", "doc", "prof"]);
+const maybeNames = new Set(["ing", "arch", "art", "dis", "doc", "prof", "dipl", "hc"]);
 /** "Neznáme" is what we write ourselves; "Thi" and "Van" only tell the sex of a Vietnamese. */
 const noNames = new Set([...TITLES, "ml", "st", "jr", "sr", "pan", "pani", "nezname", "thi", "van"]);
 
@@ -31,12 +31,23 @@ const isTitle = (word: string): boolean => {
 
 /** "PhD." follows "MUDr.", whatever column each came from. */
 export const standsBehindName = (title: string): boolean =>
-  /^(ph\.? ?d|csc|drsc|artd|dis|mba|mph|msc)(?!\p{L})/iu.test(title);
+  /^(ph\.? ?d|csc|drsc|artd|dis|mba|mph|m\.?sc|ll\.? ?m)(?!\p{L})/iu.test(title);
+
+/** Whether all of these titles are written there, whatever stands beside them. */
+export function hasTitles(text: string, titles: string): boolean {
+  const [known, words] = [text, titles].map((all) =>
+    all
+      .toLowerCase()
+      .split(/[\s,]+/)
+      .map((word) => word.replace(/\P{L}/gu, "")),
+  );
+  return words!.every((word) => known!.includes(word));
+}
 
 /** "MUDr. Novák, PhD." as the name and its titles. Who has no other name keeps what looks like one. */
 export function partTitles(text: string): { name: string; titles: string[] } {
   const titles: string[] = [];
-  const rest = text.replace(/ph\.? ?d(?!\p{L})\.?|\p{L}+\.?/giu, (word) => {
+  const rest = text.replace(/(?:ph\.? ?d|h\. ?c|m\.sc|ll\. ?m)(?!\p{L})\.?|\p{L}+\.?/giu, (word) => {
     if (!isTitle(word)) return word;
     titles.push(word);
     return " ";
@@ -94,23 +105,32 @@ export function isSamePerson(one: Person, other: Person): boolean {
   return agree(first, wordsOf(other.lastName)) && agree(wordsOf(one.lastName), others);
 }
 
-/** The surname alike for all who spell it "NOVAK", "Novák" and "Novák, PhD.". */
-export const surnameKey = (lastName: string | undefined): string => wordsOf(lastName).join(" ");
+/**
+ * All names alike for "Ján", "Novák", for "JAN", "NOVAK, PhD.", and for "Novák Ján" in one column. Nothing where there is
+ * but one. Somebody may be called Ing.
+ */
+export function namesKey({ firstName, lastName }: Named): string {
+  const surnames = wordsOf(lastName);
+  const words = [
+    ...wordsOf(firstName),
+    ...(surnames.length > 0 ? surnames : [asText(lastName).toLowerCase()]),
+  ];
+  return words.length > 1 ? words.sort().join(" ") : "";
+}
 
-function hasSameNames(one: Named, other: Named): boolean {
-  const first = wordsOf(one.firstName);
-  return (
-    first.length > 0 &&
-    sameText(first, wordsOf(other.firstName)) &&
-    surnameKey(one.lastName) === surnameKey(other.lastName)
-  );
+function areBornTogether(one: Person, other: Person): boolean {
+  const [born, others] = [toDate(one.birthDate), toDate(other.birthDate)];
+  return born.toDateString() === others.toDateString() && !Number.isNaN(born.getTime());
 }
 
 /** Whether they have the same names and day of birth, whatever their numbers. */
 export function isNamesake(one: Person, other: Person): boolean {
-  const [born, others] = [toDate(one.birthDate), toDate(other.birthDate)];
+  const first = wordsOf(one.firstName);
   return (
-    hasSameNames(one, other) && born.toDateString() === others.toDateString() && !Number.isNaN(born.getTime())
+    first.length > 0 &&
+    sameText(first, wordsOf(other.firstName)) &&
+    sameText(wordsOf(one.lastName), wordsOf(other.lastName)) &&
+    areBornTogether(one, other)
   );
 }
 
@@ -131,19 +151,25 @@ function areAlike(one: string, other: string): boolean {
 
 /** Whether somebody of another number is the same person all the same: one of the two was mistyped. */
 export function isMistyped(one: Numbered, other: Numbered): boolean {
+  const names = namesKey(one);
+  if (!names || names !== namesKey(other)) return false;
   const people = [withBirthday(one), withBirthday(other)] as const;
-  if (isNamesake(...people)) return true;
   const numbers = [rcDigits(one.rc || one.code), rcDigits(other.rc || other.code)] as const;
-  return hasSameNames(one, other) && areAlike(...numbers) && !areBornApart(...people);
+  return areBornTogether(...people) || (areAlike(...numbers) && !areBornApart(...people));
 }
+
+/** "NOVAK" and "Novak" for Novák. */
+export const isPoorerSpelling = (text: string, known: string): boolean =>
+  [removeAccents, (full: string) => full.toUpperCase()].some(
+    (strip) => strip(text) === text && strip(known) !== known,
+  );
 
 /** "NOVAK" says nothing new of Novák, nor does a title: it has its own place on the card. */
 function saysMore(name: string | undefined, known: string | null | undefined): boolean {
   const [text, old] = [asText(name), asText(known)];
   if (!sameText(wordsOf(text), wordsOf(old))) return true;
   const isSpelling = removeAccents(text).toLowerCase() === removeAccents(old).toLowerCase();
-  const poorer = [removeAccents, (full: string) => full.toUpperCase()];
-  return isSpelling && !poorer.some((strip) => strip(text) === text && strip(old) !== old);
+  return isSpelling && !isPoorerSpelling(text, old);
 }
 
 /** The names that a list brings for a card, without what the card says better: "J.", or all names in one column. */

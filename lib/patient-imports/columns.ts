@@ -256,7 +256,9 @@ export function readRow(row: Cell[], defs: ColumnDef[]): SheetPatient | undefine
     const formatted = format ? format(value, beside) : asText(value).trim();
     if (isRequired && isEmpty(formatted)) continue;
     if (formatted === undefined) continue;
-    document[field] = formatted;
+    // Some have a column for those before his name, and one for those behind it.
+    const isSecondTitle = field === "title" && document[field] !== undefined;
+    document[field] = isSecondTitle ? `${asText(document[field])} ${asText(formatted)}` : formatted;
     // Who it is and what to do with him is no change yet.
     isChanged ||= field !== "_id" && field !== "_action";
   }

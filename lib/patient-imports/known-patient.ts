@@ -6,9 +6,9 @@ import {
   isNamesake,
   isSamePerson,
   type Named,
+  namesKey,
   type Person,
   partTitles,
-  surnameKey,
 } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import type { Patient } from "../../shared/types/record.ts";
@@ -87,36 +87,37 @@ async function findBeside(patients: Patients, other: Patient, person: Person): P
   return family.find((one) => isNamesake(one, person)) ?? code;
 }
 
-/** Finds who has his card under another number. The surnames are read once for a whole list. */
+/** Finds who has his card under another number. The names are read once for a whole list. */
 export class OtherNumbers {
   readonly #patients: Patients;
-  /** Ids of cards by surname. */
-  #families: Promise<Map<string, Set<string>>> | undefined;
+  /** Ids of cards by name. */
+  #namesakes: Promise<Map<string, Set<string>>> | undefined;
 
   constructor({ models: { patient } }: ServerApp) {
     this.#patients = patient;
   }
 
   async #read(): Promise<Map<string, Set<string>>> {
-    const families = new Map<string, Set<string>>();
-    for (const card of await this.#patients.find({ fields: ["lastName"] })) addTo(families, card);
-    return families;
+    const namesakes = new Map<string, Set<string>>();
+    for (const card of await this.#patients.find({ fields: ["firstName", "lastName"] }))
+      addTo(namesakes, card);
+    return namesakes;
   }
 
   async holder(person: Asked): Promise<Card | undefined> {
-    this.#families ??= this.#read();
-    const id = [...((await this.#families).get(surnameKey(person.lastName)) ?? [])];
-    const family = id.length > 0 ? await this.#patients.find({ where: { id } }) : [];
-    return family.find((card) => isMistyped(card, person));
+    this.#namesakes ??= this.#read();
+    const id = [...((await this.#namesakes).get(namesKey(person)) ?? [])];
+    const cards = id.length > 0 ? await this.#patients.find({ where: { id } }) : [];
+    return cards.find((card) => isMistyped(card, person));
   }
 
   /** The list itself may have somebody twice. */
   async add(card: Pick<Card, "id"> & Named): Promise<void> {
-    if (this.#families) addTo(await this.#families, card);
+    if (this.#namesakes) addTo(await this.#namesakes, card);
   }
 }
 
-function addTo(families: Map<string, Set<string>>, { id, lastName }: Pick<Card, "id"> & Named): void {
-  const surname = surnameKey(lastName);
-  families.set(surname, (families.get(surname) ?? new Set()).add(id));
+function addTo(namesakes: Map<string, Set<string>>, { id, ...card }: Pick<Card, "id"> & Named): void {
+  const names = namesKey(card);
+  if (names) namesakes.set(names, (namesakes.get(names) ?? new Set()).add(id));
 }

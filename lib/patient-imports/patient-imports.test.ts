@@ -631,6 +631,33 @@ describe("files", () => {
     expect(await addresses()).toEqual([all[0], "Malá, Lúčka 12, Lúčka", "Novák, Hlavná, Nitra"]);
   });
 
+  it("of spreadsheets change nothing that the card says better", async () => {
+    const card = {
+      ...{ ...person, code: "15", title: "MUDr. PhD." },
+      ...{ address: "Hlavná 123/5", postcode: "97401", city: "Banská Bystrica", telephone: "0905 123 456" },
+    };
+    await send(card);
+    const old = { code: "7109142832", rc: "710914/2832", firstName: "PhDr. Milan", lastName: "Malý" };
+    await send(old);
+    const said = await takeIn(
+      "horsie.csv",
+      "Kód;RČ;Titul;Meno;Ulica;Číslo domu;Obec;PSČ;Telefón",
+      "15;760216/1327;MUDr.;Ján;Hlavná;5;BANSKA BYSTRICA;97401;905123456",
+      "15;;;MUDr. Ján;ul. Hlavná;;B. Bystrica;;nemá",
+      "15;;;;-;;-;-;-",
+      "15;;;;HLAVNA;123/5;;",
+      "15;;;;;5;Banská Bystrica;",
+      "7109142832;;;PhDr. Milan;;;;",
+      "7109142832;;PhDr.;Milan;;;;",
+    );
+    expect(said).toBe("Uložení pacienti: 2, odmietnuté riadky: 0");
+    const [first, second] = (await rest.models.patient.find()).sort((a, b) => a.code.localeCompare(b.code));
+    expect(first).toMatchObject(card);
+    expect(second).toMatchObject(old);
+    // His name has it already.
+    expect(second!.title).toBeUndefined();
+  });
+
   it("of spreadsheets have the first of two addresses, and fill the gaps of other columns that come twice", async () => {
     const said = await takeIn(
       "adresy.csv",
@@ -746,6 +773,12 @@ describe("files", () => {
     expect(said).toContain("Milan Opravený, nar. 14.09.1971, už má číslo 710914/2832: riadok 2</li>");
     expect(said).toContain("Eva Malá, nar. 01.01.1980, už má číslo 805101/1234: riadok 3</li>");
     expect(said).toContain("Jana Nová, nar. 16.02.1976, už má číslo 765216/1233: riadok 4</li>");
+    for (const row of [
+      "Opravený;Milan;710914/2823",
+      "Milan;Opravený;710914/2823",
+      "Opravený Milan;;710914/2823",
+    ])
+      expect(await takeIn("stlpce.csv", "Priezvisko;Meno;RČ", row)).toContain("už má číslo 710914/2832");
     expect(await names()).toEqual([
       all[0],
       "7109142832 Milan Opravený 2",
@@ -902,6 +935,24 @@ it.each<[string, Cell[], Cell[], object | undefined]>([
     ["ulica", "Teraz Ulica", "číslo domu", "Teraz Číslo domu"],
     ["Hlavná", "Hlavná", 6, 5],
     { address: "Hlavná 6" },
+  ],
+  [
+    "another number behind the street",
+    ["ulica", "súpisné číslo"],
+    ["Hlavná 12", 500],
+    { address: "Hlavná 500/12" },
+  ],
+  [
+    "the number behind its village",
+    ["mesto", "číslo domu"],
+    ["Lúčka 12", 12],
+    { city: "Lúčka 12", address: "Lúčka 12" },
+  ],
+  [
+    "a column for the titles behind a name",
+    ["titul", "meno", "titul"],
+    ["MUDr.", "Ján", "PhD."],
+    { title: "MUDr. PhD.", firstName: "Ján" },
   ],
   [
     "titles in two columns",

@@ -3,18 +3,18 @@ import { basename } from "node:path";
 import { analyzePatientCode, fixCode, fixRc, rcDigits, verifyRC } from "../../shared/clever-utils.ts";
 import { formatDay } from "../../shared/date-math.ts";
 import { escapeHtml } from "../../shared/html-text.ts";
-import { hasSameSurname, newNames, type Person } from "../../shared/same-person.ts";
+import { hasSameSurname, hasTitles, isNobodys, newNames, type Person } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
 import type { Patient } from "../../shared/types/record.ts";
 import type { ServerApp } from "../application.ts";
 import { Notifier, Reporter } from "../notifier.ts";
 import type { Call, CallOptions } from "../rest/index.ts";
 import { deliverTo, makeHxError } from "../utils.ts";
-import { lacksOnlyEnd } from "./address.ts";
+import { poorerFields } from "./address.ts";
 import { type Cell, type ColumnDef, cellsOf, readHeader, readRow, type SheetPatient } from "./columns.ts";
 import { importPatient } from "./import.ts";
 import { rebuildPatientIndex } from "./import-fast.ts";
-import { findPerson, OtherNumbers } from "./known-patient.ts";
+import { type Found, findPerson, OtherNumbers } from "./known-patient.ts";
 import { readSheet } from "./sheet.ts";
 import type { PatientJson } from "./types.ts";
 
@@ -78,7 +78,7 @@ export async function reimportPatients(
       const id = await importPatient(app, document, modes, { ...options, bulkRun: true });
       if (id) {
         imported.add(id);
-        await others.add({ id, lastName: document.lastName });
+        await others.add({ id, firstName: document.firstName, lastName: document.lastName });
       }
     } catch (error) {
       refuse(error, row, patient.document);
@@ -153,7 +153,7 @@ async function complete(
   const code = knownCode ?? newCode ?? fixCode(rc) ?? "";
   const found = await findPerson(app, { ...person, _id, code, rc: rc ?? code });
   const { how, known, other } = found;
-  const document = titles && !known?.title ? { ...said, title: titles } : said;
+  const document = withTitle(said, titles, found);
   switch (how) {
     case "named":
       await checkNumber(app, known, person, rc);
@@ -214,14 +214,45 @@ function sharesOnlyNumber(known: Patient, row: Person, code: string | undefined,
   return !numbers.includes(rcDigits(code).toUpperCase()) && !hasSameSurname(known.lastName, row.lastName);
 }
 
-/** A letter that was broken in the file takes the place of none on the card, nor does a street that of a whole address. */
-const newsOf = (document: SheetPatient["document"], known: Patient): SheetPatient["document"] =>
-  Object.fromEntries(
+/** Cards of older imports have titles in their names: these stay there, and don't come once more. */
+function withTitle(
+  { title = "", ...document }: SheetPatient["document"],
+  titles: string | undefined,
+  { how, known }: Found,
+): SheetPatient["document"] {
+  const said = asText(title) || (known?.title ? "" : titles);
+  // Who is named by his id gets the names of the row.
+  const names = how === "named" ? [] : [known?.firstName, known?.lastName];
+  const isKnown = !said || hasTitles([known?.title, ...names].join(" "), said);
+  return isKnown ? document : { ...document, title: said };
+}
+
+/**
+ * A letter that was broken in the file takes the place of none on the card, nor does a street that of a whole address, or
+ * a mistyped birth number that of the right one.
+ */
+function newsOf(document: SheetPatient["document"], known: Patient): SheetPatient["document"] {
+  const isMistyped = verifyRC(known.rc).isChecked && !verifyRC(asText(document["rc"])).isChecked;
+  const poorer = [...poorerFields(document, known), ...(isMistyped ? ["rc"] : [])];
+  return Object.fromEntries(
     Object.entries(document).filter(
       ([field, value]) =>
-        !asText(value).includes("\ufffd") && (field !== "address" || !lacksOnlyEnd(document, known)),
+        !asText(value).includes("\ufffd") && !poorer.includes(field) && !saysNothing(field, value, known),
     ),
   );
+}
+
+const contacts = new Set(["telephone", "email", "address", "city", "postcode"]);
+/** A spreadsheet leaves out the zero at a telephone number's start. */
+const localNumber = (digits: string): string => digits.replace(/^(00421|421|0)/, "");
+
+/** "-" and "nemá" are no telephone number, and "905123456" is the known one of "0905 123 456". */
+function saysNothing(field: string, value: unknown, known: Patient): boolean {
+  if (!contacts.has(field)) return false;
+  if (isNobodys(value)) return true;
+  const [digits = "", old = ""] = [value, known.telephone].map((text) => asText(text).replace(/\D/g, ""));
+  return field === "telephone" && localNumber(digits) === localNumber(old) && digits.length < old.length;
+}
 
 /** A son may have his father's name: where the row has a day of birth, that of the other one stands beside it. */
 function isTaken(number: string, { firstName, lastName, birthDate }: Person, row: Person): Error {
@@ -233,7 +264,7 @@ function isTaken(number: string, { firstName, lastName, birthDate }: Person, row
 /** The row has the number that was corrected on the card since, or one that was mistyped. */
 function hasOther({ firstName, lastName, birthDate, rc, code }: Patient): Error {
   const born = birthDate ? `, nar. ${formatDay(birthDate)},` : "";
-  return makeHxError(`${firstName} ${lastName}${born} už má číslo ${rc || code}`);
+  return makeHxError(`${[firstName, lastName].filter(Boolean).join(" ")}${born} už má číslo ${rc || code}`);
 }
 
 const isoDay = (date: Date): string => date.toISOString().slice(0, 10);
