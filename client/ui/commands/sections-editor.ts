@@ -150,8 +150,10 @@ export const SectionsEditor = {
   /** A newer form takes the place of one that is still open. */
   async open(options: SectionsOptions): Promise<SectionsResult> {
     const form = new SectionsForm(options);
-    pendingForm.value?.navigatedAway();
+    const former = pendingForm.value;
     pendingForm.value = form;
+    // Only now: its user has not ended it, and what he wrote there is kept when it goes out of sight.
+    former?.navigatedAway();
     await holdKeys(async () => {
       // A failure has been told to the user. A later navigation may also have been faster.
       await openPage("editor", options.title ? { id: options.title } : {}).catch(() => {});
