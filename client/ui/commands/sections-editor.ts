@@ -85,6 +85,8 @@ export class SectionsForm {
   readonly result: Promise<SectionsResult>;
   /** Its caller leaves the page a moment later. The settings may stay, when there is no page before them. */
   hasEnded = false;
+  /** What stands in it. Until it is shown, that is what it begins with. */
+  read = (): DekurzJSON => this.options.value ?? {};
   private settle!: (result: SectionsResult | Promise<never>) => void;
 
   constructor(options: SectionsOptions) {
@@ -115,7 +117,12 @@ export class SectionsForm {
   cancelled(): void {
     this.endByUser({ wasCancelled: true, wasNavigatedAway: false });
   }
+  /** What has to be done when its user goes elsewhere now. */
+  toKeep(): (() => void) | undefined {
+    return this.hasEnded ? undefined : this.options.keep?.(this.read());
+  }
   navigatedAway(): void {
+    this.toKeep()?.();
     this.end({ wasCancelled: true, wasNavigatedAway: true });
   }
 }
@@ -150,10 +157,8 @@ export const SectionsEditor = {
   /** A newer form takes the place of one that is still open. */
   async open(options: SectionsOptions): Promise<SectionsResult> {
     const form = new SectionsForm(options);
-    const former = pendingForm.value;
+    pendingForm.value?.navigatedAway();
     pendingForm.value = form;
-    // Only now: its user has not ended it, and what he wrote there is kept when it goes out of sight.
-    former?.navigatedAway();
     await holdKeys(async () => {
       // A failure has been told to the user. A later navigation may also have been faster.
       await openPage("editor", options.title ? { id: options.title } : {}).catch(() => {});
