@@ -85,6 +85,8 @@ export class SectionsForm {
   readonly result: Promise<SectionsResult>;
   /** Its caller leaves the page a moment later. The settings may stay, when there is no page before them. */
   hasEnded = false;
+  /** What stands in it. Until it is shown, that is what it begins with. */
+  read = (): DekurzJSON => this.options.value ?? {};
   private settle!: (result: SectionsResult | Promise<never>) => void;
 
   constructor(options: SectionsOptions) {
@@ -115,7 +117,12 @@ export class SectionsForm {
   cancelled(): void {
     this.endByUser({ wasCancelled: true, wasNavigatedAway: false });
   }
+  /** What has to be done when its user goes elsewhere now. */
+  toKeep(): (() => void) | undefined {
+    return this.hasEnded ? undefined : this.options.keep?.(this.read());
+  }
   navigatedAway(): void {
+    this.toKeep()?.();
     this.end({ wasCancelled: true, wasNavigatedAway: true });
   }
 }

@@ -7,6 +7,7 @@ import type { SectionsResult } from "../commands/sections-editor.ts";
 const library = `/@fs${join(import.meta.dirname, "../../../lib/qzeditors")}`;
 /** What callers do: each asks for a form, notes its answer, and leaves. */
 const callers = `
+  import { router } from "/commands/router.ts";
   import { SectionsEditor } from "/commands/sections-editor.ts";
   import { prompt } from "/libs/prompt.ts";
   import { PrintConfigurator } from "/prints/print-configurator.ts";
@@ -29,6 +30,9 @@ const callers = `
     await ask("prvý");
     await ask("druhý");
   };
+  const kept = [];
+  const askAndKeep = (title) =>
+    ask(title, { keep: ({ print }) => () => kept.push([title, print?.[0].value.text?.value]) });
   const print = async (title, hasOptions) => {
     const editorDef = () => {
       const own = hasOptions ? sections() : [];
@@ -37,7 +41,7 @@ const callers = `
     const actions = [{ label: "Vytlačiť", icon: "print", action: "print", keyShortcut: "ctrl+p", isDefault: true }];
     answers.push([title, await new PrintConfigurator(editorDef, title).open(actions, { enablePrinterProfile: true })]);
   };
-  Object.assign(window.ui, { answers, ask, askAgain, print, prompt });
+  Object.assign(window.ui, { answers, ask, askAgain, askAndKeep, kept, print, prompt, router });
 `;
 
 let practice: Practice;
@@ -176,6 +180,33 @@ describe("each caller gets one answer, and the right page stands there", () => {
     await doctor.page.goBack();
     await isBack();
   });
+});
+
+it("keeps once what its caller wants to keep, also when it is left before it is shown", async () => {
+  const kept = () => doctor.page.evaluate(() => window.ui["kept"].splice(0));
+  await doctor.open(practice.patients[0]!.id);
+  await call(doctor, "askAndKeep", "prvý");
+  await isShown(doctor, "prvý");
+  await doctor.type("slovo");
+  await call(doctor, "ask", "druhý");
+  await isShown(doctor, "druhý");
+  expect(await kept()).toEqual([["prvý", "slovo"]]);
+  await doctor.press("Escape");
+  await doctor.inEditor();
+  await doctor.page.evaluate(() => {
+    void window.ui["askAndKeep"]("tretí");
+    void window.ui["router"].navigate("help");
+  });
+  await isOn(doctor, "Nápoveda");
+  await doctor.press().pause(300);
+  expect(await kept()).toEqual([["tretí", undefined]]);
+  await call(doctor, "askAndKeep", "štvrtý");
+  await isShown(doctor, "štvrtý");
+  await doctor.press("Escape");
+  await isOn(doctor, "Nápoveda");
+  expect(await kept()).toEqual([]);
+  await answers(doctor);
+  await doctor.open(practice.patients[0]!.id);
 });
 
 describe("its keys", () => {

@@ -84,6 +84,15 @@ it("loading anew asks about changed settings, not about those that were only loo
   expect(await asksBeforeReload()).toBe(true);
   await doctor.type("22");
   expect(await telephone.textContent()).toBe("+421900122");
+  // The mouse's button is easily pressed twice.
+  const question = doctor.page.getByText("Nastavenia nie sú uložené.");
+  await doctor.page.evaluate(() => history.back());
+  await question.waitFor();
+  await doctor.page.evaluate(() => history.back());
+  await doctor.press().pause(300).read().press("Escape");
+  await question.waitFor({ state: "detached" });
+  await doctor.type("3");
+  expect(await telephone.textContent()).toBe("+4219001223");
   await doctor.press("Escape");
   await telephone.waitFor({ state: "detached" });
   expect(await asksBeforeReload()).toBe(false);
@@ -114,6 +123,12 @@ it("loading anew and logging out ask about a half-written appointment, which com
   await doctor.type("nalacno");
   expect(await asksBeforeReload()).toBe(true);
   await doctor.type(" s mamou");
+  expect(await text.textContent()).toBe("nalacno s mamou");
+  // Another form takes its place, for instance the one of a print.
+  await doctor.press("Alt+h").type("@tlac objednavky").found().press("Enter").inForm();
+  await page.getByRole("heading", { name: "Kalendár - Objednavky" }).waitFor();
+  await doctor.press("Escape");
+  await heading.waitFor();
   expect(await text.textContent()).toBe("nalacno s mamou");
   await page.goBack();
   await heading.waitFor();
