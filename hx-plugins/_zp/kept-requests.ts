@@ -13,7 +13,7 @@ export interface PrescriptionRef {
 }
 
 export interface ZpRecoveryRecord {
-  /** "<doctor code>@<practice code>": his login is looked up when the request is sent. */
+  /** His key in the configuration: his login is looked up when the request is sent. */
   identityKey: string;
   action: string;
   /** The whole argument of the call, without any password. */
@@ -34,7 +34,7 @@ export interface KeptCall extends Pick<ZpRecoveryRecord, "action" | "data" | "tt
   reason?: string | undefined;
 }
 
-export const identityKeyOf = ({ code, pzs }: SafeIdentity): string => `${code}@${pzs.code}`;
+export const identityKeyOf = ({ key, code, pzs }: SafeIdentity): string => key ?? `${code}@${pzs.code}`;
 
 /** A prescription has one file, whatever becomes of its record: two would register it twice. */
 function fileOf(folder: string, { action, prescription }: Pick<KeptCall, "action" | "prescription">): string {

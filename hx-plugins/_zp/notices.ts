@@ -151,8 +151,9 @@ export class Notices {
    * A message was deleted that listed what was told until then. Only the doctor himself has read it for good, in
    * whichever of his practices he works.
    */
-  async read({ code }: SafeIdentity, identityKey: string, until: number): Promise<void> {
-    if (!identityKey.startsWith(`${code}@`)) return;
+  async read(identity: SafeIdentity, identityKey: string, until: number): Promise<void> {
+    const [doctor] = identityKeyOf(identity).split("@");
+    if (!identityKey.startsWith(`${doctor}@`)) return;
     for (const [key, notice] of this.#all) {
       if (notice.identityKey !== identityKey || notice.told > until) continue;
       // The others may be told again: then he knows it already.

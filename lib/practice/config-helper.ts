@@ -56,6 +56,11 @@ export class ConfigHelper {
     return key !== undefined && Object.hasOwn(this.pzsConfig, key) ? this.pzsConfig[key] : undefined;
   }
 
+  /** His file may correct the code in its name, which his records keep. */
+  #codeOf(identityKey: string): string {
+    return this.#entry(identityKey)?.code || identityKey;
+  }
+
   #identities(): [string, ConfigEntry][] {
     return Object.entries(this.pzsConfig).filter(([key]) => isIdentity(key));
   }
@@ -83,7 +88,7 @@ export class ConfigHelper {
   }
 
   hasSpecialistaLekar(): boolean {
-    return this.#identities().some(([, { code, pzs }]) => this.jeLekarSecialista(`${code}@${pzs}`));
+    return this.#identities().some(([key]) => this.jeLekarSecialista(key));
   }
 
   faNeedsSpecialnePolozky(): boolean {
@@ -221,7 +226,7 @@ export class ConfigHelper {
   getLekarSpecialization(identityKey: string | undefined): string | null {
     if (!identityKey) return null;
     const { specialization } = this.#entry(identityKey) ?? {};
-    return specializationsOf({ specialization, code: identityKey })[0] ?? null;
+    return specializationsOf({ specialization, code: this.#codeOf(identityKey) })[0] ?? null;
   }
 
   jeLekarKapitujuci(identityKey: string | undefined): boolean {
@@ -230,7 +235,7 @@ export class ConfigHelper {
   }
 
   jeLekarSecialista(identityKey: string): boolean {
-    return jeSpecialista(identityKey, this.#entry(identityKey)?.care);
+    return jeSpecialista(this.#codeOf(identityKey), this.#entry(identityKey)?.care);
   }
 }
 

@@ -357,6 +357,9 @@ describe("configuration helper", () => {
     expect([mixed.hasStandardLekar(), mixed.faNeedsSpad()]).toEqual([true, false]);
     expect(mixed.jeLekarKapitujuci("A00000020@P1")).toBe(false);
     expect(mixed.jeLekarKapitujuci("B00000020@P1")).toBe(true);
+    const key = "A00000010@P1";
+    const corrected = helperOver({ P1: {}, "P1-A00000010": { code: "A00000020" } });
+    expect([corrected.jeLekarKapitujuci(key), corrected.jeLekarSecialista(key)]).toEqual([true, false]);
   });
 
   it("names doctors and the sides of an invoice", () => {

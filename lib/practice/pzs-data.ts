@@ -184,6 +184,7 @@ function operations(
       ]);
       return {
         ...without(entry, "accounts", "admins"),
+        ...(entry && { key }),
         pzs: without(entryOf(entry?.pzs), "accounts", "config", "admins"),
         config: {
           ...Object.fromEntries(safeSettings),

@@ -61,6 +61,7 @@ export interface SequenceSetting {
 
 /** A practice (key: its PZS code) or a doctor identity in it (key: doctor code, "@", PZS code). */
 export interface ConfigEntry {
+  /** Of an identity: the one in its key, unless its file corrects it. */
   code: string;
   name?: string;
   accounts?: AccountRoles;
@@ -94,6 +95,8 @@ export type LabTables = { def: LabDefinitions; map: { medirex: { [testId: string
 
 /** An identity as it leaves the configuration: without accounts and passwords, with its practice in `pzs`. */
 export interface SafeIdentity extends Omit<Partial<ConfigEntry>, "accounts" | "admins" | "pzs"> {
+  /** Under which the configuration knows it. */
+  key?: string;
   pzs: Partial<ConfigEntry>;
   eZdravie?: ConfigEntry["eZdravie"];
   config: PracticeSettings & { cfgLabDef: LabTables | false; cfgSumar: SummaryConfig };

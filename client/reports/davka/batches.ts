@@ -155,7 +155,8 @@ function toBatch(report: ClaimsReport, file: ClaimsFile, labels: Labels, doctors
     ...propsOf(labels.headerDef, header),
   ]);
   const { "lekar-kod": lekarKod = "", "pzs-kod": pzsKod = "" } = props;
-  const doctor = doctors[lekarKod] ?? doctors[`${lekarKod}@${pzsKod}`];
+  const doctor =
+    doctors[lekarKod] ?? Object.values(doctors).find(({ code, pzs }) => code === lekarKod && pzs === pzsKod);
   const title = isForInsurer(labels) ? "" : (file.title ?? "");
   const lekarName = doctor?.shortName ?? (lekarKod || title);
   const label = `${lekarName} typ ${identity[0] ?? ""}${errors.length ? ` [chyby: ${errors.length}]` : ""}`;

@@ -73,7 +73,7 @@ export class DavkaVV extends DavkaReportHrs {
     if (!first || first[1].care !== undefined || this.contextId !== "751a") return [];
     const [identity] = first;
     const { vseobecny, gynekolog } = starostlivost;
-    const typ = getTypStarostlivostiLekara(identity);
+    const typ = getTypStarostlivostiLekara(first[1].code || identity);
     if (typ === vseobecny || typ === gynekolog) return [];
     const message =
       'lekárovi chýba "care", preto sa vykazuje dávkou 751a. Špecialista má 5. Doplňte ho v config-pzs a reštartujte server.';
