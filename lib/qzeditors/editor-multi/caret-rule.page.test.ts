@@ -90,6 +90,21 @@ describe("what is typed into a visit that was opened", () => {
     expect(await editor.lines()).toEqual(["zfp: 140, 90", "t: Kašle tri dni"]);
   });
 
+  it("stays in the value that it replaces, though its words are composed with the blanks behind them", async () => {
+    for (const words of [
+      ["0-0-1 ", "na ", "noc"],
+      ["0-0-1", " na ", "noc "],
+      [" 0", "-0-1 na noc"],
+    ]) {
+      await editor.start(section("r", 1, value("schedule", "1-0-1", "Field") + value("qty", "2")));
+      await editor.press("Tab", "Shift+Tab");
+      await compose(...words);
+      expect(await editor.lines()).toEqual(["r: 0-0-1 na noc, 2"]);
+      await editor.press("Control+z", "Control+z", "Control+z");
+      expect(await editor.lines()).toEqual(["r: 1-0-1, 2"]);
+    }
+  });
+
   it("deletes no value before one was chosen", async () => {
     for (const [record, lines] of [
       [pressure(1), ["zfp: 140, 90"]],

@@ -193,7 +193,7 @@ export class InputGuard {
     } else if (event.data && !event.isComposing && (isElsewhere || isWholeText(element, range))) {
       event.preventDefault();
       this.#replaceText(element, event.data);
-    }
+    } else if (isComposed && isWholeText(element, range)) this.#fill(element, "");
   }
 
   /** The one field that holds the range, if it takes text. */
@@ -216,10 +216,14 @@ export class InputGuard {
 
   /** Counts as typing. The element stays, with the caret behind the text. */
   #replaceText(element: HTMLElement, text: string): void {
+    this.#fill(element, text);
+    this.#editor.triggerInput(element);
+  }
+
+  #fill(element: HTMLElement, text: string): void {
     element.replaceChildren(text);
     if (element.classList.contains("FieldHtml")) element.append(document.createElement("br"));
     setCaret(element, text ? 1 : 0);
-    this.#editor.triggerInput(element);
   }
 
   empty(element: HTMLElement): void {
