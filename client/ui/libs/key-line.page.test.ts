@@ -250,6 +250,24 @@ it.each([
   await expect.poll(() => doctor.lines()).toEqual(["t: Zdravyó"]);
 });
 
+it.each([0, 60, 1500])(
+  "a card that is read in the waiting room, %i ms behind F7, opens none of those who wait",
+  async (pause) => {
+    await begin("Breza");
+    await letWait("Malinová");
+    await strike(page, ["F7"], () => pause);
+    await strike(page, code(), () => 4);
+    await wait(1500);
+    expect(await page.locator(".patient-line:focus").allTextContents()).toEqual([
+      expect.stringContaining("Malinová"),
+    ]);
+    // Nothing more waits for its end.
+    await strike(page, ["Enter"], () => 0);
+    await expect.poll(name).toContain("Malinová");
+    expect(await doctor.lines()).not.toContain(expect.stringMatching(/\d/));
+  },
+);
+
 it("takes one number for a key that is held down", async () => {
   await begin("Breza");
   await doctor.press("F1").type("pn.").pause(300);

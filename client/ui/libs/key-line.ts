@@ -11,7 +11,16 @@ import { isModifierKey } from "../../../shared/keys.ts";
 import { accentOf, compose, endComposition, isComposing, isLone, join } from "./composed-sign.ts";
 import { openDialogs } from "./dialogs.ts";
 import { isFocusFree } from "./focus.ts";
-import { type HeldKey, isComposed, isPasting, isSilent, isWriting, pressKey, repeats } from "./press-key.ts";
+import {
+  type HeldKey,
+  isComposed,
+  isPasting,
+  isSilent,
+  isText,
+  isWriting,
+  pressKey,
+  repeats,
+} from "./press-key.ts";
 import { learnPace, restAfterTyping } from "./typing-pace.ts";
 import { actionDropdownActive } from "./ui-state.ts";
 
@@ -80,6 +89,8 @@ let lastPressed = Number.NEGATIVE_INFINITY;
 /** Behind a rest, only Shift or an accent has been pressed: its letter is still the first one. */
 let isBeginning = false;
 let isLastEnter = false;
+/** The last key was a sign for which there was no text: somebody was named whom nobody has looked for. */
+let isUntaken = false;
 let lastHeard = Number.NEGATIVE_INFINITY;
 /** Where the last key went down. */
 let pressedIn: EventTarget | null = null;
@@ -510,6 +521,7 @@ function onKeydown(event: KeyboardEvent): void {
   if (event.isComposing && (isComposed(event) || !isComposing())) return;
   const wasEnter = isLastEnter;
   const accentBefore = accent;
+  const wasUntaken = isUntaken;
   pressed = undefined;
   pasting = undefined;
   isSignDue = false;
@@ -517,6 +529,7 @@ function onKeydown(event: KeyboardEvent): void {
     endComposition();
     accent = "";
     isLastEnter = isEnter(event);
+    isUntaken = false;
   }
   if (!event.repeat) pressedIn = event.target;
   // The Enter that has opened a record writes no lines into it.
@@ -541,7 +554,11 @@ function onKeydown(event: KeyboardEvent): void {
     consume(event);
     return;
   }
-  if (!hasToWait(event, isRested)) return;
+  if (!hasToWait(event, isRested)) {
+    // A card that is read ends with Enter: who is chosen in the waiting room by then is somebody else.
+    if (wasUntaken && !isRested && isEnter(event)) consume(event);
+    return;
+  }
   if (event.key === "Escape" && isSlow.value) {
     consume(event);
     giveUp();
@@ -587,7 +604,12 @@ function take(sign: string, { code = "", shiftKey = false }: KeyboardEventInit =
 }
 
 function onKeypress(event: KeyboardEvent): void {
-  if (!event.isTrusted || !pressed) return;
+  if (!event.isTrusted) return;
+  if (!pressed) {
+    const target = event.target as Element;
+    isUntaken = isWriting(event) && event.key !== " " && !isText(target) && !target.matches("select");
+    return;
+  }
   consume(event);
   if (!isLone(event.key)) take(join(pressed.accent, event.key), pressed);
 }

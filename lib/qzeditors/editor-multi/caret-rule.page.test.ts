@@ -35,6 +35,17 @@ const clickBelow = async () => {
   await editor.press().pause(10);
 };
 const field = (name: string) => `[data-name="${name}"]`;
+/** As an input method writes a dictated sentence: it grows, and is written down when it is whole. */
+const compose = async (...parts: string[]) => {
+  const session = await editor.page.context().newCDPSession(editor.page);
+  let text = "";
+  for (const part of parts) {
+    text += part;
+    const { length } = text;
+    await session.send("Input.imeSetComposition", { text, selectionStart: length, selectionEnd: length });
+  }
+  await session.send("Input.insertText", { text });
+};
 
 describe("what is typed into a visit that was opened", () => {
   it.each([
@@ -66,6 +77,32 @@ describe("what is typed into a visit that was opened", () => {
     await session.send("Input.insertText", { text: "Kašle" });
     await editor.type(" tri dni");
     expect(await editor.lines()).toEqual(["zfp: 140, 90", "t: Kašle tri dni"]);
+  });
+
+  it("stands in the number to which a new section has led also when an input method composes it", async () => {
+    await editor.start(text(1, ""));
+    await editor.type("zfp.");
+    await compose("130", "/85");
+    await editor.press("Tab");
+    expect((await editor.lines()).at(-1)).toBe("zfp: 130, 85");
+    await editor.start(pressure(1));
+    await compose("Kašle", " tri dni");
+    expect(await editor.lines()).toEqual(["zfp: 140, 90", "t: Kašle tri dni"]);
+  });
+
+  it("stays in the value that it replaces, though its words are composed with the blanks behind them", async () => {
+    for (const words of [
+      ["0-0-1 ", "na ", "noc"],
+      ["0-0-1", " na ", "noc "],
+      [" 0", "-0-1 na noc"],
+    ]) {
+      await editor.start(section("r", 1, value("schedule", "1-0-1", "Field") + value("qty", "2")));
+      await editor.press("Tab", "Shift+Tab");
+      await compose(...words);
+      expect(await editor.lines()).toEqual(["r: 0-0-1 na noc, 2"]);
+      await editor.press("Control+z", "Control+z", "Control+z");
+      expect(await editor.lines()).toEqual(["r: 1-0-1, 2"]);
+    }
   });
 
   it("deletes no value before one was chosen", async () => {

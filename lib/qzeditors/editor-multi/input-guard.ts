@@ -52,6 +52,7 @@ function isWholeText(
 export class InputGuard {
   readonly #editor: EditorMultiCtl;
   #restore: (() => void) | undefined;
+  #isComposingNew = false;
   /** What has the bubble that says why a letter was refused. */
   #explained: HTMLElement | undefined;
   #refusedAt = Number.NEGATIVE_INFINITY;
@@ -152,7 +153,10 @@ export class InputGuard {
       return;
     }
     // Dictated words and picked signs come without a key.
-    const isElsewhere = type === "insertText" && this.#editor.caret.makeRoom(event.data ?? "");
+    const isComposed = type === "insertCompositionText" && this.#isComposingNew;
+    const isNew = type === "insertText" || isComposed;
+    const isElsewhere = isNew && this.#editor.caret.makeRoom(event.data ?? "");
+    if (isComposed) this.#beginComposition();
     const range = isElsewhere ? selectedRange() : this.#rangeOf(event);
     const element = this.#fieldAt(range);
     if (!range || !element || !this.#isFitting(type, element)) {
@@ -189,7 +193,7 @@ export class InputGuard {
     } else if (event.data && !event.isComposing && (isElsewhere || isWholeText(element, range))) {
       event.preventDefault();
       this.#replaceText(element, event.data);
-    }
+    } else if (isComposed && isWholeText(element, range)) this.#fill(element, "");
   }
 
   /** The one field that holds the range, if it takes text. */
@@ -212,10 +216,14 @@ export class InputGuard {
 
   /** Counts as typing. The element stays, with the caret behind the text. */
   #replaceText(element: HTMLElement, text: string): void {
+    this.#fill(element, text);
+    this.#editor.triggerInput(element);
+  }
+
+  #fill(element: HTMLElement, text: string): void {
     element.replaceChildren(text);
     if (element.classList.contains("FieldHtml")) element.append(document.createElement("br"));
     setCaret(element, text ? 1 : 0);
-    this.#editor.triggerInput(element);
   }
 
   empty(element: HTMLElement): void {
@@ -228,8 +236,13 @@ export class InputGuard {
     return this.#restore !== undefined;
   }
 
+  /** What it will write is known with its first text, before that stands there. */
   compositionStart(): void {
-    this.#editor.caret.makeRoom();
+    this.#isComposingNew = true;
+  }
+
+  #beginComposition(): void {
+    this.#isComposingNew = false;
     const element = this.#fieldAt(selectedRange());
     if (element) {
       this.#editor.undo.beforeTyping(element, "insert", hasSelectedContent());
