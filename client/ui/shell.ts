@@ -51,7 +51,8 @@ function saveWhenHidden(): void {
     if (document.visibilityState !== "hidden" || hasLoggedOut()) return;
     pushEditorsToModel();
     signalPushModelsToHX();
-    if (unsavedKeys(Store.instance.getState()).length > 0) Store.instance.dispatch(sagaStoreForceProcessing());
+    if (unsavedKeys(Store.instance.getState()).length > 0)
+      Store.instance.dispatch(sagaStoreForceProcessing());
   });
 }
 
