@@ -9,7 +9,7 @@ import { loadAhead } from "./commands/load-ahead.ts";
 import { NavigationRefused, resolveRoute, router } from "./commands/router.ts";
 import { admitForm } from "./commands/sections-editor.ts";
 import { greetUser, hasLoggedOut, type Login } from "./commands/session.ts";
-import { flushEditors } from "./commands/ui-helpers.ts";
+import { flushEditors, pushEditorsToModel } from "./commands/ui-helpers.ts";
 import { installWindowFunctions } from "./commands/window-functions.ts";
 import { Store } from "./features/store-adaptor.ts";
 import { openDialog } from "./libs/dialogs.ts";
@@ -40,6 +40,20 @@ function configureStore(): void {
   });
   const store = legacy_createStore(rootReducer as never, applyMiddleware(sagaMiddleware));
   Store.configure({ store: store as never, sagaMiddleware, sagas: rootSaga, router });
+}
+
+/**
+ * A tablet that is put to sleep may throw the page away without a word. The focus stays where it is: on a computer the
+ * doctor only looks at another window.
+ */
+function saveWhenHidden(): void {
+  document.addEventListener("visibilitychange", () => {
+    if (document.visibilityState !== "hidden" || hasLoggedOut()) return;
+    pushEditorsToModel();
+    signalPushModelsToHX();
+    if (unsavedKeys(Store.instance.getState()).length > 0)
+      Store.instance.dispatch(sagaStoreForceProcessing());
+  });
 }
 
 /** Closing the tab is quitting: what is not saved yet is sent at once, and the browser asks the user. */
@@ -137,6 +151,7 @@ export async function startShell(login: Login): Promise<Component> {
   keepWriting();
   installWindowFunctions();
   guardClosing();
+  saveWhenHidden();
   keepPage();
   askForLogin();
   // Also a link in the menu or the browser's back key leaves a page.

@@ -148,3 +148,23 @@ it("loading anew and logging out ask about a half-written appointment, which com
   await page.locator(".page-calendar").waitFor();
   expect(await asksBeforeReload()).toBe(false);
 });
+
+it("a tablet that falls asleep behind the last word has sent it", async () => {
+  const { page } = doctor;
+  const { id } = practice.patients[2]!;
+  const stored = async () => JSON.stringify(await practice.records(id));
+  await page.clock.install();
+  await doctor.open(id);
+  await doctor.type("Opuchy");
+  await doctor.saved();
+  await doctor.dispatch("sagaStoreForceProcessing");
+  await doctor.type(" noh");
+  // What is saved every few seconds waits until it wakes, and the browser may have thrown the page away by then.
+  await page.clock.pauseAt(Date.now() + 500);
+  await page.evaluate(() => {
+    Object.defineProperty(document, "visibilityState", { value: "hidden" });
+    document.dispatchEvent(new Event("visibilitychange"));
+  });
+  await expect.poll(stored).toContain("Opuchy noh");
+  await page.clock.resume();
+});

@@ -1,4 +1,5 @@
 import { Map as ImmutableMap, type MapOf } from "immutable";
+import { primusOpen } from "./app.ts";
 import { createAction } from "./create-action.ts";
 import { createReducer } from "./create-reducer.ts";
 import type { RootState } from "./index.ts";
@@ -34,6 +35,10 @@ export const tasks = createReducer<TasksState>(
           : items.filter((task) => task.id !== id),
       );
     });
+    // The server tells an end only to the connection that heard of the beginning.
+    on(primusOpen, (state) =>
+      state.update("items", (items) => items.filter(({ status }) => status === "red")),
+    );
   },
 );
 

@@ -250,6 +250,29 @@ it("keeps a question whose answer can't be sent, also one that was only a dialog
   await expect.poll(answered).toEqual([["UI_GET_DEBT", expect.objectContaining({ n: 7 })]]);
 });
 
+it("shows no work as going on whose end was told to a broken connection", async () => {
+  const { page } = doctor;
+  await page.evaluate(() => {
+    const { instance } = window.ui["Store"];
+    for (const id of ["uloženie predpisov", "zápis vyšetrenia"])
+      instance.dispatch({ type: "REMOTE_START", payload: { id, text: id } });
+    instance.dispatch({ type: "REMOTE_END", payload: { id: "zápis vyšetrenia", error: true } });
+  });
+  const tasks = () =>
+    page.evaluate(() => {
+      const items: { id: string }[] = window.ui["Store"].instance.getState().get("tasks").get("items");
+      return items.map(({ id }) => id);
+    });
+  expect(await tasks()).toEqual(expect.arrayContaining(["uloženie predpisov", "zápis vyšetrenia"]));
+  practice.line.cut();
+  await page.getByText("Spojenie so serverom je prerušené").waitFor();
+  practice.line.mend();
+  await connected();
+  const left = await tasks();
+  expect(left).toContain("zápis vyšetrenia");
+  expect(left).not.toContain("uloženie predpisov");
+});
+
 it("writes contacts into the card of their own patient, though another one is open", async () => {
   const [open, other] = practice.patients as [{ id: string }, { id: string }];
   const payload = { patient: { id: other.id }, _input: "contact_details" as const };
