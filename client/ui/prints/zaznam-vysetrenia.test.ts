@@ -78,7 +78,7 @@ it("begins each card with the patient's oldest visit, and goes on behind the las
   expect(await printCard("begun", visits().slice(0, 2))).toBe(false);
   expect(await printCard("new", [])).toBe(false);
   expect(server.asked).toEqual([
-    "Na kartu nie je čo vytlačiť: od posledného záznamu na nej nepribudol žiadny ďalší.",
+    "Na kartu nie je čo vytlačiť: od posledného záznamu na nej nepribudol žiadny ďalší. Opravený záznam sa vytlačí znova, keď zadáte skorší čas.",
     "Na kartu nie je čo vytlačiť.",
   ]);
 });

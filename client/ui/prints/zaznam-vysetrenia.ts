@@ -160,7 +160,10 @@ async function cardData(item: PrintSearchItem, data: PrintData): Promise<CardOpt
     .sort((a, b) => timeOf(a) - timeOf(b));
   if (!kept.some(hasContent) && !isOn(addSuhlas)) {
     const { lastFromTime } = await remembered();
-    const since = lastFromTime ? ": od posledného záznamu na nej nepribudol žiadny ďalší" : "";
+    // Who has corrected the last visit finds its own minute in the form, which begins a second later.
+    const since = lastFromTime
+      ? ": od posledného záznamu na nej nepribudol žiadny ďalší. Opravený záznam sa vytlačí znova, keď zadáte skorší čas"
+      : "";
     await uiPrompt(`Na kartu nie je čo vytlačiť${since}.`);
     return false;
   }
