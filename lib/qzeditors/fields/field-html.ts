@@ -3,7 +3,13 @@ import { pasteHtmlAtCaret } from "../caret.ts";
 import type { DomElement } from "../dom.ts";
 import type { MenuEntry } from "../editor-interface.ts";
 import { fieldsOf, isDisplayed, sectionAt } from "../editor-multi/record-dom.ts";
-import { ADD_SECTION_CHAR, ADD_SECTION_OPEN_HISTORY, ADD_TEMPLATE_CHAR, TYPED } from "./constants.ts";
+import {
+  ADD_SECTION_CHAR,
+  ADD_SECTION_OPEN_HISTORY,
+  ADD_SECTION_OPEN_SEARCH,
+  ADD_TEMPLATE_CHAR,
+  TYPED,
+} from "./constants.ts";
 import { Field, type FieldInput } from "./field.ts";
 import { takeBack } from "./value-before.ts";
 
@@ -120,7 +126,8 @@ export class FieldHtml extends Field {
     if (editor.getTextAroundCaret(node).after.trim() || !editor.isLastLine(node)) return false;
 
     const { text: shortcut, replace } = this.getTextBeforeColon(node);
-    const where = replace && section?.getAttribute("data-type") === "t" ? "replace" : "after";
+    const isText = section?.getAttribute("data-type") === "t";
+    const where = replace && isText ? "replace" : "after";
     if (ADD_TEMPLATE_CHAR.includes(text)) {
       if (shortcut) this.#insertTemplate(shortcut, where, node);
       else editor.openTemplateDropdown();
@@ -131,6 +138,9 @@ export class FieldHtml extends Field {
       return false;
     }
     if (!editor.hasSectionShortcut(shortcut)) return false;
+    // "t.č.": another text has no caption either, so that only the two signs would be gone.
+    const isOwn = isText && shortcut.toLowerCase() === editor.sectionCodeToShortcut("t");
+    if (isOwn && text === ADD_SECTION_OPEN_SEARCH) return false;
     // Written first, so that undo gives it back: "P:" may also begin a text.
     pasteHtmlAtCaret(text);
     editor.triggerInput(node);
