@@ -47,12 +47,14 @@ describe("a visit", () => {
     expect(content["vv"]![0]!.value["id"]!.props).toMatchObject({ id: 60 });
   });
 
-  it('keeps "t.č." in a text, where "t." would begin the same once more', async () => {
+  it('keeps the "t." of "t.č.", which begins a text only behind other sections', async () => {
     const editor = await open();
     await editor.type("T.č. bez ťažkostí").press("Enter").type("t.č. užíva kvapky");
     expect(await editor.lines()).toEqual(["t: T.č. bez ťažkostí|t.č. užíva kvapky"]);
     await editor.press("Enter").type("o.afebrilný").press("Enter").type("t.doma");
     expect((await editor.lines()).slice(1)).toEqual(["o: afebrilný", "t: doma"]);
+    await editor.press("F1").type("o.zápal").press("Enter").type("T.č. bez liečby");
+    expect((await editor.lines()).slice(3)).toEqual(["o: zápal", "t: T.č. bez liečby"]);
   });
 
   it("goes back fifty steps and forth again", async () => {

@@ -13,6 +13,9 @@ import {
 import { Field, type FieldInput } from "./field.ts";
 import { takeBack } from "./value-before.ts";
 
+/** The text that was last begun by its shortcut, and the signs that did it. */
+let begunText: { node: DomElement | false; signs: string } | undefined;
+
 /** Text of several lines with simple formatting, stored exactly as edited. */
 export class FieldHtml extends Field {
   static override _our = "FieldHtml";
@@ -137,10 +140,14 @@ export class FieldHtml extends Field {
       editor.openSectionDropdown();
       return false;
     }
-    if (!editor.hasSectionShortcut(shortcut)) return false;
+    if (!editor.hasSectionShortcut(shortcut)) {
+      if (begunText?.node === node && /^\p{L}$/u.test(shortcut)) this.#completeAbbreviation(node);
+      return false;
+    }
     // "t.č.": another text has no caption either, so that only the two signs would be gone.
-    const isOwn = isText && shortcut.toLowerCase() === editor.sectionCodeToShortcut("t");
-    if (isOwn && text === ADD_SECTION_OPEN_SEARCH) return false;
+    const beginsText =
+      text === ADD_SECTION_OPEN_SEARCH && shortcut.toLowerCase() === editor.sectionCodeToShortcut("t");
+    if (beginsText && isText) return false;
     // Written first, so that undo gives it back: "P:" may also begin a text.
     pasteHtmlAtCaret(text);
     editor.triggerInput(node);
@@ -152,7 +159,16 @@ export class FieldHtml extends Field {
     } finally {
       Field.openHistorySearch(false);
     }
+    begunText = beginsText ? { node: editor.getContext(), signs: shortcut + text } : undefined;
     return true;
+  }
+
+  /** Behind "t." that has led out of another section came "č.". */
+  #completeAbbreviation(node: DomElement): void {
+    const first = document.createTreeWalker(node as unknown as Node, NodeFilter.SHOW_TEXT).nextNode();
+    (first as Text | null)?.insertData(0, begunText?.signs ?? "");
+    begunText = undefined;
+    this.editor?.triggerInput(node);
   }
 
   #insertTemplate(shortcut: string, where: "replace" | "after", node: DomElement): void {
