@@ -55,6 +55,8 @@ describe("a visit", () => {
     expect((await editor.lines()).slice(1)).toEqual(["o: afebrilný", "t: doma"]);
     await editor.press("F1").type("o.zápal").press("Enter").type("T.č. bez liečby");
     expect((await editor.lines()).slice(3)).toEqual(["o: zápal", "t: T.č. bez liečby"]);
+    await editor.press("F1").type("o.lepšie").press("Enter").type("t.r. očkovaný").press("Enter").type("vd.");
+    expect((await editor.lines()).slice(5)).toEqual(["o: lepšie", "t: t.r. očkovaný", "vd:"]);
   });
 
   it("goes back fifty steps and forth again", async () => {

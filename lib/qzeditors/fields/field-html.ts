@@ -140,10 +140,11 @@ export class FieldHtml extends Field {
       editor.openSectionDropdown();
       return false;
     }
-    if (!editor.hasSectionShortcut(shortcut)) {
-      if (begunText?.node === node && /^\p{L}$/u.test(shortcut)) this.#completeAbbreviation(node);
+    if (begunText?.node === node && replace && /^\p{L}$/u.test(shortcut)) {
+      this.#completeAbbreviation(node);
       return false;
     }
+    if (!editor.hasSectionShortcut(shortcut)) return false;
     // "t.č.": another text has no caption either, so that only the two signs would be gone.
     const beginsText =
       text === ADD_SECTION_OPEN_SEARCH && shortcut.toLowerCase() === editor.sectionCodeToShortcut("t");
@@ -163,7 +164,7 @@ export class FieldHtml extends Field {
     return true;
   }
 
-  /** Behind "t." that has led out of another section came "č.". */
+  /** Behind "t." that has led out of another section came "č.", or the "r." of "t.r.". */
   #completeAbbreviation(node: DomElement): void {
     const first = document.createTreeWalker(node as unknown as Node, NodeFilter.SHOW_TEXT).nextNode();
     (first as Text | null)?.insertData(0, begunText?.signs ?? "");
