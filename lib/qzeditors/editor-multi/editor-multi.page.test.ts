@@ -47,6 +47,18 @@ describe("a visit", () => {
     expect(content["vv"]![0]!.value["id"]!.props).toMatchObject({ id: 60 });
   });
 
+  it('keeps the "t." of "t.č.", which begins a text only behind other sections', async () => {
+    const editor = await open();
+    await editor.type("T.č. bez ťažkostí").press("Enter").type("t.č. užíva kvapky");
+    expect(await editor.lines()).toEqual(["t: T.č. bez ťažkostí|t.č. užíva kvapky"]);
+    await editor.press("Enter").type("o.afebrilný").press("Enter").type("t.doma");
+    expect((await editor.lines()).slice(1)).toEqual(["o: afebrilný", "t: doma"]);
+    await editor.press("F1").type("o.zápal").press("Enter").type("T.č. bez liečby");
+    expect((await editor.lines()).slice(3)).toEqual(["o: zápal", "t: T.č. bez liečby"]);
+    await editor.press("F1").type("o.lepšie").press("Enter").type("t.r. očkovaný").press("Enter").type("vd.");
+    expect((await editor.lines()).slice(5)).toEqual(["o: lepšie", "t: t.r. očkovaný", "vd:"]);
+  });
+
   it("goes back fifty steps and forth again", async () => {
     const editor = await open();
     const states: string[] = [];

@@ -3,9 +3,18 @@ import { pasteHtmlAtCaret } from "../caret.ts";
 import type { DomElement } from "../dom.ts";
 import type { MenuEntry } from "../editor-interface.ts";
 import { fieldsOf, isDisplayed, sectionAt } from "../editor-multi/record-dom.ts";
-import { ADD_SECTION_CHAR, ADD_SECTION_OPEN_HISTORY, ADD_TEMPLATE_CHAR, TYPED } from "./constants.ts";
+import {
+  ADD_SECTION_CHAR,
+  ADD_SECTION_OPEN_HISTORY,
+  ADD_SECTION_OPEN_SEARCH,
+  ADD_TEMPLATE_CHAR,
+  TYPED,
+} from "./constants.ts";
 import { Field, type FieldInput } from "./field.ts";
 import { takeBack } from "./value-before.ts";
+
+/** The text that was last begun by its shortcut, and the signs that did it. */
+let begunText: { node: DomElement | false; signs: string } | undefined;
 
 /** Text of several lines with simple formatting, stored exactly as edited. */
 export class FieldHtml extends Field {
@@ -120,7 +129,8 @@ export class FieldHtml extends Field {
     if (editor.getTextAroundCaret(node).after.trim() || !editor.isLastLine(node)) return false;
 
     const { text: shortcut, replace } = this.getTextBeforeColon(node);
-    const where = replace && section?.getAttribute("data-type") === "t" ? "replace" : "after";
+    const isText = section?.getAttribute("data-type") === "t";
+    const where = replace && isText ? "replace" : "after";
     if (ADD_TEMPLATE_CHAR.includes(text)) {
       if (shortcut) this.#insertTemplate(shortcut, where, node);
       else editor.openTemplateDropdown();
@@ -130,7 +140,15 @@ export class FieldHtml extends Field {
       editor.openSectionDropdown();
       return false;
     }
+    if (begunText?.node === node && replace && /^\p{L}$/u.test(shortcut)) {
+      this.#completeAbbreviation(node);
+      return false;
+    }
     if (!editor.hasSectionShortcut(shortcut)) return false;
+    // "t.č.": another text has no caption either, so that only the two signs would be gone.
+    const beginsText =
+      text === ADD_SECTION_OPEN_SEARCH && shortcut.toLowerCase() === editor.sectionCodeToShortcut("t");
+    if (beginsText && isText) return false;
     // Written first, so that undo gives it back: "P:" may also begin a text.
     pasteHtmlAtCaret(text);
     editor.triggerInput(node);
@@ -142,7 +160,16 @@ export class FieldHtml extends Field {
     } finally {
       Field.openHistorySearch(false);
     }
+    begunText = beginsText ? { node: editor.getContext(), signs: shortcut + text } : undefined;
     return true;
+  }
+
+  /** Behind "t." that has led out of another section came "č.", or the "r." of "t.r.". */
+  #completeAbbreviation(node: DomElement): void {
+    const first = document.createTreeWalker(node as unknown as Node, NodeFilter.SHOW_TEXT).nextNode();
+    (first as Text | null)?.insertData(0, begunText?.signs ?? "");
+    begunText = undefined;
+    this.editor?.triggerInput(node);
   }
 
   #insertTemplate(shortcut: string, where: "replace" | "after", node: DomElement): void {
