@@ -491,9 +491,13 @@ it("never doubles what a record holds once: text goes on, other sections take th
 });
 
 it.each([
-  ["in the next record", "#next [data-name]"],
-  ["beside the history", "#beside"],
-])("copies all that the mouse has marked when it is released %s", async (_, end) => {
+  [
+    "to the end of the selection in another record",
+    "#next [data-name]",
+    ["tlak", "pulz", "kašeľ", "teplota"],
+  ],
+  ["to the end of the record when the mouse is released beside the history", "#beside", ["tlak", "pulz"]],
+])("copies sections %s", async (_, end, copied) => {
   const record = (first: number, ...notes: string[]) =>
     notes.map((note, at) => text(first + at, note)).join("");
   await editor.start();
@@ -518,5 +522,5 @@ it.each([
   await editor.press("Control+KeyC");
   await editor.page.evaluate(() => window.shown.editor.focus());
   await editor.press("Control+KeyV");
-  expect(await editor.lines()).toEqual(["t: tlak", "t: pulz", "t: kašeľ", "t: teplota"]);
+  expect(await editor.lines()).toEqual(copied.map((note) => `t: ${note}`));
 });
