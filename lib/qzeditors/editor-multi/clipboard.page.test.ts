@@ -18,6 +18,9 @@ const visit =
   '<div class="Field" data-name="text">kontrola</div></section>' +
   text(3, "c");
 
+const once = (code: string, id: number, name: string, cssClass: string, value: string) =>
+  `<section data-type="${code}" data-x-id="${id}"><aside></aside><label class="section-label">${code}:</label><div class="${cssClass}" data-name="${name}">${value}</div></section>`;
+
 const clipboard = () => editor.page.evaluate(() => navigator.clipboard.readText());
 const copyToClipboard = (flavours: { [type: string]: string }) =>
   editor.page.evaluate(async (given) => {
@@ -470,8 +473,6 @@ it("copies from a record of the history, which loses nothing, into the record th
 });
 
 it("never doubles what a record holds once: text goes on, other sections take the place of the present one", async () => {
-  const once = (code: string, id: number, name: string, cssClass: string, value: string) =>
-    `<section data-type="${code}" data-x-id="${id}"><aside></aside><label class="section-label">${code}:</label><div class="${cssClass}" data-name="${name}">${value}</div></section>`;
   const record = (anamnesis: string, doctor: string) =>
     once("oa", 1, "text", "FieldHtml", `${anamnesis}<br>`) + once("zl", 2, "id", "FieldSearchLekar", doctor);
   await editor.start(record("astma", "Nová") + text(3, ""));
@@ -484,6 +485,42 @@ it("never doubles what a record holds once: text goes on, other sections take th
   });
   await editor.press("Control+KeyV");
   expect(await editor.lines()).toEqual(["oa: astma|ekzém", "zl: Stará", "t: kontrola"]);
+  // Whoever has pasted into the wrong patient's record takes it back at once, with what went into present sections.
   await editor.press("Control+z");
-  expect((await editor.lines()).at(-1)).toBe("t:");
+  expect(await editor.lines()).toEqual(["oa: astma", "zl: Nová", "t:"]);
+});
+
+it.each([
+  [
+    "to the end of the selection in another record",
+    "#next [data-name]",
+    ["tlak", "pulz", "kašeľ", "teplota"],
+  ],
+  ["to the end of the record when the mouse is released beside the history", "#beside", ["tlak", "pulz"]],
+])("copies sections %s", async (_, end, copied) => {
+  const record = (first: number, ...notes: string[]) =>
+    notes.map((note, at) => text(first + at, note)).join("");
+  await editor.start();
+  await editor.page.evaluate(
+    ([html, end]) => {
+      const page = document.createElement("div");
+      page.innerHTML = html!;
+      document.body.append(page);
+      const history = page.firstElementChild as HTMLElement;
+      const shown = new host.EditorMultiCtl(history);
+      history.addEventListener("copy", (event) => shown.copy(event));
+      const from = history.querySelectorAll("[data-name]")[1]!.firstChild!;
+      const to = [...page.querySelectorAll(end!)].at(-1)!.firstChild as Text;
+      getSelection()?.setBaseAndExtent(from, 0, to, to.length);
+    },
+    [
+      `<div><div>${record(1, "dnes", "tlak", "pulz")}</div><div class="preview-reporting">${record(1, "tlak")}</div>` +
+        `<div id="next">${record(1, "kašeľ", "teplota")}</div></div><p id="beside">Procesy</p>`,
+      end,
+    ],
+  );
+  await editor.press("Control+KeyC");
+  await editor.page.evaluate(() => window.shown.editor.focus());
+  await editor.press("Control+KeyV");
+  expect(await editor.lines()).toEqual(copied.map((note) => `t: ${note}`));
 });

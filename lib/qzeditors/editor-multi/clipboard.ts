@@ -15,7 +15,6 @@ import { dekurzToJSON } from "../data/index.ts";
 import type { EditorTemplate, InsertPosition } from "../editor-interface.ts";
 import { ADD_TEMPLATE_CHAR, FieldDateTime, FieldHtml, FieldN } from "../fields/index.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
-import { nodesOf } from "./elements.ts";
 import { giveNewIds, prepareHtml } from "./inserted-html.ts";
 import { crossOut, endsCrossedOut, isCrossedOut, keepCrossings, showPaleLetters } from "./pasted-looks.ts";
 import { containsHtml, findSectionById, idOf, isField } from "./record-dom.ts";
@@ -318,16 +317,16 @@ export class SectionClipboard {
   async #pasteSections(html: string): Promise<void> {
     const editor = this.#editor;
     const { recordKey } = editor;
-    const container = document.createElement("div");
-    editor.asOneStep(() => container.append(prepareHtml(editor, html)));
-    if (!container.childElementCount) return;
     await editor.host.whileBusy(async () => {
-      const rendered = await editor.host.templateToHtml({ data: dekurzToJSON(container.innerHTML) });
+      const rendered = await editor.host.templateToHtml({ data: dekurzToJSON(cleanHtml(html)) });
       if (!rendered || editor.recordKey !== recordKey) return;
+      // One step with what goes into present sections: of what was meant for another patient, undo leaves nothing.
       editor.asOneStep(() => {
+        const { childNodes } = prepareHtml(editor, rendered);
+        if (!childNodes.length) return;
         const current = editor.getCurrentSection();
         const where = current?.textContent?.trim() ? "after" : "replace";
-        const sections = this.#place(nodesOf(cleanHtml(rendered)), where, current);
+        const sections = this.#place([...childNodes], where, current);
         const last = sections.at(-1) ?? editor.getCurrentSection();
         // Whoever goes on writing means no value of what he has pasted.
         if (last) editor.moves.section(last, "last", "nobody");

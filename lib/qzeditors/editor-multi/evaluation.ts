@@ -166,24 +166,21 @@ export class Evaluation {
     return range;
   }
 
-  /** From the section that holds the start of the selection to the one that holds its end. */
+  /** From the section that holds the start of the selection to its end, which may stand in another record. */
   getSelectedSections(): HTMLElement[] {
+    const editor = this.#editor;
     const range = selectedRange();
-    const inEditor = (node: Node | undefined) => {
-      const section = sectionAt(node);
-      return section && this.#editor.contains(section) ? section : undefined;
-    };
-    const first = inEditor(range?.startContainer);
-    const last = inEditor(range?.endContainer);
-    if (!first) return [];
-    const sections = [first];
-    while (last && sections.at(-1) !== last) {
-      const next = sections.at(-1)!.nextElementSibling as HTMLElement | null;
-      if (!next) break;
-      if (next.tagName === "SECTION") sections.push(next);
-      else break;
-    }
-    return sections;
+    const first = sectionAt(range?.startContainer);
+    if (!range || !first || !editor.contains(first)) return [];
+    // Released beside the history, the mouse has marked all that follows, out of sight too: he meant this record.
+    const isBeside = !editor.contains(range.endContainer);
+    // What was claimed in place of a record stands below it in the history, and says the same once more.
+    const isClaimed = (section: HTMLElement) => section.closest(".preview-reporting") !== null;
+    const sections = sectionsOf(editor.elEdit ?? editor.el);
+    return sections
+      .slice(sections.indexOf(first))
+      .filter((section) => range.intersectsNode(section) && isClaimed(section) === isClaimed(first))
+      .filter((section) => !isBeside || section.parentElement === first.parentElement);
   }
 
   /**
