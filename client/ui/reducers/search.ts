@@ -61,6 +61,8 @@ type SearchShape = {
   sources: readonly SearchSource[];
   focusedIndex: number;
   error: string | null;
+  /** A server could not be asked. */
+  hasFailed: boolean;
   /** Id of the action to run on a single result, or that action. */
   follow: string | false | null;
   followParams: { [key: string]: unknown };
@@ -107,6 +109,7 @@ export const redSearchResponse = createAction<{
   items?: readonly SearchItem[];
   sources?: readonly SearchSource[];
   queryInfo?: string | readonly string[];
+  hasFailed?: boolean;
 }>("RED_SEARCH_RESPONSE");
 export const redSearchSaveUi = createAction<
   Partial<
@@ -150,6 +153,7 @@ const initial: SearchState = ImmutableMap<SearchShape>({
   sources: [],
   focusedIndex: 0,
   error: null,
+  hasFailed: false,
   follow: false,
   followParams: {},
   context: null,
@@ -225,8 +229,8 @@ export const search = createReducer<SearchState>(initial, (on) => {
         (state.get("sources").length > 0 && state.get("sources").every(({ all }) => all === true)),
     }),
   );
-  on(redSearchResponse, (state, { error, items, sources, queryInfo }) => {
-    const patch: Patch = { status: STATUS_RESPONDED };
+  on(redSearchResponse, (state, { error, items, sources, queryInfo, hasFailed = false }) => {
+    const patch: Patch = { status: STATUS_RESPONDED, hasFailed };
     if (error) Object.assign(patch, { error: error.message ?? "", results: [], resultsAll: true });
     else if (items) Object.assign(patch, { error: null, results: items, focusedIndex: 0 });
     if (sources) patch.sources = sources;

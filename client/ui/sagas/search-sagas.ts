@@ -138,7 +138,8 @@ function* search(queries: readonly SearchEngineQuery[]) {
         selCurrentPatientBilance(state),
       ) ?? item,
   );
-  yield* put(redSearchResponse({ ...answer, items }));
+  const hasFailed = remote.some(({ error }) => error);
+  yield* put(redSearchResponse({ ...answer, items, hasFailed }));
 }
 
 export function* workSagaSearchEmit({ payload = {} }: { payload?: SearchEmit }) {

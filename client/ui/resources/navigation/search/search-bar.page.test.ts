@@ -199,6 +199,16 @@ describe("a patient", () => {
     await eventually(() => page.locator(".patient-line").allTextContents()).toContain("Novacikova I, 1990");
   });
 
+  it("is looked for again by Enter when the server could not be asked before", async () => {
+    await page.route("**/search/multi?*", (route) => route.abort());
+    await type("orech");
+    await page.locator(".search-results").getByText("Nastal problém so serverom").waitFor();
+    await page.unroute("**/search/multi?*");
+    await press("Enter");
+    await eventually(currentPatient).toBe("Orech");
+    await isClosed();
+  });
+
   it("is opened by a search that asks for it, in a closed bar", async () => {
     await dispatch("sagaSearchEmit", { query: `rc=${orech?.code}\u00a0`, follow: "initCurrentPatient" });
     await eventually(currentPatient).toBe("Orech");

@@ -97,7 +97,7 @@ export class SearchBar {
   private readonly store = Store.instance;
   private slice: SearchState | undefined;
   private heldToken: unknown = null;
-  /** Something was typed since the last answer. */
+  /** Something was typed since the last answer, or the server could give none. */
   private isUnanswered = false;
   /** The bar focuses its own line; that doesn't open it. */
   private isFocusing = false;
@@ -230,7 +230,6 @@ export class SearchBar {
   }
 
   private takeResponse(slice: SearchState, later: (() => void)[]): void {
-    this.isUnanswered = false;
     const [item, ...others] = slice.get("results");
     const follow = slice.get("follow");
     const isSpecial = item?.classId === "special";
@@ -242,6 +241,8 @@ export class SearchBar {
     this.awaited = undefined;
     const meant = early && (this.rowMeant() ?? this.rowSeen(early.seen));
     const { sentence } = this;
+    // The next Enter asks again: the server may be back by then. Words for the record need no answer.
+    this.isUnanswered = slice.get("hasFailed") && !item && sentence === undefined;
     const isSentence = early?.isEnter && sentence !== undefined;
     if (typeof follow === "string" && item && others.length === 0) {
       const params = slice.get("followParams");
