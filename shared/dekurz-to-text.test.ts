@@ -8,6 +8,7 @@ import {
   lvToText,
   rToText,
   setUpDekurzToText,
+  withoutResults,
 } from "./dekurz-to-text.ts";
 import type { DekurzJSON, SectionEntry } from "./types/record.ts";
 
@@ -42,6 +43,23 @@ describe("laboratory results", () => {
     const results = content(lv("GLU", "7"), lv("KUL", " a b<br>S R"), lv("CRP", "1<br>"));
     expect(lvToText(results)).toBe(`GLU:7, KUL:${table}CRP:1<br>`);
     expect(lvToText(results, false, {})).toBe(`GLU: 7, KUL: ${table}CRP: 1<br>`);
+  });
+
+  it("are taken out of a text into which they were written, and nothing else is", () => {
+    const results = content(
+      batch("2024-07-02T06:05:00Z"),
+      lv("GLU", "7.9", "H"),
+      lv("CRP", "3"),
+      lv("Na+", "140"),
+    );
+    const config: LabConfig = {
+      def: { lvMap: { glu: { group: "b", order: 1 } }, groups: { b: { label: "Krv" } } },
+    };
+    for (const labels of [undefined, config]) {
+      const take = withoutResults([results], labels);
+      const written = `Stav: ${lvToText(results, false, labels)}. CRP:31, CRP:3.5, tlak 130/80<br>`;
+      expect(take(written)).toMatch(/^Stav: (<br>)*\. CRP:31, CRP:3\.5, tlak 130\/80<br>$/);
+    }
   });
 
   it("of several blocks each keep their own time", () => {

@@ -1,3 +1,4 @@
+import { escapeRegExp } from "./clever-sequence.ts";
 import { formatDay } from "./date-math.ts";
 import { HrHelper, type SectionHelper } from "./hr-helper.ts";
 import { columnsEnd, hasColumns, inColumns } from "./in-columns.ts";
@@ -141,14 +142,20 @@ function configuredLvToText(content: DekurzJSON, config: LabConfig): string {
     .join("<br>");
 }
 
-function groupedToText(results: SectionHelper[], { map, def }: LabConfig): string {
+/** The practice's own code of a test. */
+function testCodeOf(lv: SectionHelper, { map }: LabConfig): string {
+  const labTestId = asText(lv.getPropertyFromField("labTestId", "id"));
+  return map?.medirex?.[labTestId] ?? labTestId;
+}
+
+function groupedToText(results: SectionHelper[], config: LabConfig): string {
+  const { def } = config;
   const groups = new Map<
     string | undefined,
     { group: LabGroup; members: { place: number; text: string }[] }
   >();
   for (const lv of inBatches(results)) {
-    const labTestId = asText(lv.getPropertyFromField("labTestId", "id"));
-    const testCode = map?.medirex?.[labTestId] ?? labTestId;
+    const testCode = testCodeOf(lv, config);
     const entry = def?.lvMap?.[testCode];
     const name = entry?.group;
     let group = groups.get(name);
@@ -179,6 +186,38 @@ export function lvToText(
   if (sectionsOf(content, "lv").length === 0) return "";
   const valid = withoutReplaced(content);
   return config ? configuredLvToText(valid, config) : plainLvToText(valid);
+}
+
+/** Stands for a result that was taken out of a text. */
+const GAP = "\uE000";
+/** With the heading before the first one, and what parts them. */
+const gaps = new RegExp(
+  `(?:\\d\\d\\.\\d\\d\\.\\d{4} \\d\\d:\\d\\d(?:, na meno [^.<]+)?\\. |<b>[^<]*:</b> )?${GAP}(?:, ${GAP})*`,
+  "g",
+);
+
+/** Takes out of a written text what `lvToText` has brought there from these records of its patient. */
+export function withoutResults(
+  records: readonly DekurzJSON[],
+  config: LabConfig = {},
+): (html: string) => string {
+  const written = records
+    .flatMap((content) => sectionsOf(content, "lv"))
+    .filter((lv) => lv.print("value").trim())
+    .flatMap((lv) => {
+      const code = testCodeOf(lv, config);
+      return [`${lv.print("id")}:${resultOf(lv)}`, configuredResultOf(lv, config.def?.lvMap?.[code] && code)];
+    });
+  // "CRP:3" is no part of "CRP:31".
+  const patterns = [...new Set(written)].map(
+    (result) => [result, new RegExp(`${escapeRegExp(result)}(?![\\p{L}\\d]|[.,]\\d)`, "gu")] as const,
+  );
+  return (html) => {
+    const text = html.replaceAll("&nbsp;", " ");
+    const found = patterns.filter(([result]) => text.includes(result));
+    if (found.length === 0) return html;
+    return found.reduce((rest, [, pattern]) => rest.replace(pattern, GAP), text).replace(gaps, "");
+  };
 }
 
 /** "[12345] Paralen 500 mg|tbl" is shown by its name; old records lack the closing bracket. */

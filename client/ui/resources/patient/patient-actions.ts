@@ -6,6 +6,7 @@ import {
 } from "../../../../lib/qzeditors/olva-setup/index.ts";
 import { type Section, withoutFindings, writtenAnew } from "../../../../lib/qzeditors/sections/index.ts";
 import { hrStates } from "../../../../shared/cs.ts";
+import { type LabConfig, withoutResults } from "../../../../shared/dekurz-to-text.ts";
 import type { DekurzJSON } from "../../../../shared/types/record.ts";
 import {
   createCbFlushModels,
@@ -28,6 +29,7 @@ import { currentKey } from "../../libs/ref-key.ts";
 import { getSessionView } from "../../libs/session-view.ts";
 import { patientDataModel, sessionDataModel } from "../../models/index.ts";
 import { redSetPageHistoryShowYears, type SpeedDialItem, selPageHistory } from "../../reducers/app.ts";
+import { selConfigLabDef } from "../../reducers/current-user.ts";
 import {
   canHaveReporting,
   isReportingMode,
@@ -47,6 +49,7 @@ import {
   selCurrentPatientInfo,
   selCurrentPatientMode,
   selCurrentPatientSessionId,
+  selCurrentPatientSessionsCollection,
   selSeesSessionEditor,
   selSession,
 } from "../../reducers/patient.ts";
@@ -150,9 +153,14 @@ function createRecord(): void {
  */
 function asTemplate(record: DekurzJSON, kinds: Section[]): string {
   const own = structuredClone(withoutFindings(record, kinds));
-  for (const { props } of sectionEntries(own)) {
+  const { items } = selCurrentPatientSessionsCollection(state());
+  const records = Object.values(items).flatMap(({ data }) => (data ? [data] : []));
+  const withoutWritten = withoutResults(records, (selConfigLabDef(state()) || undefined) as LabConfig);
+  for (const { props, value } of sectionEntries(own)) {
     delete props.comment;
     delete props.priority;
+    for (const field of Object.values(value))
+      if (typeof field.value === "string") field.value = withoutWritten(field.value);
   }
   return writtenAnew(JSONToDekurz(own, kinds, "view"), kinds, "visit");
 }
