@@ -206,7 +206,11 @@ it("keep each value on the line of its label, however wide the window is", async
       [...place.querySelectorAll("label:not(.section-label) + [data-name]")]
         .filter((value) => {
           const label = [...value.previousElementSibling!.getClientRects()].at(-1);
-          return label && value.getBoundingClientRect().top > label.top + label.height / 2;
+          const { top, width } = value.getBoundingClientRect();
+          const section = value.parentElement!;
+          const line = section.clientWidth - parseFloat(getComputedStyle(section).paddingLeft);
+          // A register with its court fills a line of its own.
+          return label && label.width + width < line && top > label.top + label.height / 2;
         })
         .map((value) => value.getAttribute("data-name")!),
     );
