@@ -750,7 +750,10 @@ function buildPatient(today: Date, person: Person, place: number, born: Date): D
   const name = `${person.lastName} ${person.firstName}`;
 
   const hrs = visits.map((visit, index) => {
-    const time = at(workday(addDays(today, -visit.ago)), 7 + ((place + index) % 6), (index * 10) % 60);
+    const day = addDays(today, -visit.ago);
+    // On a weekend, the next open day is still to come.
+    const open = workday(day) > today ? day : workday(day);
+    const time = at(open, 7 + ((place + index) % 6), (index * 10) % 60);
     return {
       code,
       ...doctors[visit.doctor ?? doctor],

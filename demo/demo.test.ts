@@ -16,7 +16,8 @@ const configFolder = join(import.meta.dirname, "config-pzs");
 const defaults = join(import.meta.dirname, "../server/demo");
 
 describe("the cast", () => {
-  it.each([new Date(2024, 1, 29, 12), new Date(2027, 0, 1, 0, 5)])("is right on %s", (today) => {
+  const sunday = new Date(2027, 0, 3, 12);
+  it.each([new Date(2024, 1, 29, 12), new Date(2027, 0, 1, 0, 5), sunday])("is right on %s", (today) => {
     const { entries } = readPzsFiles(configFolder, defaults);
     const cast = buildCast(today);
     expect(cast.length).toBeGreaterThanOrEqual(30);
@@ -29,7 +30,7 @@ describe("the cast", () => {
       }
       for (const hr of patient.__.hrs.data) {
         expect(entries).toHaveProperty([hr["ownerId"] as string]);
-        expect(Date.parse(hr["time"] as string)).toBeLessThan(today.getTime() + 3 * 86_400_000);
+        expect(isoDay(new Date(hr["time"] as string)) <= isoDay(today)).toBe(true);
       }
     }
     const changed = cast.find(({ lastName }) => lastName === "Breza")?.__.hrs.data.slice(1) ?? [];
