@@ -752,8 +752,8 @@ function buildPatient(today: Date, person: Person, place: number, born: Date): D
   const hrs = visits.map((visit, index) => {
     const day = addDays(today, -visit.ago);
     // On a weekend, the next open day is still to come.
-    const open = workday(day) > today ? day : workday(day);
-    const time = at(open, 7 + ((place + index) % 6), (index * 10) % 60);
+    const open = workday(day);
+    const time = at(open > today ? day : open, 7 + ((place + index) % 6), (index * 10) % 60);
     return {
       code,
       ...doctors[visit.doctor ?? doctor],

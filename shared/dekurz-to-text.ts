@@ -209,14 +209,12 @@ export function withoutResults(
       return [`${lv.print("id")}:${resultOf(lv)}`, configuredResultOf(lv, config.def?.lvMap?.[code] && code)];
     });
   // "CRP:3" is no part of "CRP:31".
-  const patterns = [...new Set(written)].map(
-    (result) => [result, new RegExp(`${escapeRegExp(result)}(?![\\p{L}\\d]|[.,]\\d)`, "gu")] as const,
-  );
+  const patternOf = (result: string) => new RegExp(`${escapeRegExp(result)}(?![\\p{L}\\d]|[.,]\\d)`, "gu");
   return (html) => {
     const text = html.replaceAll("&nbsp;", " ");
-    const found = patterns.filter(([result]) => text.includes(result));
+    const found = written.filter((result) => text.includes(result));
     if (found.length === 0) return html;
-    return found.reduce((rest, [, pattern]) => rest.replace(pattern, GAP), text).replace(gaps, "");
+    return found.reduce((rest, result) => rest.replace(patternOf(result), GAP), text).replace(gaps, "");
   };
 }
 

@@ -1,4 +1,5 @@
 /** Other programs keep the number of a house apart from its street; a card has one address. */
+import { escapeRegExp } from "../../shared/clever-sequence.ts";
 import { removeAccents } from "../../shared/remove-accents.ts";
 import { isPoorerSpelling } from "../../shared/same-person.ts";
 import { asText } from "../../shared/scalar.ts";
@@ -11,10 +12,8 @@ export const addressFields = new Set(["address", "city", "postcode", ...houseNum
 export type Place = { [field: string]: string };
 
 /** A number at the end of a street, or before what follows it: "29. augusta" has none. */
-const ofHouse = (number: string): RegExp => {
-  const plain = number.replace(/[^\p{L}\d]/gu, "\\$&");
-  return new RegExp(`(?<=^|[\\s/.])${plain}(?=\\s*(?:,|$))`, "iu");
-};
+const ofHouse = (number: string): RegExp =>
+  new RegExp(`(?<=^|[\\s/.])${escapeRegExp(number)}(?=\\s*(?:,|$))`, "iu");
 
 /** "Hlavná 123/5", and "Lúčka 123" in a village without streets. Nothing for a number without a place. */
 export function joinAddress({ address = "", city = "", ...place }: Place): string | undefined {

@@ -629,6 +629,8 @@ describe("files", () => {
     // Who has moved lives where the table says.
     await takeIn("domy.csv", "RČ;Ulica;Obec", "7602161237;Hlavná;Nitra", "8051010002;Lúčka 12;");
     expect(await addresses()).toEqual([all[0], "Malá, Lúčka 12, Lúčka", "Novák, Hlavná, Nitra"]);
+    await takeIn("domy.csv", "RČ;Ulica;Číslo domu;Obec", "7602161237;Krátka;12 A;Zvolen");
+    expect((await addresses()).at(-1)).toBe("Novák, Krátka 12 A, Zvolen");
   });
 
   it("of spreadsheets change nothing that the card says better", async () => {

@@ -391,8 +391,8 @@ function isAnswer(event: KeyboardEvent, { isUnasked, shownAt }: Question, isRest
   const { key, ctrlKey, altKey, timeStamp } = event;
   if (altKey) return false;
   const isNoticed = sentence === "question";
-  const isText = document.activeElement?.matches("input, textarea, [contenteditable=true]") ?? false;
-  if (key === " " && !isText) {
+  const isForText = document.activeElement?.matches("input, textarea, [contenteditable=true]") ?? false;
+  if (key === " " && !isForText) {
     // As a rule it is the next one between two words.
     const isRead = !isUnasked || (isRested && timeStamp >= shownAt + shortestReading);
     return isNoticed || (isRead && keys.length === 0);
@@ -402,7 +402,7 @@ function isAnswer(event: KeyboardEvent, { isUnasked, shownAt }: Question, isRest
   if (/^(Escape|Tab|Arrow\w+)$/.test(key)) return true;
   // It may be read for long, scrolled and copied from. All other commands are meant for the page, as the words behind them.
   if (isUnasked && (/^(Home|End|Page\w+)$/.test(key) || (ctrlKey && /^[acf+\-0]$/i.test(key)))) return true;
-  return isText && !ctrlKey && (isRested || isNoticed);
+  return isForText && !ctrlKey && (isRested || isNoticed);
 }
 
 /** Keys that were pressed before the question could be read, or are no answer, belong to the line, and so do the next. */

@@ -1,15 +1,15 @@
 /** A record that was written in two windows at once: whose sections, and whose fields in them, go on. */
 import { htmlToExactText } from "../../../shared/html-text.ts";
+import { answerFields } from "../../../shared/registered-prescriptions.ts";
 import type { DekurzJSON, FieldValue, Hr, SectionEntry } from "../../../shared/types/record.ts";
 import { mergeText } from "./merge-text.ts";
 
-const answers = ["status", "barcode", "note_zp"];
 /**
  * The server keeps an insurer's answer as it came, an editor makes text of it and leaves out what is empty: nobody has
  * written there.
  */
 function withPlainAnswers(name: string, field: unknown): unknown {
-  if (!answers.includes(name) || typeof field !== "object") return field;
+  if (!answerFields.includes(name) || typeof field !== "object") return field;
   const { value, props } = (field ?? {}) as Partial<FieldValue>;
   // A barcode that the doctor has chosen says more than its text.
   return Object.keys(props ?? {}).length > 0 ? field : htmlToExactText(value) || undefined;
