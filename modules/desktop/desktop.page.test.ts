@@ -56,6 +56,8 @@ it("opens the interface of the server used last, and a second start brings it to
 
 const patient = { code: "7001011234", firstName: "Milan", lastName: "Breza", billTo: "25" };
 const visit = filledVisit(patient, new Date(2026, 3, 15, 9));
+// A second confirmation would be asked about first: the paper has room for one.
+visit.data?.pot?.splice(1);
 const print = (src: string, printerId: string, options = {}) =>
   main.evaluate((job) => qzOpenPrintWindow(job), {
     ...printJob(src, {}, patient, visit, { printerProfile: { printerId }, autoprint: 1, ...options }),

@@ -87,6 +87,8 @@ it("prints with the browser's dialog, one paper after the other", async () => {
   printer.describe("Kancelaria");
   const patient = { code: "7001011234", firstName: "Milan", lastName: "Breza", billTo: "25" };
   const visit = filledVisit(patient, new Date(2026, 3, 15, 9));
+  // A second confirmation would be asked about first: the paper has room for one.
+  visit.data?.pot?.splice(1);
   const jobs = ["potvrdenie", "informovany-suhlas-jednoduchy"].map((src) => ({
     ...printJob(src, {}, patient, visit, { autoprint: 1 }),
     autoPrint: true,
