@@ -231,3 +231,18 @@ it("goes on as a new one when a colleague deletes it while somebody writes", asy
   expect(await messages().filter({ hasText: "zmazal" }).count()).toBe(0);
   await end();
 });
+
+it("says what to do with a text whose patient a colleague has deleted, also behind the next patient", async () => {
+  const card = { code: "9001011239", firstName: "Peter", lastName: "Dvojitý", billTo: "25" };
+  const { id } = await practice.call("POST", "/patients", card);
+  await nurse.open(id);
+  await nurse.press().type("Teplota 38,5.");
+  await nurse.saved();
+  for (const path of [`/patients/${id}/hrs`, `/patients/${id}`]) await practice.call("DELETE", path);
+  await nurse.type(" Kašeľ.").press("F7");
+  await messages().getByRole("button", { name: "Uložiť ako nový dekurz" }).click();
+  const notice = messages().filter({ hasText: "Tohto pacienta niekto zmazal" });
+  await notice.waitFor();
+  await nurse.open(called("Orech").id);
+  expect(await notice.count()).toBe(1);
+});

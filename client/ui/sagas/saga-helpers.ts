@@ -217,6 +217,9 @@ const codeTexts: { [code: string]: string } = {
   emptyHr: "prazdny dekurz sa nebude ukladat",
 };
 
+const patientIsGone =
+  "Tohto pacienta niekto zmazal, váš text sa už neukladá. Skopírujte ho a pacienta založte znova.";
+
 function messageParts(error: UiError): string[] {
   const { context, codes = {} } = error.details;
   const fields = Object.entries(codes).map(([field, list]) => {
@@ -227,9 +230,13 @@ function messageParts(error: UiError): string[] {
   return parts.length ? parts : [escapeHtml(readableMessage(error))];
 }
 
+const isUnknown = (model: string, { message, details }: UiError): boolean =>
+  details.statusCode === 404 && message.startsWith(`Unknown "${model}"`);
+
 /** Somebody else has deleted the record that was to be saved. */
-export const isDeletedRecord = ({ message, details }: UiError): boolean =>
-  details.statusCode === 404 && message.startsWith('Unknown "hr"');
+export const isDeletedRecord = (error: UiError): boolean => isUnknown("hr", error);
+/** Or its patient, or the server has come back with an older backup. */
+const isDeletedPatient = (error: UiError): boolean => isUnknown("patient", error);
 
 /**
  * A code that somebody else has, a field that is missing, a record that was deleted. An expired login or a full disk are
@@ -238,7 +245,8 @@ export const isDeletedRecord = ({ message, details }: UiError): boolean =>
 export function isContentRefused(error: unknown): boolean {
   if (!(error instanceof UiError)) return false;
   const { statusCode, codes } = error.details;
-  return statusCode === 422 || isDeletedRecord(error) || (statusCode === undefined && codes !== undefined);
+  const isDeleted = isDeletedRecord(error) || isDeletedPatient(error);
+  return statusCode === 422 || isDeleted || (statusCode === undefined && codes !== undefined);
 }
 
 /**
@@ -267,7 +275,12 @@ export function* dispatchErrorMessage2Ui(key: string, error?: UiError | null) {
   }
   const { type, primId: patientId, secId: sessionId } = ref;
   const isDeleted = type === "session" && sessionId && isDeletedRecord(error);
-  const parts = isDeleted ? ["Tento dekurz niekto zmazal, váš text sa už neukladá."] : messageParts(error);
+  const isOrphan = type !== "patient" && isWaitingHere(ref, error) && isDeletedPatient(error);
+  const parts = isDeleted
+    ? ["Tento dekurz niekto zmazal, váš text sa už neukladá."]
+    : isOrphan
+      ? [patientIsGone]
+      : messageParts(error);
   const { context, codes, mute, severity = 10, autoremove } = error.details;
   const action = isDeleted
     ? () => Store.instance.dispatch(sagaKeepDeletedSession({ patientId, sessionId }))
