@@ -1,11 +1,20 @@
 import { billto2ZP } from "../../shared/clever-utils.ts";
 import { sameText } from "../../shared/scalar.ts";
 import { toDate } from "../../shared/time-helper.ts";
-import type { Hr } from "../../shared/types/record.ts";
+import type { Hr, Patient } from "../../shared/types/record.ts";
 import { batchAddPatientInfo } from "../info/batch.ts";
 import type { Capitation, InfosByCode, PatientItem } from "../info/types.ts";
 import { dateToMonthId } from "../utils.ts";
 import type { Company } from "./types.ts";
+
+const yearOf = (date: string | undefined): number => toDate(date).getFullYear();
+
+/**
+ * Whether a visit got its insurer from a card of later: written only after New Year, when insurers change, it has that of
+ * the new year, whatever day it was given.
+ */
+export const hasLaterPayer = ({ time, ts, billTo, hasOwnPayer }: Hr, card: Patient | undefined): boolean =>
+  !hasOwnPayer && yearOf(ts) > yearOf(time) && sameText(billTo, card?.billTo);
 
 /** What the doctors know of all patients: read once a run, for all contexts. */
 export class KnownPatients {
@@ -49,12 +58,26 @@ export class KnownPatients {
     const isUpTo = (date: string | undefined): boolean => (dateToMonthId(date) ?? "") <= monthId;
     const isHeldAnew = log.some(({ d, s }) => s === "kp" && !isUpTo(d));
     if (!isHeldAnew || sameText(zp, data?.billTo)) return data?.billTo;
-    const where = { patientId: id };
-    const records = await this.#company.app.models.hr.find({ where, fields: ["time", "billTo"] });
-    const last = records
-      .filter(({ time, billTo }) => time && isUpTo(time) && billto2ZP(billTo))
+    const last = await this.#lastPayer(id, data, isUpTo);
+    return last ?? data?.billTo;
+  }
+
+  /** Who paid for the patient in the year of a visit, as far as other visits tell. */
+  payerInYearOf({ patientId = "", time }: Hr, card: Patient): Promise<Hr["billTo"]> {
+    return this.#lastPayer(patientId, card, (date) => yearOf(date) === yearOf(time));
+  }
+
+  /** The insurer of the patient's last record of these days. */
+  async #lastPayer(
+    patientId: string,
+    card: Patient | undefined,
+    isMeant: (time: string) => boolean,
+  ): Promise<Hr["billTo"]> {
+    const fields = ["time", "ts", "billTo", "hasOwnPayer"];
+    const records = await this.#company.app.models.hr.find({ where: { patientId }, fields });
+    return records
+      .filter((hr) => hr.time && isMeant(hr.time) && billto2ZP(hr.billTo) && !hasLaterPayer(hr, card))
       .sort((a, b) => toDate(a.time).getTime() - toDate(b.time).getTime())
-      .at(-1);
-    return last?.billTo ?? data?.billTo;
+      .at(-1)?.billTo;
   }
 }

@@ -401,6 +401,53 @@ it("who changed his insurer after the month is paid for by the old one", async (
   expect(await capitated()).toEqual(both);
 });
 
+it("a December visit that is written after New Year, with the new insurer, is told and moves no capitation", async () => {
+  vi.setSystemTime(new Date(2027, 0, 3, 9));
+  const december = async () => {
+    const { body } = await rest.post("/months/makeContext", { ...asked, refDate: "2026/12", reset: true });
+    const batches: DavkaData[] = body.files.filter(({ title }: Partial<DavkaData>) => title);
+    const { invoices } = await simulate({ refDate: "2026/12" });
+    return {
+      told: batches.flatMap(({ globalErrors }) => globalErrors.map(({ message }) => message)),
+      claimed: batches.flatMap(({ reports }) =>
+        reports.flatMap(({ ref, content }) =>
+          content.filter((line) => line.startsWith("late")).map((line) => `${line.split("/")[0]}: ${ref.zp}`),
+        ),
+      ),
+      capitated: Object.keys(invoices).filter((fn) =>
+        invoices[fn]?.includes("18 - 62 rokov | 1 x 2.60 | 2.60"),
+      ),
+    };
+  };
+  const performed = [vd("I10"), vv("5702", {}, 1)];
+  await rest.store([visit("9. 8:00", breza, performed, { time: "2026-12-09T08:00:00Z" })]);
+  await rest.models.patient.updateAttributes(breza._id, { billTo: "27" });
+  // Each as a window writes it now: with the insurer of the card.
+  for (const [id, who, time, sections] of [
+    ["late Breza", { ...breza, billTo: "27" }, "2026-12-29T08:00:00Z", performed],
+    ["late Novák", novak, "2026-12-29T09:00:00Z", performed],
+    ["capitation", { ...breza, billTo: "27" }, "2027-01-03T08:00:00Z", [kp("2026-12-31T23:00:00Z")]],
+  ] as const) {
+    const { _id, ...record } = visit("1. 8:00", who, [...sections], { time }).hr;
+    await rest.models.hr.create({ ...record, id });
+  }
+  await rest.models.patientInfo.buildByPatientCode(breza.code ?? "", lipova, true);
+  const capitated = ["fa-24-N-101.json", "fa-25-N-101.json"];
+  expect(await december()).toEqual({
+    told: [
+      "dekurz zapísaný po Novom roku má ZP 27 z dnešnej karty, ale vtedy mal pacient ZP 24. Opravte ju v dekurze.",
+    ],
+    claimed: ["late Breza: 27", "late Novák: 25"],
+    capitated,
+  });
+  await rest.models.hr.updateAttributes("late Breza", { billTo: "24", hasOwnPayer: true });
+  expect(await december()).toEqual({
+    told: [],
+    claimed: ["late Breza: 24", "late Novák: 25"],
+    capitated,
+  });
+});
+
 it("a patient with two cards is capitated once, and insurers hear only of visits that they pay", async () => {
   const cards = ["Dvojitá", "Dvojitá-Nová"].map((lastName) =>
     person(lastName, "Iva", { code: "9052021236", rc: "905202/1236", gender: "female", billTo: "27" }),

@@ -53,7 +53,7 @@ export abstract class BulkBuilderHr<Report extends HrReport = HrReport>
       if (!poistovna) tell("poistovňa pacienta nie je uvedená");
       if (!lekar || !patient || !poistovna) return;
       const visit = { hr, patient, lekar, poistovna, charakter: charakterDavky(hr.code, hr._reportingMode) };
-      for (const message of this.check(visit)) tell(message);
+      for (const message of await this.check(visit)) tell(message);
       const report = this.prepareReport(this.refOf(visit), poistovna.slice(0, 2), lekar);
       report.setCurrent(visit);
       await report.buildRecordsFromDekurz();
@@ -75,7 +75,7 @@ export abstract class BulkBuilderHr<Report extends HrReport = HrReport>
   protected leaveSelfPayer(_hr: ReportedHr, _patient: RecordItem["data"]): void {}
 
   /** What is wrong with a record, whatever its rows will say. */
-  protected check(_visit: ClaimedVisit): string[] {
+  protected async check(_visit: ClaimedVisit): Promise<string[]> {
     return [];
   }
 

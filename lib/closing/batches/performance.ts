@@ -13,6 +13,7 @@ import type { SectionEntry } from "../../../shared/types/record.ts";
 import { giveWay } from "../../give-way.ts";
 import { dateToMonthId } from "../../utils.ts";
 import { factGroups } from "../facts.ts";
+import { hasLaterPayer } from "../patients.ts";
 import type { DavkaSummaryEntry, RecordItem, ReportedHr, ReportedPatient } from "../types.ts";
 import { type Block, blocksOf, diagnosesOf, unclaimedOf } from "./blocks.ts";
 import {
@@ -278,7 +279,7 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
     this.addError(tip, hr._id, autoComment(hr, patient), 0);
   }
 
-  protected override check({ hr, patient, poistovna, charakter }: ClaimedVisit): string[] {
+  protected override async check({ hr, patient, poistovna, charakter }: ClaimedVisit): Promise<string[]> {
     const findings: string[] = [];
     if (!charakter) {
       findings.push(
@@ -297,6 +298,13 @@ export abstract class BulkBuilderVV extends BulkBuilderHr {
     if (hasPerformances && hadChangedInsurer(hr, patient)) {
       const tip = `poisťovňa na karte je iná (ZP ${billto2ZP(patient.billTo)}), vykáže sa z dekurzu (ZP ${poistovna}). Ak je nesprávna, opravte ju aj tam.`;
       this.addError(tip, hr._id, autoComment(hr, patient), 0);
+    }
+    if (hasPerformances && hasLaterPayer(hr, patient)) {
+      const zp = billto2ZP(await this.run.masterState.patients.payerInYearOf(hr, patient));
+      if (zp && zp !== poistovna)
+        findings.push(
+          `dekurz zapísaný po Novom roku má ZP ${poistovna} z dnešnej karty, ale vtedy mal pacient ZP ${zp}. Opravte ju v dekurze.`,
+        );
     }
     if (hasPerformances && !hr.data?.["vd"]?.length) findings.push("dekurz s výkonmi bez diagnózy");
     findings.push(...this.#unpaidIn(hr));
