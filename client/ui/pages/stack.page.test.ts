@@ -558,6 +558,25 @@ it("has twins as soon as their cards are saved, tells them apart, and says when 
   expect(await page.getByText("Nezodpovedá rodnému číslu.").count()).toBe(0);
 });
 
+it("takes a new patient from his card at once, and nobody else of his name while that has no number", async () => {
+  const { page } = nurse;
+  for (const window of [nurse, doctor]) await window.press("F7").pause(300);
+  await begin("Agát D: recept");
+  await nurse.press("Alt+h").type("Breza Milan").found();
+  await nurse.press("Control+Insert");
+  await page.getByText("Povinný údaj.").first().waitFor();
+  await page.waitForFunction(() => document.activeElement?.matches('[name="address"]'));
+  await nurse.press("Alt+c").pause(1000);
+  expect(await page.locator(".top-bar h1").textContent()).toBe("Pacient");
+  await page.getByLabel("Rodné číslo", { exact: true }).fill("150203/1003");
+  await nurse.press("Tab");
+  await page.keyboard.press("Alt+c");
+  await page.keyboard.type("prvy raz", { delay: 60 });
+  await expect.poll(() => lines(nurse)).toEqual(["Agát D: recept", "Breza M: prvy raz"]);
+  expect(await page.locator(".patient-line", { hasText: "Breza M" }).innerText()).toContain("2015");
+  await inStep();
+});
+
 describe("a request for a prescription", () => {
   /** As from the list of requests, by a double click. */
   const takeUp = (query: string, ref: string) =>

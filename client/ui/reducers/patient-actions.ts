@@ -205,6 +205,8 @@ export const sagaChangeCurrentPatientMode = createAction<{ mode: string }>(
   "SAGA_CHANGE_CURRENT_PATIENT_MODE",
 );
 
+/** Puts the open patient into the waiting room. */
+export const sagaAddPatientToStack = createAction("SAGA_ADD_PATIENT_TO_STACK");
 export const sagaCreatePatient = createAction<{ query: string }>("SAGA_CREATE_PATIENT");
 export const sagaCreatePatientDone = createAction<{ patientId?: string } | undefined>(
   "SAGA_CREATE_PATIENT_DONE",

@@ -17,6 +17,7 @@ import type { RemotePayloads } from "../../../shared/types/frames.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { Busy } from "../commands/busy.ts";
 import { stackEntryOf } from "../commands/callbacks.ts";
+import { searchAndFollow } from "../commands/follow.ts";
 import { openBesideText, openPatient, shownPage } from "../commands/goals.ts";
 import {
   renderHrList,
@@ -33,6 +34,7 @@ import {
   uiToggleSpeeddial,
 } from "../commands/ui-helpers.ts";
 import { createError } from "../features/errors.ts";
+import { goalOf } from "../libs/key-line.ts";
 import { type PromptModel, prompt } from "../libs/prompt.ts";
 import {
   buildRefKey,
@@ -75,6 +77,7 @@ import {
   redSwitchCurrentSession,
   redUpsertPatient,
   type StorePatient,
+  sagaAddPatientToStack,
   sagaCalculatePatientBilance,
   sagaCalculatePatientSummary,
   sagaChangeCurrentPatientMode,
@@ -280,6 +283,20 @@ export function* workSagaCreatePatientHx({ query }: { query: string }) {
   } finally {
     Busy.instance.off();
   }
+}
+
+/**
+ * The search finds this one patient and puts him into the waiting room; at once, or the next search would take its place.
+ * What was just written in his card is saved before: of somebody new it would find nobody, or another of his name.
+ */
+export function* workSagaAddPatientToStack() {
+  if (!patientDataModel.id || patientDataModel.hasUnsavedEdits) yield* call(workPushPatientModelToHx);
+  const { query, person } = stackEntryOf(patientDataModel.dataToState() ?? {});
+  // His card says what is missing.
+  if (!person.code) return undefined;
+  // What is typed next belongs to the reason of his visit, and no more to his record.
+  const find = () => searchAndFollow({ query, follow: "add-to-stack", isOpen: false, rerun: true });
+  return yield* call(goalOf, find);
 }
 
 // Modes
@@ -672,6 +689,7 @@ const every: readonly (readonly [AnyActionCreator | string, Worker])[] = [
 
   [sagaCreatePatient, holding(inTurn(ofPayload(workSagaCreatePatient)))],
   [sagaCreatePatientHx, ofPayload(workSagaCreatePatientHx)],
+  [sagaAddPatientToStack, holding(workSagaAddPatientToStack)],
   [sagaChangeCurrentPatientMode, ofPayload(workSagaChangeCurrentPatientMode)],
   [sagaDevDeleteHrs, inTurn(ofPayload(workSagaDevDeleteHrs))],
   [sagaDevDeletePatient, inTurn(ofPayload(workSagaDevDeletePatient))],

@@ -14,9 +14,7 @@ import {
   createCbNavigateToEditClosedDekurz,
   createCbNavigateToEditDekurz,
   createCbNavigateToReporting,
-  stackEntryOf,
 } from "../../commands/callbacks.ts";
-import { searchAndFollow } from "../../commands/follow.ts";
 import { samePlace } from "../../commands/goals.ts";
 import { renderHrList, renderWhatStays } from "../../commands/render-for-dialogs.ts";
 import { flushEditors, pushEditorsToModel } from "../../commands/ui-helpers.ts";
@@ -35,6 +33,7 @@ import {
   isReportingMode,
   patientModes,
   redToggleSessionExpanded,
+  sagaAddPatientToStack,
   sagaCreateVzor,
   sagaDevDeleteHrs,
   sagaDevDeletePatient,
@@ -85,13 +84,10 @@ function whenConfirmed(body: string, deed: () => void, otherwise?: () => void): 
   });
 }
 
-/** The search finds this one patient and puts him into the waiting room; at once, or the next search would take its place. */
 function addToStack(): void {
   flushEditors();
   if (selSeesSessionEditor(state())) createCbFlushModels()();
-  const { query } = stackEntryOf(patientDataModel.dataToState() ?? {});
-  // What is typed next belongs to the reason of his visit, and no more to his record.
-  searchAndFollow({ query, follow: "add-to-stack", isOpen: false, rerun: true });
+  dispatch(sagaAddPatientToStack());
 }
 
 function closeRecord(event?: Event): void {
