@@ -90,6 +90,24 @@ it("belongs to the doctor whom the window shows, whoever was opened before", asy
   await page.unrouteAll({ behavior: "wait" });
 });
 
+it("belongs to the doctor who is chosen before its first word, also when the waiting room has given it a reason", async () => {
+  const { page } = nurse;
+  const patient = called("Agát");
+  await choose("1");
+  await nurse.press("Alt+h").type(`${patient.code} `).found();
+  await nurse.press("Alt+c").type("EKG u internistu").press("Escape").pause(300);
+  await page.locator(".patient-line .name", { hasText: "Agát" }).dblclick();
+  await nurse.inEditor();
+  await choose("2");
+  await nurse.type("Tlak 131/71.");
+  await nurse.saved();
+  expect(await withText(patient, "Tlak 131/71.")).toMatchObject({
+    summary: "EKG u internistu",
+    ownerId: colleagues,
+    owner: expect.stringContaining("Javor"),
+  });
+});
+
 it("says whose it is once the nurse has chosen another doctor, and is his by a click, with every word", async () => {
   const { page } = nurse;
   const { id } = called("Topoľ");

@@ -221,7 +221,7 @@ import {
   type Worker,
 } from "./saga-helpers.ts";
 import { takeOverAltered } from "./saving/altered-record.ts";
-import { isEmptyRecord } from "./saving/posted-content.ts";
+import { isUntouched } from "./saving/push-models.ts";
 import { workCleanPatientStore } from "./saving/store-changes-saga.ts";
 import { mayBeStored } from "./saving/write-document.ts";
 
@@ -500,16 +500,18 @@ export function* workSessionHasChanged() {
   yield* put(clearSessionChanges());
 }
 
-/** A record that was prepared under the old identity, and in which nothing stands yet, belongs to the new one. */
+/** A record that was prepared under the old identity, and into which nobody has written yet, belongs to the new one. */
 function* adoptNewRecord() {
   const now = yield* state();
+  const patientId = selCurrentPatientId(now);
   const sessionId = selCurrentPatientSessionId(now);
   const ci = selCurrentIdentity(now);
-  if (!sessionId || !isTempSessionId(sessionId) || !ci) return;
+  if (!patientId || !sessionId || !isTempSessionId(sessionId) || !ci) return;
   pushEditorsToModel();
   const isOpen = sessionDataModel._storeSessionId === sessionId;
   const record = (isOpen && sessionDataModel.dataToState()) || selCurrentPatientSession(now);
-  if (record && isEmptyRecord(record)) yield* call(workGiveRecord, ci);
+  const refKey = buildRefKey("session", patientId, sessionId);
+  if (record && isUntouched(yield* state(), record, refKey)) yield* call(workGiveRecord, ci);
 }
 
 /** The form is bound anew, so what is written goes into the store first. */

@@ -69,7 +69,7 @@ async function closeRecord(
   const unstored = answered.get(session.id);
   keepAnswers(session.data, unstored?.data);
   const isAccepted = unstored?.state === hrStates.closed && isDeepStrictEqual(unstored.data, session.data);
-  const answers = isAccepted ? [] : await askPlugins("DATA_SESSION_CLOSE", session, change, ctx.app);
+  const answers = isAccepted ? [] : await askPlugins("DATA_SESSION_CLOSE", session, change, ctx);
   const results = answers.flatMap(({ data }) => (Array.isArray(data) ? data.filter(isPredpisResult) : []));
   const saved: Partial<Hr> = ctx.instance ?? ctx.data ?? {};
   if (session.data && (results.length > 0 || unstored)) {
@@ -108,26 +108,39 @@ async function cancelRecord(
   ctx: HookContext<Hr>,
 ): Promise<SessionCloseResult> {
   running.set(session.id, { state: hrStates.canceled });
-  await askPlugins("DATA_SESSION_CANCEL", session, change, ctx.app);
+  await askPlugins("DATA_SESSION_CANCEL", session, change, ctx);
   return { _msg: "DATA_SESSION_CANCEL", patientStoreKey: session.id, session };
+}
+
+/**
+ * Who works for several doctors closes each one's records as his, whichever doctor the window shows: a prescription would
+ * be registered by one, and its visit claimed for the other. Nobody else may sign for a colleague.
+ */
+async function signatoryOf({ ownerId }: Hr, { app, options }: HookContext<Hr>): Promise<string | undefined> {
+  const { identity, accessToken } = options;
+  if (!ownerId || ownerId === identity || !accessToken) return identity;
+  const { account } = app.models;
+  const user = await account.findById(accessToken.userId);
+  const isHis = user && account.hasAnyRole(user, ownerId, ["lekar", "sestra"]);
+  return isHis ? ownerId : identity;
 }
 
 /** Waits until all plugins have answered; the plugin host sees to it that this ends. */
 async function askPlugins(
   msg: SessionCloseResult["_msg"],
   session: Instance<Hr>,
-  { oldValues, identity, sparkId }: Changeset<Hr>,
-  app: ServerApp,
+  { oldValues, identity: ci, sparkId }: Changeset<Hr>,
+  ctx: HookContext<Hr>,
 ): Promise<PluginAnswer[]> {
   const old = oldValues[session.id] ?? {};
-  const message: ServerMessage = {
-    msg,
-    identity,
-    payload: { session, oldValues: old, changed: Object.keys(old) },
-  };
   try {
+    const message: ServerMessage = {
+      msg,
+      identity: await signatoryOf(session, ctx),
+      payload: { session, oldValues: old, changed: Object.keys(old) },
+    };
     const answers = await new Promise<PluginAnswer[] | false>((resolve, reject) => {
-      app.get("msgToHx")(message, { uiId: sparkId, ci: identity }, resolve).catch(reject);
+      ctx.app.get("msgToHx")(message, { uiId: sparkId, ci }, resolve).catch(reject);
     });
     return answers || [];
   } catch (error) {
@@ -171,18 +184,21 @@ export function isOutdated(data: Partial<Hr>, stored: Hr): boolean {
 }
 
 /** Tells plugins and windows of a close or a cancel that is stored. */
-export function announceState({ app, options, state, instance }: HookContext<Hr>): void {
+export function announceState(ctx: HookContext<Hr>): void {
+  const { app, options, state, instance } = ctx;
   const told = state["dataForAfterSave"] as SessionCloseResult | undefined;
   if (!told || !instance) return;
   answered.delete(instance.id);
   const { identity, sparkId } = options;
   const dataForAfterSave = { ...told, session: instance };
   if (told._msg === "DATA_SESSION_CLOSE" && !told.error) {
-    const payload = { session: instance };
-    const message: ServerMessage = { msg: "DATA_SESSION_CLOSE_SUCCESS", identity, payload };
-    app
-      .get("msgToHx")(message, { uiId: sparkId, ci: identity })
-      .catch((error) => log.error({ err: error }, "%s of %s", message.msg, instance.id));
+    const msg = "DATA_SESSION_CLOSE_SUCCESS";
+    signatoryOf(instance, ctx)
+      .then((signatory) => {
+        const message: ServerMessage = { msg, identity: signatory, payload: { session: instance } };
+        return app.get("msgToHx")(message, { uiId: sparkId, ci: identity });
+      })
+      .catch((error) => log.error({ err: error }, "%s of %s", msg, instance.id));
   }
   if (app.get("hoooked") === false) return;
   if (told._msg === "DATA_SESSION_CLOSE") doSessionClosed(dataForAfterSave, identity, sparkId, app);

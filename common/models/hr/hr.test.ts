@@ -106,6 +106,20 @@ describe("closing a record", () => {
     expect(field(await stored(hr), "barcode")).toEqual(["Bs1", "Bs2"]);
   });
 
+  it.each([
+    ["its own doctor, when whoever closes it works for him", colleague, colleague],
+    ["whoever closes it, when its doctor is none of his", "C66666001@P22222333444", doctor],
+  ])("has its prescriptions registered by %s", async (_what, ownerId, signatory) => {
+    const send = vi.fn(rest.app.get("msgToHx"));
+    rest.app.set("msgToHx", send);
+    const hr = await openRecord({ ownerId });
+    await put(own, hr, { state: 1 });
+    expect((await own.next("SAGA_SESSION_CLOSED")).payload.emitterIdentity).toBe(doctor);
+    await expect.poll(told).toEqual(["DATA_SESSION_CLOSE", "DATA_SESSION_CLOSE_SUCCESS"]);
+    expect(send.mock.calls.map(([message]) => message.identity)).toEqual([signatory, signatory]);
+    expect(field(await stored(hr), "barcode")).toEqual(["Bs1", "Bs2"]);
+  });
+
   const refused = { status: -1, note_zp: "zlá diagnóza" };
   const unreachable = { status: 2 };
   it.each<[string, FakeInsurer["answer"], Partial<Hr>, number, { patience: number; delay?: number }?]>([

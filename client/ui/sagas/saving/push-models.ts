@@ -1,5 +1,6 @@
 /** Saving what is open: each form model alone, all of them, and everything that is typed at this moment. */
 import { call, put, select } from "typed-redux-saga";
+import type { Hr } from "../../../../shared/types/record.ts";
 import { isRecordLocked } from "../../libs/record-locks.ts";
 import { buildRefKey, currentKey, reduxChangeKeyToRef } from "../../libs/ref-key.ts";
 import {
@@ -76,16 +77,18 @@ export function* workPushSessionFromStoreToHx(patientKey: string, recordKey: str
   );
 }
 
-/**
- * A visit that was only prepared is not stored, so that nothing of it can be missing. Its summary may be the reason from
- * the waiting room, which nobody wrote here.
- */
-function isOnlyPrepared(now: RootState): boolean {
-  const { id, refKey, hasUnsavedEdits } = sessionDataModel;
-  const record = sessionDataModel.dataToState();
-  if (id || !record) return false;
-  const isWritten = hasUnsavedEdits || selReduxStoreChanges(now).has(refKey ?? "");
+/** Nobody has written into the record here. Its summary may be the reason from the waiting room. */
+export function isUntouched(now: RootState, record: Hr, refKey: string | null): boolean {
+  const isEdited = sessionDataModel.refKey === refKey && sessionDataModel.hasUnsavedEdits;
+  const isWritten = isEdited || selReduxStoreChanges(now).has(refKey ?? "");
   return isEmptyRecord(isWritten ? record : { ...record, summary: "" });
+}
+
+/** A visit that was only prepared is not stored, so that nothing of it can be missing. */
+function isOnlyPrepared(now: RootState): boolean {
+  const { id, refKey } = sessionDataModel;
+  const record = sessionDataModel.dataToState();
+  return !id && record !== undefined && isUntouched(now, record, refKey);
 }
 
 /** True when patient, record and reporting copy are saved. What nobody wrote into stays as it is on the server. */
