@@ -146,7 +146,7 @@ export const createCbNavigateTo =
     dispatch(sagaNavigateTo({ route, ...(params ? { params } : {}), ...(cbDone ? { cbDone } : {}) }));
   };
 
-export const createCbFlushModels = () => (): void => dispatch(sagaSafeFlushModels());
+export const createCbFlushModels = (cbDone?: () => void) => (): void => dispatch(sagaSafeFlushModels(cbDone));
 
 /** Saves and leaves a record that is being written, before the callback changes it from outside. */
 export const createCbLeaveEditors = (callback: () => void) => (): void => {

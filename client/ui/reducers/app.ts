@@ -147,7 +147,8 @@ export const sagaHandleError = createAction<{
   key: string;
   error: { message?: string; details?: object } | null;
 }>("SAGA_HANDLE_ERROR");
-export const sagaSafeFlushModels = createAction("SAGA_SAFE_FLUSH_MODELS");
+/** Calls back when all is saved, or has been refused. */
+export const sagaSafeFlushModels = createAction<(() => void) | undefined>("SAGA_SAFE_FLUSH_MODELS");
 export const sagaOpenDocById = createAction<{ docId: string; targetMode?: string | null }>(
   "SAGA_OPEN_DOC_BY_ID",
 );

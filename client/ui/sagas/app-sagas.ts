@@ -120,7 +120,13 @@ export default function* appSagas() {
     yield* call(handleErrorFromSaga, key, error && new UiError(error.message ?? "", error.details ?? {}));
   });
   yield* takeEvery(sagaNavigateTo, holding(workSagaNavigateTo));
-  yield* takeEvery(sagaSafeFlushModels, workSagaSafeFlushModels);
+  yield* takeEvery(sagaSafeFlushModels, function* ({ payload: cbDone }) {
+    try {
+      yield* call(workSagaSafeFlushModels);
+    } finally {
+      cbDone?.();
+    }
+  });
   yield* takeEvery(sagaHotkeyAction, workSagaHotkeyAction);
   yield* takeEvery(sagaSetSpeedDialItems, function* ({ payload }) {
     yield* put(redSetSpeedDialItems(payload));

@@ -25,7 +25,7 @@ import { hotkeyMap } from "../../configs/hotkey-map.ts";
 import { Store } from "../../features/store-adaptor.ts";
 import { goalOf, holdKeys } from "../../libs/key-line.ts";
 import { prompt } from "../../libs/prompt.ts";
-import { currentKey } from "../../libs/ref-key.ts";
+import { currentKey, currentPatientKey } from "../../libs/ref-key.ts";
 import { getSessionView } from "../../libs/session-view.ts";
 import { patientDataModel, sessionDataModel } from "../../models/index.ts";
 import { redSetPageHistoryShowYears, type SpeedDialItem, selPageHistory } from "../../reducers/app.ts";
@@ -85,13 +85,28 @@ function whenConfirmed(body: string, deed: () => void, otherwise?: () => void): 
   });
 }
 
-/** The search finds this one patient and puts him into the waiting room; at once, or the next search would take its place. */
-function addToStack(): void {
-  flushEditors();
-  if (selSeesSessionEditor(state())) createCbFlushModels()();
+/** The search finds this one patient and puts him into the waiting room. */
+function findForStack(): void {
   const { query } = stackEntryOf(patientDataModel.dataToState() ?? {});
   // What is typed next belongs to the reason of his visit, and no more to his record.
   searchAndFollow({ query, follow: "add-to-stack", isOpen: false, rerun: true });
+}
+
+function addToStack(): void {
+  flushEditors();
+  if (patientDataModel.id && !patientDataModel.hasUnsavedEdits) {
+    if (selSeesSessionEditor(state())) createCbFlushModels()();
+    // At once, or the next search would take its place.
+    findForStack();
+    return;
+  }
+  // Nobody finds a card, or its new number, before it is stored. Whose card is refused stays there.
+  const patientId = selCurrentPatientId(state());
+  void holdKeys(async () => {
+    await new Promise<void>((resolve) => createCbFlushModels(resolve)());
+    const isSame = selCurrentPatientId(state()) === currentPatientKey(patientId);
+    return isSame && patientDataModel.id ? goalOf(findForStack) : undefined;
+  });
 }
 
 function closeRecord(event?: Event): void {
