@@ -444,7 +444,10 @@ it("takes a new patient whose card was read, and what is typed next for his reas
   await nurse.press("Alt+h").type("8206035002").press("Enter").found();
   await nurse.press("Control+Insert");
   await page.getByLabel("Meno", { exact: true }).click();
-  await strike(page, [..."ján", "Tab", ..."novotný", "Alt+c", ..."kontrola"], () => 60);
+  // Without a last name he can't be stored, and stays on his card.
+  await strike(page, [..."ján", "Alt+c", ..."kontrola"], () => 100);
+  await page.waitForTimeout(1000);
+  await strike(page, ["Tab", ..."novotný", "Alt+c", ..."kontrola"], () => 60);
   await expect.poll(() => focus(nurse)).toBe("in Novotný J");
   expect(await inStep()).toEqual(["Agát D: recept", "Novotný J: kontrola"]);
   const stored = await practice.call("GET", "/patients");

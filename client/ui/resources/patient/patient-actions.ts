@@ -23,7 +23,7 @@ import { flushEditors, pushEditorsToModel } from "../../commands/ui-helpers.ts";
 import { userPermissions } from "../../commands/user-permissions.ts";
 import { hotkeyMap } from "../../configs/hotkey-map.ts";
 import { Store } from "../../features/store-adaptor.ts";
-import { goalOf, holdKeys } from "../../libs/key-line.ts";
+import { dropSentence, givenUp, goalOf, holdKeys } from "../../libs/key-line.ts";
 import { prompt } from "../../libs/prompt.ts";
 import { currentKey, currentPatientKey } from "../../libs/ref-key.ts";
 import { getSessionView } from "../../libs/session-view.ts";
@@ -100,12 +100,16 @@ function addToStack(): void {
     findForStack();
     return;
   }
-  // Nobody finds a card, or its new number, before it is stored. Whose card is refused stays there.
+  // Nobody finds a card, or its new number, before it is stored. Who is new and gets refused stays where he is.
   const patientId = selCurrentPatientId(state());
   void holdKeys(async () => {
-    await new Promise<void>((resolve) => createCbFlushModels(resolve)());
+    const saved = new Promise<boolean>((resolve) => createCbFlushModels(() => resolve(true))());
+    const isSaved = await Promise.race([saved, givenUp().then(() => false)]);
     const isSame = selCurrentPatientId(state()) === currentPatientKey(patientId);
-    return isSame && patientDataModel.id ? goalOf(findForStack) : undefined;
+    if (isSaved && isSame && patientDataModel.id) return goalOf(findForStack);
+    // The reason of his visit is no part of his name.
+    dropSentence();
+    return undefined;
   });
 }
 
