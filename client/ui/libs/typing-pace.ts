@@ -10,7 +10,7 @@ const longestRest = 2000;
 /** In milliseconds from letter to letter. Up to the first, the shortest rest is one; from the second on, the longest. */
 const [quick, slow] = [250, 700];
 /** No hand is quicker: it is a scanner. */
-const shortestGap = 40;
+export const shortestGap = 40;
 /** Who needs longer was thinking. */
 const longestGap = 1400;
 

@@ -1,6 +1,7 @@
 import type { Browser, Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
 import { openBrowser, openContext } from "../../../test/browser.ts";
+import { strike } from "../../../test/keyboard.ts";
 import { freePort } from "../../../test/server.ts";
 import { type ServerProcess, startServerProcess } from "../../../test/server-process.ts";
 import { shareForTries } from "../../../test/tries.ts";
@@ -302,6 +303,20 @@ it("takes the address of a new patient, field by field, while he is still being 
   await page.keyboard.type("96001");
   await expect.poll(() => field("Ulica a číslo").inputValue()).toBe("Nova 5");
   await expect.poll(() => field("PSČ").inputValue()).toBe("96001");
+});
+
+it("leaves him his insurer when the next card is read where that was chosen", async () => {
+  const patient = patients.find(({ billTo }) => billTo === "24")!;
+  await open(patient);
+  const insurer = page.getByLabel("Zdravotná poisťovňa/Platiteľ");
+  await insurer.focus();
+  await strike(page, [..."2701149031", "Enter"], () => 4);
+  expect(await insurer.inputValue()).toBe("24");
+  await page.waitForTimeout(1200);
+  await strike(page, [..."27"], () => 120);
+  await expect.poll(() => insurer.inputValue()).toBe("27");
+  await save();
+  await expect.poll(async () => (await stored(patient.id))["billTo"]).toBe("27");
 });
 
 it("holds a patient without a code back from the visit", async () => {

@@ -5,6 +5,7 @@ import { isDeepStrictEqual } from "node:util";
 import { afterAll, describe, expect, it } from "vitest";
 import type { EcasenkaDeeds } from "../../../demo/services/ecasenka/index.ts";
 import { type StandIn, startStandIn } from "../../../demo/services/start.ts";
+import { strike } from "../../../test/keyboard.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 import { shareForTries } from "../../../test/tries.ts";
 
@@ -434,6 +435,38 @@ it("takes a patient from his record, and what is typed next for his reason", asy
   await expect.poll(() => lines(doctor)).toContain("Malinová L: kontrola");
   await doctor.open(id);
   expect(await doctor.lines()).toEqual(["t: Kasel."]);
+});
+
+it("takes a new patient whose card was read, and what is typed next for his reason", async () => {
+  const { page } = nurse;
+  for (const window of [nurse, doctor]) await window.press("F7").pause(300);
+  await begin("Agát D: recept");
+  await nurse.press("Alt+h").type("8206035002").press("Enter").found();
+  await nurse.press("Control+Insert");
+  await page.getByLabel("Meno", { exact: true }).click();
+  // Without a last name he can't be stored, and stays on his card.
+  await strike(page, [..."ján", "Alt+c", ..."kontrola"], () => 100);
+  await page.waitForTimeout(1000);
+  await strike(page, ["Tab", ..."novotný", "Alt+c", ..."kontrola"], () => 60);
+  await expect.poll(() => focus(nurse)).toBe("in Novotný J");
+  expect(await inStep()).toEqual(["Agát D: recept", "Novotný J: kontrola"]);
+  const stored = await practice.call("GET", "/patients");
+  expect(stored.filter(({ code }: { code: string }) => code === "8206035002")).toMatchObject([
+    { firstName: "Ján", lastName: "Novotný" },
+  ]);
+  // His card is refused until it has a name.
+  expect(nurse.faults.splice(0).filter((fault) => !/^422 .*patients$/.test(fault))).toEqual([]);
+});
+
+it("goes on with a reason while the card that was open before is still being saved", async () => {
+  const { page } = nurse;
+  for (const window of [nurse, doctor]) await window.press("F7").pause(300);
+  await begin("Bukový F: recept", "Agát D: recept");
+  await nurse.open(practice.patients.find(({ lastName }) => lastName === "Bukový")!.id, "demographics");
+  await page.getByLabel("Priezvisko").fill("Bukovský");
+  await add(nurse, "Orech", "");
+  await strike(page, [..."kontrola"], () => 60);
+  expect(await inStep()).toEqual(["Bukovský F: recept", "Agát D: recept", "Orech V: kontrola"]);
 });
 
 it("shows the card, and comments on the record, of the one who is still looked for, not of the one who is open", async () => {

@@ -34,7 +34,7 @@ import {
   uiToggleSpeeddial,
 } from "../commands/ui-helpers.ts";
 import { createError } from "../features/errors.ts";
-import { goalOf } from "../libs/key-line.ts";
+import { dropSentence, goalOf } from "../libs/key-line.ts";
 import { type PromptModel, prompt } from "../libs/prompt.ts";
 import {
   buildRefKey,
@@ -290,11 +290,17 @@ export function* workSagaCreatePatientHx({ query }: { query: string }) {
  * What was just written in his card is saved before: of somebody new it would find nobody, or another of his name.
  */
 export function* workSagaAddPatientToStack() {
-  if (!patientDataModel.id || patientDataModel.hasUnsavedEdits) yield* call(workPushPatientModelToHx);
+  const { refKey, id, hasUnsavedEdits } = patientDataModel;
+  if (!id || hasUnsavedEdits) yield* call(workPushPatientModelToHx);
   const { query, person } = stackEntryOf(patientDataModel.dataToState() ?? {});
-  // His card says what is missing.
-  if (!person.code) return undefined;
-  // What is typed next belongs to the reason of his visit, and no more to his record.
+  // A card that is refused says what is missing. Somebody else may have been opened meanwhile.
+  const isThere = refKey && patientDataModel.id && currentKey(refKey) === patientDataModel.refKey;
+  if (!isThere || !person.code) {
+    // The reason of his visit is no part of his name.
+    yield* call(dropSentence);
+    return undefined;
+  }
+  // What is typed next belongs to that reason, and no more to his record.
   const find = () => searchAndFollow({ query, follow: "add-to-stack", isOpen: false, rerun: true });
   return yield* call(goalOf, find);
 }
