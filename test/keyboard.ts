@@ -131,6 +131,28 @@ export async function strike(page: Page, keys: readonly string[], gap: () => num
   await session.detach();
 }
 
+/** As a tablet's keyboard on the screen writes: no key has a name, and a word is composed until the sign behind it. */
+export async function writeOnScreen(page: Page, text: string, gap: number): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const key = { key: "Unidentified", code: "", windowsVirtualKeyCode: 229 };
+  const touch = async (write: () => Promise<unknown>): Promise<void> => {
+    await session.send("Input.dispatchKeyEvent", { ...key, type: "rawKeyDown" });
+    await write();
+    await session.send("Input.dispatchKeyEvent", { ...key, type: "keyUp" });
+    await page.waitForTimeout(gap);
+  };
+  for (const part of text.match(/[\p{L}\d]+|[^\p{L}\d]/gu) ?? []) {
+    const isWord = /[\p{L}\d]/u.test(part);
+    for (let end = 1; isWord && end <= part.length; end++) {
+      const composed = { text: part.slice(0, end), selectionStart: end, selectionEnd: end };
+      await touch(() => session.send("Input.imeSetComposition", composed));
+    }
+    if (isWord) await session.send("Input.insertText", { text: part });
+    else await touch(() => session.send("Input.insertText", { text: part }));
+  }
+  await session.detach();
+}
+
 /** The text that these keys copy. */
 export async function copiedBy(page: Page, keys: () => PromiseLike<unknown>): Promise<string> {
   // Whoever presses the keys before the page listens waits for ever.

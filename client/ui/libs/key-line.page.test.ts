@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { PrintJob } from "../../../shared/types/print.ts";
 import { type Desktop, installDesktop } from "../../../test/desktop.ts";
-import { strike } from "../../../test/keyboard.ts";
+import { strike, writeOnScreen } from "../../../test/keyboard.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 
 let practice: Practice;
@@ -186,6 +186,27 @@ describe.each(rhythms)("with %i ms between the keys", (rhythm) => {
       await expect.poll(() => doctor.lines()).toEqual(["t: Kasel"]);
       expect(await name()).toContain("Orech");
     }));
+});
+
+it("a tablet's keyboard writes the dose behind the drug, and the complaint with the next patient, on a slow line", async () => {
+  await begin("Breza");
+  practice.line.slow(400);
+  await doctor.press("F1").type("r.").found();
+  await writeOnScreen(page, "amlovita", 100);
+  await expect.poll(() => page.locator(".qz-focused .result-name b").textContent()).toMatch(/^AMLOVITA/);
+  await writeOnScreen(page, " 5", 100);
+  await doctor.press("Enter");
+  await writeOnScreen(page, "1-0-0", 100);
+  await expect
+    .poll(() => doctor.lines())
+    .toEqual(["t: Zdravy", expect.stringMatching(/^r: \[19063\].*1-0-0/)]);
+  await doctor.press("Alt+h");
+  await writeOnScreen(page, "Orech", 100);
+  await doctor.press("Enter");
+  await writeOnScreen(page, "Tab užíva tri dni.", 100);
+  practice.line.slow(0);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Tab užíva tri dni."]);
+  expect(await name()).toContain("Orech");
 });
 
 describe("work that hangs", () => {

@@ -528,9 +528,9 @@ function onKeydown(event: KeyboardEvent): void {
   if (!isSilent(event)) {
     endComposition();
     accent = "";
-    isLastEnter = isEnter(event);
     isUntaken = false;
   }
+  if (!isModifierKey(event)) isLastEnter = isEnter(event);
   if (!event.repeat) pressedIn = event.target;
   // The Enter that has opened a record writes no lines into it.
   const isElsewhere = event.key === "Enter" && event.target !== pressedIn;
@@ -600,7 +600,9 @@ function hold(key: HeldKey): void {
 function take(sign: string, { code = "", shiftKey = false }: KeyboardEventInit = {}): void {
   isSignDue = false;
   accent = "";
-  if (!isLost()) hold({ key: { key: sign, code, shiftKey }, sign });
+  // A word that was composed as a whole is no key: "Tab" would lead to the next field.
+  const key = [...sign].length > 1 ? "Unidentified" : sign;
+  if (!isLost()) hold({ key: { key, code, shiftKey }, sign });
 }
 
 function onKeypress(event: KeyboardEvent): void {

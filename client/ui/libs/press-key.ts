@@ -111,8 +111,12 @@ export function pressKey(held: HeldKey): boolean {
   return isDone;
 }
 
-/** The browser writes it by itself, into what has the focus. */
-export const isComposed = ({ key }: KeyboardEvent): boolean => key === "Process";
+/**
+ * The browser writes it by itself, into what has the focus. A tablet's keyboard on the screen names no key at all: only
+ * the old number tells that a text comes.
+ */
+export const isComposed = ({ key, keyCode }: KeyboardEvent): boolean =>
+  key === "Process" || (key === "Unidentified" && keyCode === 229);
 /** Its letter comes with the next key. */
 export const isAccent = (event: KeyboardEvent): boolean => event.key === "Dead" || isComposed(event);
 

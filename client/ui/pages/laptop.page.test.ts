@@ -179,6 +179,20 @@ describe("a small window", () => {
     await doctor.press("Escape");
   });
 
+  it("has room for what is searched also while the server can't be reached", async () => {
+    await doctor.open(called("Borievková").id);
+    await size(768, 1024);
+    practice.line.cut();
+    await page.getByText("Spojenie so serverom je prerušené").waitFor();
+    await doctor.type("vd.").press().pause(300).type("M54");
+    const line = page.locator(".search-bar .editor-single-line").first();
+    expect(await line.textContent()).toBe("@diagnoza\u00a0M54");
+    expect((await line.boundingBox())!.width).toBeGreaterThan(80);
+    practice.line.mend();
+    await page.getByText("Spojenie so serverom je prerušené").waitFor({ state: "detached" });
+    await doctor.press("Escape");
+  });
+
   it.each([
     [1093, 500],
     [768, 1024],
