@@ -52,6 +52,13 @@ const namedKeys: { [name: string]: string } = {
 const modifiers = new Set(["Control", "Alt", "Shift", "Meta", "AltGraph", "CapsLock", "NumLock"]);
 export const isModifierKey = (event: Pick<KeyboardEvent, "key">): boolean => modifiers.has(event.key);
 
+/**
+ * Belongs to the text that an input method is composing. Tab and function keys do their own work also while a sentence is
+ * dictated, unless the method has a use for them: then all keys bear this number.
+ */
+export const isComposingKey = ({ isComposing, key, keyCode }: KeyboardEvent): boolean =>
+  isComposing && (keyCode === 229 || !/^(?:Tab|F\d+)$/.test(key));
+
 function parseStep(text: string): Step {
   // A plus at the end is the key itself.
   const names = text.endsWith("++") ? [...text.slice(0, -2).split("+"), "+"] : text.split("+");

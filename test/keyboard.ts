@@ -153,6 +153,23 @@ export async function writeOnScreen(page: Page, text: string, gap: number): Prom
   await session.detach();
 }
 
+/**
+ * As an input method writes a dictated sentence: it grows part by part, and is written down when it is whole. Without
+ * a key, and with nothing that waits for the page.
+ */
+export async function dictate(page: Page, parts: readonly string[], gap = 0): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  let text = "";
+  for (const part of parts) {
+    text += part;
+    const { length } = text;
+    await session.send("Input.imeSetComposition", { text, selectionStart: length, selectionEnd: length });
+    await new Promise((resolve) => setTimeout(resolve, gap));
+  }
+  await session.send("Input.insertText", { text });
+  await session.detach();
+}
+
 /** The text that these keys copy. */
 export async function copiedBy(page: Page, keys: () => PromiseLike<unknown>): Promise<string> {
   // Whoever presses the keys before the page listens waits for ever.

@@ -4,12 +4,14 @@ const GROUP = /(?<=\d)\s(?=\d{3}(?!\d))/g;
 const UNIT = /^([ )]*[.,]?) ?(\/? ?\(?[^ ()*/+.,\p{N}-].*)$/u;
 /** Behind a price: "200,-". */
 const NO_CENTS = /(?<=\d)[.,] ?[-–—]+(?! ?\d)/g;
+/** Dictation ends each sentence: "82,5." */
+const SENTENCE_END = /(?<=\d,\d+)\.$/;
 /** "1-0-1", typed into the field beside its own: nobody takes 0 away. */
 const DOSAGE = /^(?=(?:.*-)? ?0 ?(?:-|$))[\d.,/ ]+(?:-[\d.,/ ]+){2,3}$/;
 
 /** The calculation that was typed, and the unit behind it: "1/2 tbl." are "1/2" and "tbl.". */
 export function splitUnit(typed: string): { expression: string; unit: string } {
-  const text = typed.trim().replace(/\s+/g, " ").replace(NO_CENTS, "");
+  const text = typed.trim().replace(/\s+/g, " ").replace(NO_CENTS, "").replace(SENTENCE_END, "");
   const end = (Array.from(text.matchAll(/\d/g)).at(-1)?.index ?? -1) + 1;
   const [, brackets = "", unit = ""] = (end && UNIT.exec(text.slice(end))) || [];
   return unit ? { expression: (text.slice(0, end) + brackets).trim(), unit } : { expression: text, unit };

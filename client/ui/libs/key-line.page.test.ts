@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { PrintJob } from "../../../shared/types/print.ts";
 import { type Desktop, installDesktop } from "../../../test/desktop.ts";
-import { strike, writeOnScreen } from "../../../test/keyboard.ts";
+import { dictate, strike, writeOnScreen } from "../../../test/keyboard.ts";
 import { openPractice, type Practice, type PracticeWindow } from "../../../test/practice.ts";
 
 let practice: Practice;
@@ -327,6 +327,26 @@ it("opens nothing unasked under typing hands", async () => {
   await form.waitFor();
   await page.keyboard.press("Escape");
   await form.waitFor({ state: "detached" });
+});
+
+it("opens no question in the middle of a dictated sentence", async () => {
+  await begin("Breza");
+  const words = dictate(page, " a bez teploty od rana".split(/(?= )/), 400);
+  await wait(200);
+  await doctor.dispatch("redAddUiMessage", { text: "Chce pacient riešiť úhradu dlhu?", dialog: {} });
+  await words;
+  expect(await page.getByRole("alertdialog").count()).toBe(0);
+  await page.getByRole("alertdialog").waitFor();
+  expect(await doctor.lines()).toEqual(["t: Zdravy a bez teploty od rana"]);
+  await doctor.press().read().press("Enter");
+});
+
+it("leaves nothing of a dictated sentence where several lines were selected for it", async () => {
+  await begin("Breza");
+  await doctor.press("F1").type("Kasle").press("Control+Home", "Control+a");
+  await dictate(page, ["Pacient na ", "odber krvi."], 60);
+  await doctor.press().pause(50);
+  expect(await page.locator(".session .dekurz").textContent()).toBe("ZdravyKasle");
 });
 
 it("a login that runs out in the middle of a sentence is asked for behind it", async () => {

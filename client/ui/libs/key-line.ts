@@ -634,6 +634,11 @@ function onKeyup({ isTrusted }: Event): void {
   if (isTrusted) isSignDue = false;
 }
 
+/** Whoever dictates presses no key, and is in the middle of a sentence all the same. */
+function onWords({ isTrusted }: Event): void {
+  if (isTrusted) lastHeard = now();
+}
+
 function giveUp(): void {
   const all = whenGivenUp;
   whenGivenUp = [];
@@ -666,12 +671,13 @@ if (hasPage) {
   window.addEventListener("keypress", onKeypress, true);
   window.addEventListener("keyup", onKeyup, true);
   window.addEventListener("paste", onPaste, true);
+  window.addEventListener("beforeinput", onWords, true);
   window.addEventListener("mousedown", onMousedown, true);
   window.addEventListener("focus", onReturn);
   watch(() => openDialogs.at(-1), followDialogs, { flush: "sync" });
 }
 
-/** Ends when no key has been pressed for a moment, and none waits. */
+/** Ends when nothing has been typed or dictated for a moment, and no key waits. */
 export async function typingPause(milliseconds?: number): Promise<void> {
   const begun = now();
   const left = (): number => Math.max(begun, lastHeard) + (milliseconds ?? restAfterTyping()) - now();

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type EditorDriver, type EditorSite, editorSite } from "../../../test/editor-driver.ts";
-import { strike } from "../../../test/keyboard.ts";
+import { dictate, strike } from "../../../test/keyboard.ts";
 
 let site: EditorSite;
 let editor: EditorDriver;
@@ -35,17 +35,7 @@ const clickBelow = async () => {
   await editor.press().pause(10);
 };
 const field = (name: string) => `[data-name="${name}"]`;
-/** As an input method writes a dictated sentence: it grows, and is written down when it is whole. */
-const compose = async (...parts: string[]) => {
-  const session = await editor.page.context().newCDPSession(editor.page);
-  let text = "";
-  for (const part of parts) {
-    text += part;
-    const { length } = text;
-    await session.send("Input.imeSetComposition", { text, selectionStart: length, selectionEnd: length });
-  }
-  await session.send("Input.insertText", { text });
-};
+const compose = (...parts: string[]) => dictate(editor.page, parts);
 
 describe("what is typed into a visit that was opened", () => {
   it.each([
@@ -103,6 +93,26 @@ describe("what is typed into a visit that was opened", () => {
       await editor.press("Control+z", "Control+z", "Control+z");
       expect(await editor.lines()).toEqual(["r: 1-0-1, 2"]);
     }
+  });
+
+  it("keeps all its lines when several are dictated at once", async () => {
+    await editor.start(text(1, ""));
+    await compose("Kašle.\nTeplota", " od rána.");
+    const session = await editor.page.context().newCDPSession(editor.page);
+    await session.send("Input.insertText", { text: "\nBez dušnosti.\nJe" });
+    await editor.type(" tu prvýkrát");
+    const [written] = (await editor.content())["t"]!;
+    const lines = "Kašle.<br>Teplota od rána.<br>Bez dušnosti.<br>Je tu prvýkrát<br>";
+    expect(written!.value["t"]!.value).toBe(lines);
+  });
+
+  it("is followed by the next field also when Tab comes before the end of the dictated words", async () => {
+    await editor.start(pressure(1));
+    await editor.press("Tab", "Shift+Tab");
+    const session = await editor.page.context().newCDPSession(editor.page);
+    await session.send("Input.imeSetComposition", { text: "130", selectionStart: 3, selectionEnd: 3 });
+    await editor.press("Tab").type("85");
+    expect(await editor.lines()).toEqual(["zfp: 130, 85"]);
   });
 
   it("deletes no value before one was chosen", async () => {

@@ -5,6 +5,7 @@
  */
 import { cleanHtml } from "../../../shared/clean-html.ts";
 import { escapeHtml } from "../../../shared/html-text.ts";
+import { isComposingKey } from "../../../shared/keys.ts";
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import { breaksAfterCaret, caretPosition, selectedHtml, selectedRange, textAroundCaret } from "../caret.ts";
 import { dekurzToJSON, parseValue } from "../data/index.ts";
@@ -154,7 +155,7 @@ export class EditorMultiCtl implements RecordEditor {
     // Keys may come faster than the timers below, and after the window had lost the focus.
     let lastKey: KeyboardEvent | undefined;
     const catchUp = (event: KeyboardEvent) => {
-      if (!event.isComposing) this.input.takeBack();
+      if (!isComposingKey(event)) this.input.takeBack();
       pointer.finish();
       this.undo.flush();
       this.context.update(lastKey, !this.context.element);
@@ -164,8 +165,15 @@ export class EditorMultiCtl implements RecordEditor {
     on("keydown", catchUp, true);
     on("beforeinput", (event) => this.input.beforeInput(event));
     on("compositionstart", () => this.input.compositionStart());
-    on("compositionend", () => later(() => this.input.takeBack()));
-    on("input", ({ isTrusted }) => {
+    on("compositionend", () =>
+      later(() => {
+        this.input.takeBack();
+        this.input.joinLines();
+      }),
+    );
+    on("input", (event) => {
+      const { isTrusted } = event;
+      if (isTrusted && !(event as InputEvent).isComposing) this.input.joinLines();
       this.markWritten();
       if (isTrusted && !this.input.isRefusing) this.#handleInput(this.context.element);
     });

@@ -2,13 +2,13 @@
  * The one gate for all that changes text: keys, spelling corrections, input methods, the browser's own menus.
  * Text goes into fields only, into one at a time, and only where the field takes it.
  */
-import { matchesKey } from "../../../shared/keys.ts";
+import { isComposingKey, matchesKey } from "../../../shared/keys.ts";
 import { hasSelectedContent, selectedRange, setCaret } from "../caret.ts";
 import { type Field, FieldSearch, FieldSwitch } from "../fields/index.ts";
 import { hideMessage, showMessage } from "../message.ts";
 import { MOVES_CARET } from "./caret-rule.ts";
 import type { EditorMultiCtl } from "./editor-multi.ts";
-import { fieldAt, sectionAt } from "./record-dom.ts";
+import { fieldAt, fieldsOf, isField, sectionAt } from "./record-dom.ts";
 
 const FORMATS = new Set(["formatBold", "formatItalic", "formatUnderline"]);
 
@@ -69,7 +69,7 @@ export class InputGuard {
 
   /** Before the browser or the editor carries out a key. A selection that is still being made stays as it is. */
   beforeKey(event: KeyboardEvent): void {
-    if (event.isComposing || MODIFIERS.has(event.key)) return;
+    if (isComposingKey(event) || MODIFIERS.has(event.key)) return;
     this.endExplaining();
     if (!isSign(event) && event.key !== "Backspace") this.#refusedAt = Number.NEGATIVE_INFINITY;
     if (event.shiftKey && MOVES_CARET.test(event.key)) return;
@@ -221,9 +221,45 @@ export class InputGuard {
   }
 
   #fill(element: HTMLElement, text: string): void {
-    element.replaceChildren(text);
-    if (element.classList.contains("FieldHtml")) element.append(document.createElement("br"));
-    setCaret(element, text ? 1 : 0);
+    const isText = element.classList.contains("FieldHtml");
+    const [first = "", ...lines] = isText ? text.split("\n") : [text];
+    element.replaceChildren(first);
+    for (const line of lines) element.append(document.createElement("br"), line);
+    const end = text ? element.childNodes.length : 0;
+    if (isText) element.append(document.createElement("br"));
+    setCaret(element, end);
+  }
+
+  /**
+   * Of a text with several lines, as it is dictated, the browser makes a field for each of them. The record keeps one of
+   * each name: the last line would be all that is stored.
+   */
+  joinLines(): void {
+    const range = selectedRange();
+    const section = sectionAt(range?.startContainer);
+    if (!range || !section) return;
+    let { startContainer, startOffset } = range;
+    let joined: HTMLElement | undefined;
+    for (const line of fieldsOf(section)) {
+      const field = line.previousElementSibling;
+      if (!isField(field) || field.dataset["name"] !== line.dataset["name"]) continue;
+      joined = field;
+      if (field.classList.contains("FieldHtml")) {
+        if (field.lastChild?.nodeName !== "BR") field.append(document.createElement("br"));
+        if (startContainer === line) {
+          startContainer = field;
+          startOffset += field.childNodes.length;
+        }
+        field.append(...line.childNodes);
+      } else {
+        field.replaceChildren(`${field.textContent} ${line.textContent}`.trim());
+        [startContainer, startOffset] = [field, 1];
+      }
+      line.remove();
+    }
+    if (!joined) return;
+    setCaret(startContainer, startOffset);
+    this.#editor.triggerInput(joined);
   }
 
   empty(element: HTMLElement): void {
@@ -248,7 +284,8 @@ export class InputGuard {
       this.#editor.undo.beforeTyping(element, "insert", hasSelectedContent());
       return;
     }
-    this.#restore = this.#editor.undo.remember();
+    // A sentence may be composed in several parts, and the first one stands there until the last is over.
+    this.#restore ??= this.#editor.undo.remember();
     // Whole sections would be gone until then.
     if (hasSelectedContent()) getSelection()?.collapseToStart();
   }

@@ -1,5 +1,5 @@
 /** The editor's keyboard: every key goes to the current field first, and then runs its action here. */
-import { matchesKey } from "../../../shared/keys.ts";
+import { isComposingKey, matchesKey } from "../../../shared/keys.ts";
 import {
   contentAfterCaret,
   contentBeforeCaret,
@@ -196,7 +196,7 @@ export class EditorKeyHandler {
 
   /** A key may belong to several combinations: all run, in the order of the table. */
   #handleKeydown(event: KeyboardEvent): void {
-    if (event.isComposing) return;
+    if (isComposingKey(event)) return;
     for (const { run } of this.#subs.filter(({ combination }) => matchesKey(event, combination))) run(event);
   }
 

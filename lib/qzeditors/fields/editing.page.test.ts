@@ -251,6 +251,7 @@ describe("a field that was filled, and is written over", () => {
     ["zfp.sys", "", "130-85", ["0", undefined, `Číslo ${unread("130-85", "0")}`]],
     ["zfp.sys", "", "130/85,72", ["0", undefined, `Číslo ${unread("130/85,72", "0")}`]],
     ["zfp.sys", "", "130/85.", ["130", undefined]],
+    ["zfp.sys", "", "130 na 85", ["130", undefined]],
     ["zfp.diast", "85", "160 100", ["85", undefined, `Číslo ${unread("160 100", "85")}`]],
     ["zfp.diast", "85", "130/85/72", ["85", undefined, `Číslo ${unread("130/85/72", "85")}`]],
     ["zfp.sys", "130", "(130+150)/2", ["140", undefined]],
@@ -261,6 +262,7 @@ describe("a field that was filled, and is written over", () => {
     ["pl.qty", "1", "2,0", ["2", undefined]],
     ["zfp.oh", "", "1,1 m", ["110", undefined]],
     ["zfp.weight", "", "3,455", ["3,455", undefined]],
+    ["zfp.weight", "", "82,5.", ["82,5", undefined]],
   ])("%s, %j by %j", async (place, first, typed, expected) => {
     expect(await written(place, first, typed)).toEqual(expected);
   });

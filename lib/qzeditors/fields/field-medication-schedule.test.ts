@@ -45,6 +45,9 @@ describe("dosage field", () => {
       way: { id: "PO", t: "perorálne" },
     });
 
+    write(sections[0]!, "2-0-1.");
+    expect(read(sections[0]!).value).toBe("2-0-1, tableta(y) denne perorálne");
+
     // The definition still points at the second section when the first one's field is written.
     editor.enter(sections[0]!);
     const field = definition.byName<FieldMedicationSchedule>("schedule");

@@ -36,8 +36,9 @@ export class FieldMedicationSchedule extends FieldModalDialog {
     this.useWizard("MedicationSchedule").setAutoOpen(OPEN_ON_HOTKEY);
   }
 
+  /** Dictation ends each sentence: "1-0-1." */
   override _committedText(html: string): string {
-    return typedText(html);
+    return typedText(html).replace(/(?<=\d)\.$/, "");
   }
 
   /** The defaults of the drug in the same section, wherever the definition was bound before. */
@@ -77,7 +78,7 @@ export class FieldMedicationSchedule extends FieldModalDialog {
     }
     const html = String(value ?? "");
     try {
-      const data = this.#readTypedDosage(typedText(html));
+      const data = this.#readTypedDosage(this._committedText(html));
       return { value: textToValue(scheduleToText(data)), props: { ...data } };
     } catch (error) {
       this.setError(`Chyba zápisu dávkovania. (${String(error).replaceAll('"', "'")})`);

@@ -44,9 +44,9 @@ class FieldPressure extends FieldN {
   }
 }
 
-const PRESSURES = /^(\d{2,3})(?:\s*\/\s*|\s+)(\d{2,3})[.,]?$/;
+const PRESSURES = /^(\d{2,3})(?:\s*\/\s*|\s+(?:na\s+)?)(\d{2,3})[.,]?$/i;
 
-/** "130/85" or "130 85" is how a pressure is written; the lower value goes to its own field. */
+/** "130/85" or "130 85" is how a pressure is written, "130 na 85" how it is said; the lower value goes to its own field. */
 class FieldUpperPressure extends FieldPressure {
   override _canRead(typed: string): boolean {
     const { expression, unit } = splitUnit(typed);
