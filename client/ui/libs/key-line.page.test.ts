@@ -564,6 +564,22 @@ describe("a visit that is still open", () => {
   );
 });
 
+it("a function key that is hit twice inserts one template, and asks once before closing", async () => {
+  await begin("Breza");
+  await page.evaluate(`import("/sagas/apis/templates.ts").then(({ default: all }) => {
+    const eczema = { id: 1, order: 0, props: { type: "vd" }, value: { id: { value: "[L20.9] Ekzém" } } };
+    return all.put({ title: "Ekzém", shortcut: "2", data: { vd: [eczema] } });
+  })`);
+  await strike(page, ["Control+F2", "Control+F2"], () => 110);
+  await wait(700);
+  expect((await doctor.lines()).filter((line) => line.startsWith("vd: "))).toHaveLength(1);
+  await strike(page, ["F6", "F6"], () => 110);
+  await wait(300);
+  await strike(page, ["Enter", "Alt+h", ...code(), ..."Kasel"], () => 80);
+  await expect.poll(() => doctor.lines()).toEqual(["t: Kasel"]);
+  expect(await name()).toContain("Orech");
+});
+
 it("who has written on over a question, and then reads it and presses Enter, is heard at once", async () => {
   await begin("Breza");
   await doctor.open(called("Breza").id, "history");

@@ -509,6 +509,22 @@ const isFunctionKey = ({ key }: KeyboardEvent): boolean => /^F\d+$/.test(key);
 
 const writes = (event: KeyboardEvent): boolean => isSilent(event) || isWriting(event) || isPasting(event);
 
+/** Closes the visit, leads to a page or inserts a template. Other function keys choose, step by step. */
+const isDeed = (event: KeyboardEvent): boolean =>
+  isFunctionKey(event) && (event.ctrlKey || /^F[678]$/.test(event.key));
+/** Of the last key, if it was such a one. */
+let deed = { name: "", pressedAt: Number.NEGATIVE_INFINITY };
+
+/** Who hits such a key twice means it once: a template's drug would be prescribed twice. */
+function isHitTwice(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, shiftKey, altKey, timeStamp } = event;
+  const before = deed;
+  const name = isDeed(event) ? [ctrlKey, shiftKey, altKey, key].join() : "";
+  deed = { name, pressedAt: timeStamp };
+  const isUnderWay = !isLineFree() && keys.length === 0;
+  return name !== "" && name === before.name && (isUnderWay || timeStamp < before.pressedAt + shortestGlance);
+}
+
 function onKeydown(event: KeyboardEvent): void {
   if (!event.isTrusted) return;
   const isRested = isBeginning || event.timeStamp - lastPressed >= restAfterTyping();
@@ -550,7 +566,7 @@ function onKeydown(event: KeyboardEvent): void {
     if (isComposed(event)) compose(take);
     return;
   }
-  if (isLost()) {
+  if (isLost() || isHitTwice(event)) {
     consume(event);
     return;
   }

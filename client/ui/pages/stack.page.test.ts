@@ -311,6 +311,19 @@ it("means nobody else when the other room takes the chosen one away, or has hand
   expect(await inStep()).toEqual(before);
 });
 
+it("begins anew with who waits first when F7 asks for it where it is shown already", async () => {
+  await begin("- Topoľ O: PN", "- Slivka T: teplota");
+  await doctor.press("Home");
+  await add(nurse, "Breza", "odbery");
+  await inStep();
+  // Nobody else comes under his hand by himself.
+  expect(await focus(doctor)).toBe("Topoľ O");
+  await doctor.press("F7", "Enter");
+  await expect.poll(() => doctor.page.locator(".patient-header h2").textContent()).toContain("Breza");
+  await doctor.press("F7");
+  await expect.poll(() => focus(doctor)).toBe("Breza M");
+});
+
 it("asks whether those who wait go on into a new day", async () => {
   await begin("Slivka T: písané bez siete", "- Topoľ O: PN");
   const empty = async (window: PracticeWindow) => {
