@@ -89,6 +89,8 @@ let lastPressed = Number.NEGATIVE_INFINITY;
 /** Behind a rest, only Shift or an accent has been pressed: its letter is still the first one. */
 let isBeginning = false;
 let isLastEnter = false;
+/** The last key was a digit. Who reads a number rests behind each of them, however quick his letters are. */
+let isInNumber = false;
 /** The last key was a sign for which there was no text: somebody was named whom nobody has looked for. */
 let isUntaken = false;
 let lastHeard = Number.NEGATIVE_INFINITY;
@@ -527,7 +529,8 @@ function isHitTwice(event: KeyboardEvent): boolean {
 
 function onKeydown(event: KeyboardEvent): void {
   if (!event.isTrusted) return;
-  const isRested = isBeginning || event.timeStamp - lastPressed >= restAfterTyping();
+  const rest = isLost() && isInNumber ? longestSilence : restAfterTyping();
+  const isRested = isBeginning || event.timeStamp - lastPressed >= rest;
   isBeginning = isRested && isSilent(event) && !event.isComposing;
   // The clock has begun anew.
   if (event.timeStamp < lastPressed) droppedAt = Number.NEGATIVE_INFINITY;
@@ -546,7 +549,10 @@ function onKeydown(event: KeyboardEvent): void {
     accent = "";
     isUntaken = false;
   }
-  if (!isModifierKey(event)) isLastEnter = isEnter(event);
+  if (!isModifierKey(event)) {
+    isLastEnter = isEnter(event);
+    isInNumber = /^\d$/.test(event.key);
+  }
   if (!event.repeat) pressedIn = event.target;
   // The Enter that has opened a record writes no lines into it.
   const isElsewhere = event.key === "Enter" && event.target !== pressedIn;
