@@ -33,8 +33,14 @@ import { dialogActive } from "../../libs/dialogs.ts";
 import { desktop, environment } from "../../libs/environment.ts";
 import { afterSearch, EVENT_SESSION_EDITOR_BLUR, SECTIONS_RENUMBERED, subscribe } from "../../libs/events.ts";
 import { withChanges } from "../../libs/merge-content.ts";
+import { buildRefKey, currentKey } from "../../libs/ref-key.ts";
 import type { SessionView } from "../../libs/session-view.ts";
-import { type PatientData, type SessionData, useContentConverter } from "../../models/index.ts";
+import {
+  type PatientData,
+  type SessionData,
+  sessionDataModel,
+  useContentConverter,
+} from "../../models/index.ts";
 import { docChanged, docChangedBulk } from "../../reducers/app.ts";
 import { selCurrentUserSectionShortcutMap } from "../../reducers/current-user.ts";
 import {
@@ -78,11 +84,15 @@ const whenIdle = (work: () => void): void => {
   requestIdleCallback(work, { timeout: 1000 });
 };
 
-/** Where the doctor was when he left the text for the history or the patient's card. */
-let left: { binding: number; caret: CaretPlace | undefined } | undefined;
+/** Where the doctor was in the visits that he left for the history, the card or another patient. The last one is first. */
+const left: { sessionId: string; binding: number; caret: CaretPlace | undefined }[] = [];
+const longestLeft = 20;
 subscribe(SECTIONS_RENUMBERED, (ids: ReadonlyMap<string, number>) => {
-  if (left?.caret) left.caret = renumbered(left.caret, ids);
+  const open = left.find(({ binding }) => binding === sessionDataModel.binding);
+  if (open?.caret) open.caret = renumbered(open.caret, ids);
 });
+/** Who was away may come back to a visit that has got its id since. */
+const recordKey = (sessionId: string): string => currentKey(buildRefKey("session", "", sessionId));
 
 /**
  * Laboratories number the heading of their results with 0, by which the server and other windows know it. As a number,
@@ -187,8 +197,15 @@ export class SessionEditor implements SessionView {
   detach(): void {
     this.pushEditorToModel();
     this.tellOfEmptied();
-    if (this.armed) left = { binding: this.armed.binding, caret: this.wrapper.getCaretPlace() };
+    this.noteLeft();
     this.stop();
+  }
+
+  private noteLeft(): void {
+    if (!this.armed) return;
+    const { sessionId, binding } = this.armed;
+    left.unshift({ sessionId, binding, caret: this.wrapper.getCaretPlace() });
+    left.splice(longestLeft);
   }
 
   // From the store to the editor
@@ -280,6 +297,7 @@ export class SessionEditor implements SessionView {
 
   private showNothing(): void {
     if (!this.armed) return;
+    this.noteLeft();
     this.armed = undefined;
     this.write({}, undefined, true);
   }
@@ -327,7 +345,10 @@ export class SessionEditor implements SessionView {
     const sessionId = model._storeSessionId;
     if (!sessionId) return;
     if (this.armed) this.wrapper.cleanFiles();
-    if (this.armed && this.armed.binding !== model.binding) this.tellOfEmptied();
+    if (this.armed && this.armed.binding !== model.binding) {
+      this.tellOfEmptied();
+      this.noteLeft();
+    }
     if (this.options.sections !== this.catalogue) this.wrapper.setSections(this.catalogue);
     const { lastName, firstName } = selCurrentPatient(state()) ?? {};
     const name = [lastName, firstName].filter(Boolean).join(" ");
@@ -335,8 +356,12 @@ export class SessionEditor implements SessionView {
     const data = model.dataToState()?.data;
     this.shownData = model.slice?.data;
     this.write(data ?? {}, sessionId, true);
-    if (left?.binding === model.binding) this.wrapper.setCaretPlace(left.caret);
-    left = undefined;
+    // A closed visit that is opened again is read from its beginning.
+    const isOpen = model.state === hrStates.open;
+    const last = left.find(
+      (one) => one.binding === model.binding || (isOpen && recordKey(one.sessionId) === recordKey(sessionId)),
+    );
+    if (last) this.wrapper.setCaretPlace(last.caret);
     this.focusEditor();
   }
 

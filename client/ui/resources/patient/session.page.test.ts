@@ -73,8 +73,10 @@ describe("what is typed", () => {
     expect([stored?.id, text(stored?.data)]).toEqual([id, "Prve<br>"]);
   });
 
-  it("has its caret again after a look elsewhere", async () => {
-    await window.open(nextPatient());
+  it("has its caret again after a look elsewhere, and after a call about another patient", async () => {
+    const patient = nextPatient();
+    const caller = practice.patients[0]!.id;
+    await window.open(patient);
     await window.type("z.").type("Bez zmien").press("ArrowLeft", "ArrowLeft");
     await page.getByLabel("Zhrnutie").focus();
     await window.press("Escape").inEditor();
@@ -86,6 +88,14 @@ describe("what is typed", () => {
     await window.settled();
     await window.press("Alt+k", "Alt+v").inEditor();
     expect(await window.caret()).toBe("z:Bez zmi");
+    await window.open(caller);
+    await window.open(patient);
+    expect(await window.caret()).toBe("z:Bez zmi");
+    await window.press("End", "F1");
+    await window.open(caller);
+    await window.open(patient);
+    await window.type("k");
+    expect(await window.lines()).toEqual(["z: Bez zmien", "t: k"]);
   });
 
   it("goes on with the first letter after a search was closed, or has found something", async () => {

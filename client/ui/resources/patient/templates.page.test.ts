@@ -90,7 +90,7 @@ it("gives each patient a visit of his own, also when the next one comes while it
   await page.unroute(slow);
 
   await window.open(adult.id);
-  await window.press("Delete", "Delete", "Delete").type("kx#");
+  await window.press("Backspace", "Backspace", "Backspace").type("kx#");
   await expect
     .poll(() => window.lines())
     .toEqual([
