@@ -85,7 +85,13 @@ it("gets a barcode for each prescription, or the insurer's reason", async () => 
 });
 
 it("reaches the insurer for a foreigner who was added to the demo practice", async () => {
-  const guest = { firstName: "László", lastName: "Kővári", code: "123456789-HU", billTo: "25", gender: "male" };
+  const guest = {
+    firstName: "László",
+    lastName: "Kővári",
+    code: "123456789-HU",
+    billTo: "25",
+    gender: "male",
+  };
   practice.patients.push(await doctor.call("POST", "/patients", guest));
   const { stored, messages } = await practice.close(doctor, await write("Kővári", vd("I10"), drug()));
   expect([stored.state, messages]).toEqual([1, []]);
