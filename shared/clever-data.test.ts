@@ -81,6 +81,8 @@ describe("new patient", () => {
     ["7602161237 NOVÁK ján", { rc: "760216/1237", code: "7602161237", lastName: "Novák", firstName: "Ján" }],
     ["KOVÁČOVÁ-horská anna-mária", { lastName: "Kováčová-Horská", firstName: "Anna-Mária" }],
     ["o'neil JOHN", { lastName: "O'Neil", firstName: "John" }],
+    ["Solov’jov mar'yana", { lastName: "Solov’jov", firstName: "Mar'yana" }],
+    ["Солов'йов мар’яна", { lastName: "Солов'йов", firstName: "Мар’яна" }],
     ["novák rc=760216/1237", { rc: "760216/1237", code: "7602161237", gender: "male" }],
     ["NOVÁK RC=760216/1237", { rc: "760216/1237", lastName: "Novák" }],
     ["novák 760216 / 1237", { rc: "760216/1237", lastName: "Novák", firstName: "" }],

@@ -96,9 +96,11 @@ const joinTelephone = (line: string) =>
     );
 const rcIn = (words: string[]) => findRc(words.join(" ")) || reRcSureSequence.exec(words.join(" "))?.[1];
 const looksLikeRc = (word: string) => rxPossibleRC.test(word.replace(/^p/i, ""));
-/** Also "Kováčová-Horská", "Anna-Mária" and "O'Neil". */
+/** Also "Kováčová-Horská", "Anna-Mária" and "O'Neil"; in "Mar'jana" and "Мар'яна", the sign only parts two sounds. */
 export const capitaliseName = (word: string): string =>
-  word.toLowerCase().replace(/(?:^|[-'’])./gu, (initial) => initial.toUpperCase());
+  word
+    .toLowerCase()
+    .replace(/(?:^|-|['’](?=[^jy\p{Script=Cyrillic}]))./gu, (initial) => initial.toUpperCase());
 
 /** A new patient from what was typed into the search line: `novák ján 760216/1237 25 +421905123456`. */
 export function prepareNewPatient(typed: string | null = ""): NewPatient {

@@ -89,7 +89,7 @@ export const codeListCases: CaseTable = [
   [
     removeAccents,
     [["Ľubomír Žiačik, äôŕĺ"], "Lubomir Ziacik, aorl"],
-    [["Řezníčková Łukasz Đoković"], "Reznickova Lukasz Dokovic"],
+    [["Řezníčková Łukasz Đoković Işıl"], "Reznickova Lukasz Dokovic Isil"],
     [["z\u030cena"], "zena"],
     [["50 µg ½ ß"], "50 µg ½ ß"],
   ],

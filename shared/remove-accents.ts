@@ -1,4 +1,4 @@
-/** Letters whose stroke is no combining mark, so that decomposing leaves it. */
+/** Letters whose stroke, or missing dot, is no combining mark, so that decomposing leaves it. */
 const STROKED: { readonly [letter: string]: string } = {
   ł: "l",
   Ł: "L",
@@ -6,6 +6,7 @@ const STROKED: { readonly [letter: string]: string } = {
   Đ: "D",
   ø: "o",
   Ø: "O",
+  ı: "i",
 };
 
 /** The same text without diacritics: "Ľubomír Łukasz" gives "Lubomir Lukasz". */
@@ -13,6 +14,6 @@ export function removeAccents(text: string): string {
   return text
     .normalize("NFD")
     .replace(/[\u0300-\u036f]/g, "")
-    .replace(/[łŁđĐøØ]/g, (letter) => STROKED[letter])
+    .replace(/[łŁđĐøØı]/g, (letter) => STROKED[letter])
     .normalize("NFC");
 }

@@ -72,13 +72,14 @@ describe("appointments", () => {
 
 it("free times come from the waiting-room service", async () => {
   rest.app.set("hxplugins", { plugins: { ecasenka: { fn: ask } } });
-  expect(await find('@kalendar ? 24.12.26 5.1.2027 kod="P2"')).toEqual([
-    { sourceId: "ecasenka", displayName: "#5" },
-  ]);
-  expect(ask).toHaveBeenCalledExactlyOnceWith("SEARCH_KALENDAR", {
-    searchData: expect.objectContaining({ dates: ["2026-12-24", "2027-01-05"] }),
-    limit: 60,
-  });
+  for (const query of ['@kalendar ? 24.12.26 5.1.2027 kod="P2"', "@kalendar kod=P2 ?24.12.26 5.1.2027"]) {
+    ask.mockClear();
+    expect(await find(query)).toEqual([{ sourceId: "ecasenka", displayName: "#5" }]);
+    expect(ask).toHaveBeenCalledExactlyOnceWith("SEARCH_KALENDAR", {
+      searchData: expect.objectContaining({ dates: ["2026-12-24", "2027-01-05"] }),
+      limit: 60,
+    });
+  }
   expect(ids(await find('@kalendar  kod="P2"'))).toEqual(["other"]);
 });
 

@@ -55,8 +55,9 @@ export class KalendarSource implements SearchSource {
   }
 
   async #searchOne(query: ParsedSearchQuery, options: SearchOptions): Promise<SourceResult> {
-    const asksForTimes = query.words.includes("?");
-    const words = query.words.filter((word) => word !== "?");
+    // "?12.1.", too: the calendar's own search begins with the sign, and the day is typed right behind it.
+    const asksForTimes = query.words.some((word) => word.startsWith("?"));
+    const words = query.words.map((word) => word.replace(/^\?/, "")).filter(Boolean);
     const plugin = (this.#app.get("hxplugins") as Plugins | undefined)?.plugins?.ecasenka;
     if (asksForTimes && plugin) {
       const days = words.flatMap((word) => dayOf(word) ?? []);

@@ -14,7 +14,7 @@ export interface Leaf {
 }
 
 /** Raise it when entries are made in another way: stored indexes are then made anew. */
-const FORM = 3;
+const FORM = 4;
 const MARK = "whole";
 const leaves = { startkey: "$", endkey: "$\uffff" };
 const ENTRIES_AT_A_TIME = 200;

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { orderOf, wordsOf } from "./text.ts";
+import { foldWord, orderOf, wordsOf } from "./text.ts";
 
 it("names stand in Slovak order", () => {
   const names = [
@@ -36,4 +36,14 @@ it("words keep what doctors type of them", () => {
     "c",
     "5",
   ]);
+});
+
+it.each([
+  ["O'Neil", ["oneil", "neil"], ["o'neil", "O’NEIL", "oneil"]],
+  ["Solov’jov", ["solovjov", "jov"], ["solov'jov", "Solovjov"]],
+  // Of a keyboard without "ľ".
+  ["Ľubica", ["lubica"], ["L'ubica", "l´ubica"]],
+])("%s is found however the apostrophe is typed", (name, words, typed) => {
+  expect(wordsOf(name)).toEqual(words);
+  expect(typed.map(foldWord)).toEqual(typed.map(() => words[0]));
 });

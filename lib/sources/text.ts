@@ -7,18 +7,23 @@ export const fold = (text: string): string => removeAccents(text).toLowerCase();
 /** Codes are also typed without their dots, slashes and blanks: "J45.0" and "j450", "841 01" and "84101". */
 export const foldCode = (text: string): string => fold(text).replace(/[./\s]/g, "");
 
+/** Each keyboard has another one, and many names come without theirs: "O'Neil", "Mar’jana", "L'ubica". */
+const APOSTROPHES = /(?<=\p{L})['’ʼ`´](?=\p{L})/gu;
+
 /** A typed word as words of items are kept: without the punctuation around it and with a decimal point. */
 export const foldWord = (text: string): string =>
   fold(text)
+    .replace(APOSTROPHES, "")
     .replace(/(\d),(?=\d)/g, "$1.")
     .replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, "");
 
-/** The words of a text, those with a hyphen or the like also in their parts. */
+/** The words of a text, those with a hyphen, an apostrophe or the like also in their parts. */
 export function wordsOf(text: string): string[] {
   return text.split(/\s+/).flatMap((typed) => {
     const word = foldWord(typed);
-    if (/^[a-z0-9]*$/.test(word)) return word || [];
-    return [word, ...(word.match(/[\p{L}\p{N}]+(?:(?<=\d)\.\d+)*/gu) ?? [])];
+    const [, ...behind] = typed.split(APOSTROPHES);
+    const own = /^[a-z0-9]*$/.test(word) ? [] : (word.match(/[\p{L}\p{N}]+(?:(?<=\d)\.\d+)*/gu) ?? []);
+    return word ? [word, ...own, ...behind.flatMap(wordsOf)] : [];
   });
 }
 

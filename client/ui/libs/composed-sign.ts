@@ -9,9 +9,12 @@ let leaveField = (): void => {};
 /** An accent was pressed, and its letter is still to come. */
 export const isComposing = (): boolean => field !== undefined && document.activeElement === field;
 
+/** Those that AltGr writes with the digits: a Hungarian keyboard has no others for "ľ" and "ý". */
+const WITH_DIGITS: { readonly [code: string]: string } = { Digit2: "\u030c", Digit9: "\u0301" };
+
 /** What the key adds to the next letter. Slovak and Czech keyboards have both accents on one key. */
-export const accentOf = ({ code, shiftKey }: KeyboardEvent): string =>
-  code !== "Equal" ? "" : shiftKey ? "\u030c" : "\u0301";
+export const accentOf = ({ code, shiftKey }: Pick<KeyboardEvent, "code" | "shiftKey">): string =>
+  code === "Equal" ? (shiftKey ? "\u030c" : "\u0301") : (WITH_DIGITS[code] ?? "");
 
 /** When the focus moves between the two, the system forgets the accent and gives the bare letter. */
 export function join(accent: string, letter: string): string {

@@ -84,6 +84,19 @@ it("gets a barcode for each prescription, or the insurer's reason", async () => 
   ).toEqual(barcodes.slice(-2));
 });
 
+it("reaches the insurer for a foreigner who was added to the demo practice", async () => {
+  const guest = {
+    firstName: "László",
+    lastName: "Kővári",
+    code: "123456789-HU",
+    billTo: "25",
+    gender: "male",
+  };
+  practice.patients.push(await doctor.call("POST", "/patients", guest));
+  const { stored, messages } = await practice.close(doctor, await write("Kővári", vd("I10"), drug()));
+  expect([stored.state, messages]).toEqual([1, []]);
+});
+
 it("cancels a prescription, and says why when it can't", async () => {
   const close = async (barcode: string, props: object = {}, changes = {}) => {
     const record = await write("Dubový", section("xr", { barcode: [barcode, { ...props }] }));

@@ -10,7 +10,7 @@ export function prescriptions({ books, save, code, title, customers, person }: O
   /** What is wrong with a prescription; only a refusal can't be forced. */
   function faultsOf(record: Input, { username }: Login): [severity: string, text: string][] {
     const customer = customers.find((one) => one.username === username);
-    const { insurer, isForeigner } = person({
+    const { name, insurer, isForeigner } = person({
       RC: record.RodneCisloVykazane ?? record.IdentifikacneCisloPoistenca,
     });
     const product = record.KodProduktPZSVykaz;
@@ -21,7 +21,12 @@ export function prescriptions({ books, save, code, title, customers, person }: O
         "Predpisujúci lekár nie je prihlásený.",
       ],
       [insurer !== code, "ODMIETNUTIE", `Pacient nie je poistencom ${title}.`],
-      [isForeigner === Boolean(record.RodneCisloVykazane), "ODMIETNUTIE", "Poistenec EÚ sa vykazuje štátom."],
+      // Who was added to the demo practice isn't known here.
+      [
+        name !== "" && isForeigner === Boolean(record.RodneCisloVykazane),
+        "ODMIETNUTIE",
+        "Poistenec EÚ sa vykazuje štátom.",
+      ],
       [!record.KodDiagnozaVykazana, "CHYBA", "Chýba diagnóza, pre ktorú sa predpisuje."],
       [!record.Davkovanie.TypDavkovania, "CHYBA", "Chýba dávkovanie."],
       [product !== undefined && !isKnown(product), "CHYBA", `Kód ${product} nie je v kategorizácii.`],
