@@ -511,9 +511,8 @@ const isFunctionKey = ({ key }: KeyboardEvent): boolean => /^F\d+$/.test(key);
 
 const writes = (event: KeyboardEvent): boolean => isSilent(event) || isWriting(event) || isPasting(event);
 
-/** Closes the visit, leads to a page or inserts a template. Other function keys choose, step by step. */
-const isDeed = (event: KeyboardEvent): boolean =>
-  isFunctionKey(event) && (event.ctrlKey || /^F[678]$/.test(event.key));
+/** Closes the visit or inserts a template. */
+const isDeed = ({ key, ctrlKey }: KeyboardEvent): boolean => key === "F6" || (ctrlKey && /^F\d+$/.test(key));
 /** Of the last key, if it was such a one. */
 let deed = { name: "", pressedAt: Number.NEGATIVE_INFINITY };
 
@@ -523,8 +522,7 @@ function isHitTwice(event: KeyboardEvent): boolean {
   const before = deed;
   const name = isDeed(event) ? [ctrlKey, shiftKey, altKey, key].join() : "";
   deed = { name, pressedAt: timeStamp };
-  const isUnderWay = !isLineFree() && keys.length === 0;
-  return name !== "" && name === before.name && (isUnderWay || timeStamp < before.pressedAt + shortestGlance);
+  return name !== "" && name === before.name && timeStamp < before.pressedAt + shortestGlance;
 }
 
 function onKeydown(event: KeyboardEvent): void {
@@ -673,6 +671,7 @@ function giveUp(): void {
 function onMousedown({ isTrusted, target }: Event): void {
   if (!isTrusted) return;
   returnedAt = Number.NEGATIVE_INFINITY;
+  deed.name = "";
   if ((target as Element).closest?.(".dialog-frame")) return;
   goOn();
   if (endNumber) {
