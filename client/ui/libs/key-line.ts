@@ -669,6 +669,9 @@ if (hasPage) {
   watch(() => openDialogs.at(-1), followDialogs, { flush: "sync" });
 }
 
+/** Somebody is in the middle of a sentence. */
+export const isTyping = (): boolean => hasPage && now() - lastHeard < restAfterTyping();
+
 /** Ends when no key has been pressed for a moment, and none waits. */
 export async function typingPause(milliseconds?: number): Promise<void> {
   const begun = now();
