@@ -698,6 +698,9 @@ if (hasPage) {
   watch(() => openDialogs.at(-1), followDialogs, { flush: "sync" });
 }
 
+/** Somebody is in the middle of a sentence. */
+export const isTyping = (): boolean => hasPage && now() - lastHeard < restAfterTyping();
+
 /** Ends when nothing has been typed or dictated for a moment, and no key waits. */
 export async function typingPause(milliseconds?: number): Promise<void> {
   const begun = now();

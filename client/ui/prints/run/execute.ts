@@ -1,10 +1,15 @@
+import { handsRest } from "../../commands/ui-helpers.ts";
 import { handleErrorFromApi } from "../../features/errors.ts";
 import { qzSafeNet } from "../../features/journal.ts";
 import { Store } from "../../features/store-adaptor.ts";
+import { isTyping } from "../../libs/key-line.ts";
 import { sagaReloadPatientIfExists, selCurrentPatientId } from "../../reducers/patient.ts";
 import type { PrintSearchItem } from "../definition.ts";
 import { finishJob, type JobData, startJob } from "./job.ts";
 import { openPrintWindow } from "./report-window.ts";
+
+/** Whoever has waited so long for his print has gone on with something else. */
+const longestWait = 2000;
 
 /** False: it has done everything itself, or it has failed and the user knows. */
 async function addedData(
@@ -34,6 +39,7 @@ export async function executePrint(
   isExport = false,
 ): Promise<void> {
   const { displayName: title, payloadSlim } = item;
+  const chosenAt = performance.now();
   void handleErrorFromApi(title);
   try {
     const job = startJob(item, isExport);
@@ -43,7 +49,10 @@ export async function executePrint(
     const added = await addedData(item, job.data, openSettings);
     if (!added) return;
     if ("reloadCurrentPatientIfExists" in added && added.reloadCurrentPatientIfExists) reloadPatient();
-    await openPrintWindow(await finishJob(job, added));
+    const finished = await finishJob(job, added);
+    // The window would take the rest of his sentence.
+    if (performance.now() - chosenAt > longestWait && isTyping()) await handsRest();
+    await openPrintWindow(finished);
   } catch (error) {
     await handleErrorFromApi(title, error);
   }

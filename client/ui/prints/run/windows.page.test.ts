@@ -91,4 +91,23 @@ describe.each<WorkstationKind>(["browser", "desktop"])("in the %s", (kind) => {
     await strike(60, ..."potom");
     await expect.poll(() => written("Breza")).toMatch(/hned.*potom|potom.*hned/);
   });
+
+  it("a list that comes late takes nothing of the sentence that is being written by then", async () => {
+    await open("Jedľa");
+    await workstation.drive((page) =>
+      page.evaluate(() => {
+        const { fetch } = window;
+        window.fetch = async (...request) => {
+          if (String(request[0]).includes("/patients/query")) await new Promise((go) => setTimeout(go, 4000));
+          return fetch(...request);
+        };
+      }),
+    );
+    const before = workstation.focusChanges();
+    await strike(60, "ctrl+p", ..."zoznam pacientov", "Return");
+    const sentence = "tri dni kasel a teplota, v noci nespal, pil caj a uzival paralen, dnes je to lepsie";
+    await strike(90, ...sentence);
+    await expect.poll(() => workstation.focusChanges(), { timeout: 10_000 }).toBeGreaterThan(before);
+    await expect.poll(() => written("Jedľa")).toContain(sentence);
+  });
 });
