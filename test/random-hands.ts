@@ -296,11 +296,15 @@ export async function openHands(): Promise<Hands> {
       for (const step of isFlowing ? [] : steps) {
         await press(step.keys, 60);
         // Keys that come before the report are heard.
-        if (hasReports && /^(tlač|export)/.test(step.name))
-          await page
-            .locator("html[data-report]")
-            .waitFor({ timeout: 3000 })
-            .catch(() => {});
+        if (hasReports && /^(tlač|export)/.test(step.name)) {
+          const report = page.locator("html[data-report]").waitFor({ timeout: 3000 });
+          const hasCome = await report.then(
+            () => true,
+            () => false,
+          );
+          // Who waits for his paper in vain looks up, and sees who is open.
+          if (!hasCome) break;
+        }
         await wait(pause ?? 0);
         if (/Pokračovať/.test((await look(page)).question)) answers += await settle();
       }
