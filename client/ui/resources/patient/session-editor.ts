@@ -84,9 +84,12 @@ const whenIdle = (work: () => void): void => {
   requestIdleCallback(work, { timeout: 1000 });
 };
 
-/** Where the doctor was in the visits that he left for the history, the card or another patient. The last one is first. */
+/**
+ * Where the doctor was in the visits that he left for the history, the card or another patient. The last one is first.
+ * What was begun in the morning is finished in the afternoon: each visit of a long day has its place.
+ */
 const left: { sessionId: string; binding: number; caret: CaretPlace | undefined }[] = [];
-const longestLeft = 20;
+const longestLeft = 200;
 subscribe(SECTIONS_RENUMBERED, (ids: ReadonlyMap<string, number>) => {
   const open = left.find(({ binding }) => binding === sessionDataModel.binding);
   if (open?.caret) open.caret = renumbered(open.caret, ids);
@@ -204,6 +207,8 @@ export class SessionEditor implements SessionView {
   private noteLeft(): void {
     if (!this.armed) return;
     const { sessionId, binding } = this.armed;
+    const before = left.findIndex((one) => recordKey(one.sessionId) === recordKey(sessionId));
+    if (before >= 0) left.splice(before, 1);
     left.unshift({ sessionId, binding, caret: this.wrapper.getCaretPlace() });
     left.splice(longestLeft);
   }

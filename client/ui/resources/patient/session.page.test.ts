@@ -73,7 +73,7 @@ describe("what is typed", () => {
     expect([stored?.id, text(stored?.data)]).toEqual([id, "Prve<br>"]);
   });
 
-  it("has its caret again after a look elsewhere, and after a call about another patient", async () => {
+  it("has its caret again after a look elsewhere, and after calls about other patients", async () => {
     const patient = nextPatient();
     const caller = practice.patients[0]!.id;
     await window.open(patient);
@@ -88,7 +88,8 @@ describe("what is typed", () => {
     await window.settled();
     await window.press("Alt+k", "Alt+v").inEditor();
     expect(await window.caret()).toBe("z:Bez zmi");
-    await window.open(caller);
+    // What was begun in the morning is finished in the afternoon.
+    for (const { id } of practice.patients.slice(-21)) await window.open(id);
     await window.open(patient);
     expect(await window.caret()).toBe("z:Bez zmi");
     await window.press("End", "F1");
