@@ -514,7 +514,7 @@ const writes = (event: KeyboardEvent): boolean => isSilent(event) || isWriting(e
 /** Closes the visit, leads to a page or inserts a template. Other function keys choose, step by step. */
 const isDeed = (event: KeyboardEvent): boolean =>
   isFunctionKey(event) && (event.ctrlKey || /^F[678]$/.test(event.key));
-/** Of the last key, if it was such a one. */
+/** Of the last key, if it was such a one and nothing has been clicked since. */
 let deed = { name: "", pressedAt: Number.NEGATIVE_INFINITY };
 
 /** Who hits such a key twice means it once: a template's drug would be prescribed twice. */
@@ -672,6 +672,7 @@ function giveUp(): void {
 /** Who clicks means what he sees there, and no more what he has typed before. */
 function onMousedown({ isTrusted, target }: Event): void {
   if (!isTrusted) return;
+  deed.name = "";
   returnedAt = Number.NEGATIVE_INFINITY;
   if ((target as Element).closest?.(".dialog-frame")) return;
   goOn();
