@@ -301,7 +301,7 @@ describe("what is typed", () => {
     await window.press("F6");
     await page.locator(".messages").getByText("Vyšetrenie nemôže ostať prázdne").waitFor();
     expect(await window.lines()).toContain("xr: 250000000001");
-    await window.press("F6");
+    await window.press().read().press("F6");
     await page.waitForURL(/patient\/history/);
   });
 
