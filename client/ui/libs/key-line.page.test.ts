@@ -580,6 +580,18 @@ it("a function key that is hit twice inserts one template, and asks once before 
   expect(await name()).toContain("Orech");
 });
 
+it("F7 leads back to the waiting room also right behind a click there, when it has led there before", async () => {
+  await begin("Breza");
+  await letWait("Orech");
+  await doctor.press("F7");
+  practice.line.slow(400);
+  await page.locator(".patient-line .name", { hasText: "Orech" }).dblclick();
+  await strike(page, ["F7"], () => 100);
+  practice.line.slow(0);
+  await wait(2000);
+  expect(await page.locator(".patient-line", { hasText: "Orech" }).count()).toBe(1);
+});
+
 it("who has written on over a question, and then reads it and presses Enter, is heard at once", async () => {
   await begin("Breza");
   await doctor.open(called("Breza").id, "history");

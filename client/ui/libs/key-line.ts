@@ -513,7 +513,7 @@ const writes = (event: KeyboardEvent): boolean => isSilent(event) || isWriting(e
 
 /** Closes the visit or inserts a template. */
 const isDeed = ({ key, ctrlKey }: KeyboardEvent): boolean => key === "F6" || (ctrlKey && /^F\d+$/.test(key));
-/** Of the last key, if it was such a one. */
+/** Of the last key, if it was such a one and nothing has been clicked since. */
 let deed = { name: "", pressedAt: Number.NEGATIVE_INFINITY };
 
 /** Who hits such a key twice means it once: a template's drug would be prescribed twice. */
@@ -670,8 +670,8 @@ function giveUp(): void {
 /** Who clicks means what he sees there, and no more what he has typed before. */
 function onMousedown({ isTrusted, target }: Event): void {
   if (!isTrusted) return;
-  returnedAt = Number.NEGATIVE_INFINITY;
   deed.name = "";
+  returnedAt = Number.NEGATIVE_INFINITY;
   if ((target as Element).closest?.(".dialog-frame")) return;
   goOn();
   if (endNumber) {

@@ -121,7 +121,7 @@ async function signatoryOf({ ownerId }: Hr, { app, options }: HookContext<Hr>): 
   if (!ownerId || ownerId === identity || !accessToken) return identity;
   const { account } = app.models;
   const user = await account.findById(accessToken.userId);
-  const isHis = user && account.hasAnyRole(user, ownerId, ["lekar", "sestra"]);
+  const isHis = user && account.hasAnyRole(user, ownerId, ["lekar", "sestra", "recepcia"]);
   return isHis ? ownerId : identity;
 }
 

@@ -13,6 +13,8 @@ import { hr as definition } from "./model.ts";
 
 const doctor = "A11111020@P22222333444";
 const colleague = "B55555008@P22222333444";
+/** For him, the account only receives patients. */
+const neighbour = "D77777004@P22222333444";
 const pzsConfig = { [doctor]: { name: "MUDr. Eva Prvá" }, [colleague]: {} } as unknown as PzsConfig;
 
 let rest: TestRestApp;
@@ -29,7 +31,13 @@ beforeAll(async () => {
     withAccounts: true,
     settings: {
       pzsConfig,
-      pzsAccount: { lekar: { [doctor]: { roles: ["lekar"] }, [colleague]: { roles: ["lekar"] } } },
+      pzsAccount: {
+        lekar: {
+          [doctor]: { roles: ["lekar"] },
+          [colleague]: { roles: ["lekar"] },
+          [neighbour]: { roles: ["recepcia"] },
+        },
+      },
       importMode: true,
     },
   });
@@ -108,6 +116,7 @@ describe("closing a record", () => {
 
   it.each([
     ["its own doctor, when whoever closes it works for him", colleague, colleague],
+    ["its own doctor, when his receptionist closes it", neighbour, neighbour],
     ["whoever closes it, when its doctor is none of his", "C66666001@P22222333444", doctor],
   ])("has its prescriptions registered by %s", async (_what, ownerId, signatory) => {
     const send = vi.fn(rest.app.get("msgToHx"));

@@ -115,6 +115,17 @@ describe("what is typed into a visit that was opened", () => {
     expect(await editor.lines()).toEqual(["zfp: 130, 85"]);
   });
 
+  it("goes on where F1 led, also once the words that were dictated before it are certain", async () => {
+    await editor.start(text(1, ""));
+    const session = await editor.page.context().newCDPSession(editor.page);
+    await session.send("Input.imeSetComposition", { text: "Kasle", selectionStart: 5, selectionEnd: 5 });
+    await editor.press("F1").pause(50);
+    await session.send("Input.insertText", { text: "Kašle." });
+    await editor.press().pause(50);
+    await compose("Tlak", " v norme.");
+    expect(await editor.lines()).toEqual(["t: Kašle.", "t: Tlak v norme."]);
+  });
+
   it("deletes no value before one was chosen", async () => {
     for (const [record, lines] of [
       [pressure(1), ["zfp: 140, 90"]],

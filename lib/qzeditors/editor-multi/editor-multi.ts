@@ -154,6 +154,8 @@ export class EditorMultiCtl implements RecordEditor {
     this.#pointer = pointer;
     // Keys may come faster than the timers below, and after the window had lost the focus.
     let lastKey: KeyboardEvent | undefined;
+    /** By Tab or F1, before the last dictated words were certain: these take the caret back to where they stand. */
+    let wentTo: HTMLElement | undefined;
     const catchUp = (event: KeyboardEvent) => {
       if (!isComposingKey(event)) this.input.takeBack();
       pointer.finish();
@@ -161,6 +163,10 @@ export class EditorMultiCtl implements RecordEditor {
       this.context.update(lastKey, !this.context.element);
       this.input.beforeKey(event);
       lastKey = event;
+      if (!event.isComposing || isComposingKey(event)) return;
+      later(() => {
+        wentTo = this.context.element;
+      });
     };
     on("keydown", catchUp, true);
     on("beforeinput", (event) => this.input.beforeInput(event));
@@ -169,6 +175,9 @@ export class EditorMultiCtl implements RecordEditor {
       later(() => {
         this.input.takeBack();
         this.input.joinLines();
+        const isTakenBack = document.activeElement === elEdit && this.context.read() !== wentTo;
+        if (wentTo?.isConnected && isTakenBack) this.moves.editable(wentTo);
+        wentTo = undefined;
       }),
     );
     on("input", (event) => {
