@@ -608,6 +608,17 @@ it("who has written on over a question, and then reads it and presses Enter, is 
   expect(await name()).toContain("Orech");
 });
 
+it("an accent finds its letter over a question, too", async () => {
+  await begin("Breza");
+  await doctor.dispatch("redAddUiMessage", { text: "Chce pacient riešiť úhradu dlhu?", dialog: {} });
+  const asked = page.getByRole("alertdialog");
+  await asked.waitFor();
+  await strike(page, [..." hematóm, ďalej kód"], () => 80);
+  await doctor.press().read().press("Escape");
+  await asked.waitFor({ state: "detached" });
+  await expect.poll(() => doctor.lines()).toEqual(["t: Zdravy hematóm, ďalej kód"]);
+});
+
 it("a blank answers a question that was read, and none that has only just come", async () => {
   await begin("Breza");
   const asked = page.getByRole("alertdialog");
