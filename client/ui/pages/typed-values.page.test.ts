@@ -1,7 +1,9 @@
 /** What a hand types or chooses in a field, and what is stored, claimed and sent of it. */
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { BulkBuilder753a } from "../../../lib/closing/batches/753a.ts";
+import { formatDateTime } from "../../../lib/qzeditors/date-time.ts";
 import { hrStates } from "../../../shared/cs.ts";
+import { addMonths } from "../../../shared/date-math.ts";
 import type { Hr } from "../../../shared/types/record.ts";
 import { hr, r } from "../../../test/builders.ts";
 import { claimsRun, filesOf, findingsOf, javor, person, visit } from "../../../test/claims.ts";
@@ -188,6 +190,57 @@ it("closes a visit on the day that was typed, and not before that can be read", 
   const closed = await now();
   expect(closed).toMatchObject({ time: yesterday.toISOString() });
   expect(closed?.data?.["vv"]?.[0]?.value["count"]).toMatchObject({ value: "1" });
+}, 120_000);
+
+/** Counted from today. */
+const day = (days: number, months = 0) => {
+  const now = new Date();
+  const date = new Date(now.getFullYear(), now.getMonth(), now.getDate() + days);
+  return formatDateTime(addMonths(date, months), "DD.MM.YYYY");
+};
+
+it("a visit that is dated back afterwards takes the last day of its repeated prescriptions along", async () => {
+  const patient = nextPatient();
+  const { id: _id, ...before } = hr(r("Warfarin", "1-0-0"), r("Ibalgin", "1-0-1"));
+  for (const { value } of before.data!["r"]!) value["repeatCount"] = { value: "3", props: {} };
+  await practice.call("POST", `/patients/${patient}/hrs`, {
+    ...{ ...before, state: hrStates.closed, patientId: patient },
+  });
+  const lastDays = async () => (await stored(patient))["r"]?.map(({ value }) => value["repeatLast"]?.value);
+  await doctor.open(patient);
+  await doctor.press("F2").listed().type("recept").press("Enter").found().press("F3").found();
+  await doctor.press("Alt+Space", "ArrowDown", "Alt+Space", "Enter").inEditor();
+  await expect.poll(lastDays).toEqual([day(0, 12), day(0, 12)]);
+  const { page } = doctor;
+  await page.locator(".session [data-name=repeatLast]").last().dblclick();
+  await doctor.type(day(200)).press("Tab");
+  await page.getByLabel("Čas vyšetrenia").click();
+  await doctor
+    .press("Control+KeyA")
+    .type(`${day(-3)} 9:10`)
+    .press("F6");
+  await page.getByText("Kontrola dekurzu").waitFor();
+  expect(await page.getByRole("dialog").innerText()).not.toContain("tak neskoro");
+  await doctor.press("Escape").inEditor();
+  expect(await lastDays()).toEqual([day(-3, 12), day(200)]);
+}, 120_000);
+
+it("an invoice that is dated back afterwards is due as many days after its date", async () => {
+  const { page } = doctor;
+  await doctor.open(nextPatient());
+  await page.getByRole("button", { name: "Typ záznamu" }).click();
+  await page.locator(".actions-dropdown").getByText("účtovný doklad").click();
+  await doctor.press("Escape").inEditor().type("doklad.").press().pause(100);
+  await page.locator(".session [data-name=dni]").click();
+  await doctor.type("10").press("Tab");
+  const due = page.locator(".session [data-name=splatnost]");
+  await expect.poll(() => due.textContent()).toBe(day(10));
+  await page.getByLabel("Čas vyšetrenia").click();
+  await doctor
+    .press("Control+KeyA")
+    .type(`${day(-3)} 9:10`)
+    .press("Tab");
+  await expect.poll(() => due.textContent()).toBe(day(7));
 }, 120_000);
 
 it("tells of a quantity that is rounded, and at the closing of a given drug of which nothing is claimed", async () => {

@@ -705,6 +705,19 @@ export class EditorMultiCtl implements RecordEditor {
     this.getCurrentField()?.recalc();
   }
 
+  /** `change` gives the record another time. What was calculated from the old one follows. */
+  changeTime(change: () => void): void {
+    const following = fieldsOf(this.elEdit).flatMap((node) => {
+      const field = this.kinds.fieldOf(node);
+      return field?.isFromTime(node) ? { node, field } : [];
+    });
+    change();
+    for (const { node, field } of following) {
+      field.node = node;
+      field.recalc();
+    }
+  }
+
   // The caret
 
   focusEditable(node: HTMLElement, fromOutside?: boolean): void {

@@ -134,6 +134,8 @@ export class Field {
   _autoOpen: OpenMode = OPEN_IF_EMPTY;
   _ignoreCustomEditWhenVisited = false;
   _calcFn: CalcFn | undefined;
+  /** The calculation counts from the record's time, in sections for which this holds. */
+  _followsTimeIf: ShowFieldRule | undefined;
 
   _value: FieldInput;
   _error: string | false = false;
@@ -567,6 +569,22 @@ export class Field {
       this.node = node;
       this.setValue(result);
     }
+  }
+
+  /** The calculation counts from the record's time, which may change when the section is written. */
+  followsTime(rule: ShowFieldRule = () => true): this {
+    this._followsTimeIf = rule;
+    return this;
+  }
+
+  /** Whether the calculated value stands there, and none that somebody has chosen. */
+  isFromTime(node: DomElement): boolean {
+    const section = this.editor?.getParentSection(node);
+    if (!section || !node.textContent || !this._calcFn || !this._followsTimeIf) return false;
+    this.node = node;
+    const data = parseValue(section.innerHTML);
+    if (!this._followsTimeIf(data, this)) return false;
+    return this._formatValue(this._calcFn(data, this, true)).value === node.textContent;
   }
 
   recalc(): void {

@@ -85,7 +85,10 @@ const sectionList = cachedList(() => [
       "dátum dodania / zdanitelného plnenia (dátum vytvorenia dokladu, ak prázdne)",
     ).ofOneCase(),
     new FieldN("dni", "dní splatnosti", "počet dní splatnosti").measuredIn(DAYS),
-    new FieldDate("splatnost", "splatnosť", "dátum splatnosti").setCalc(["dni"], dueDate).ofOneCase(),
+    new FieldDate("splatnost", "splatnosť", "dátum splatnosti")
+      .setCalc(["dni"], dueDate)
+      .followsTime()
+      .ofOneCase(),
   ]).once(),
   new Section("subjekt", "Subjekt", "", [
     new Field("nazov", "názov", "názov odberateľa/dodávateľa"),

@@ -602,6 +602,17 @@ export class SessionEditor implements SessionView {
     } else if (this.options.sections !== this.catalogue) this.wrapper.setSections(this.catalogue);
   }
 
+  /** A closed record was signed, and perhaps paid, as it stands: only its time changes. */
+  changeTime(time: string): void {
+    const { model, wrapper } = this;
+    const change = () => {
+      model.time = time;
+    };
+    const isWritten = this.armed?.binding === model.binding && model.state === hrStates.open;
+    if (isWritten && wrapper.editor) wrapper.editor.changeTime(change);
+    else change();
+  }
+
   /** Another kind of document has other sections: what is written goes. */
   clear(): void {
     this.write({}, this.armed?.sessionId, true);

@@ -49,7 +49,20 @@ it("takes the nearest such day where a visit's year was left out", () => {
     ["1.2. 2023", "01.02.2023 00:00"],
   ] as const)
     expect([typed, read(typed)]).toEqual([typed, expected]);
-  const unread = ["32.1.", "31.2.", "31.2.23", "5.1. 25.00", "1223", "5", "5.", "17:30", "+3", "2 dni", ""];
+  const unread = [
+    "32.1.",
+    "31.2.",
+    "31.2.23",
+    "5.1. 25.00",
+    "1223",
+    "3112 0815",
+    "5",
+    "5.",
+    "17:30",
+    "+3",
+    "2 dni",
+    "",
+  ];
   expect(unread.filter((typed) => read(typed))).toEqual([]);
   // The end of a range: 225 days from its beginning, and not 140 before it.
   expect(["2.1.", "15.8.", "1.1."].map((typed) => read(typed, new Date(2027, 0, 2)))).toEqual([

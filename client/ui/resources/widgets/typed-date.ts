@@ -55,8 +55,9 @@ const WITHOUT_YEAR = /^\s*(\d{1,2})[./] ?(\d{1,2})[./]?(?: +(\d{1,2})[.:]?(\d\d)
 export function parseTypedMoment(text: string, earliest?: Date | null): Date | undefined {
   const typed = parseTypedDate(text);
   const [, day, month, hour = "0", minute = "00"] = WITHOUT_YEAR.exec(text) ?? [];
-  // Nobody means the year 1420.
-  if (!day || (typed && typed.year >= 1900)) return typed && toMoment(typed);
+  // Nobody means the year 1420, nor 815 by "3112 0815".
+  if (typed && typed.year >= 1900) return toMoment(typed);
+  if (!day) return undefined;
   const near = earliest ?? new Date();
   // 29 February may be eight years away.
   const dates = Array.from({ length: 17 }, (_, at) => near.getFullYear() - 8 + at).flatMap((year) => {

@@ -119,7 +119,9 @@ export class SectionRecept extends Section {
         .ahead()
         .showIf(isRepeated)
         .dontCopy()
-        .setCalc(["repeatCount"], lastWithdrawal),
+        .setCalc(["repeatCount"], lastWithdrawal)
+        // The insurer has a registered one as it was.
+        .followsTime((data) => !hasText("barcode")(data)),
       paidByPatient(),
       new FieldSwitchLogical(
         "force",
