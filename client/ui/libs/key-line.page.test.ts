@@ -651,8 +651,19 @@ it("what is written behind a colon stays there when the next key ends the senten
     await expect.poll(() => doctor.lines()).toEqual(written);
   }
   await strike(page, ["F1", ..."Odp: pitny rezim"], () => 80);
-  await page.getByRole("textbox", { name: "Zhrnutie" }).click();
+  const summary = page.getByPlaceholder("Zhrnutie");
+  await summary.click();
+  await strike(page, [..."BPH"], () => 80);
   written.push("odp: pitny rezim");
+  await expect.poll(() => doctor.lines()).toEqual(written);
+  expect(await summary.inputValue()).toBe("BPH");
+  const field = (text: string) => page.locator(".session .FieldHtml", { hasText: text });
+  await field("pitny rezim").click();
+  await strike(page, ["F1", ..."Th: pokoj"], () => 80);
+  await field("tri dni").click({ delay: 100 });
+  await doctor.press("End").type(" boli");
+  written[2] += " boli";
+  written.push("th: pokoj");
   await expect.poll(() => doctor.lines()).toEqual(written);
   // The line still has those words when it is opened for something else.
   for (const key of ["Enter", "F7"]) {

@@ -22,6 +22,7 @@ import {
 } from "../../../libs/events.ts";
 import { forgetFocus } from "../../../libs/focus.ts";
 import {
+  clickFirst,
   dropSentence,
   givenUp,
   goalOf,
@@ -323,11 +324,14 @@ export class SearchBar {
     return isText ? this.wordsForRecord : this.sentence;
   }
 
-  /** False when nothing stands here for the record. */
-  keepWords(): boolean {
+  /** Before a click beside the bar. False when nothing stands here for the record. */
+  writeBefore(click: () => void): boolean {
     const { unwritten } = this;
-    if (!this.state.isOpen || !unwritten) return false;
-    void holdKeys(() => this.writeDown(unwritten));
+    if (!unwritten) return false;
+    void holdKeys(() => {
+      clickFirst(click);
+      return this.writeDown(unwritten);
+    });
     return true;
   }
 
