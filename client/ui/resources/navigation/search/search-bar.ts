@@ -320,6 +320,7 @@ export class SearchBar {
    * says the same. A drug's name has only looked for an earlier prescription.
    */
   private get unwritten(): string | undefined {
+    if (!this.isOfHistory) return undefined;
     const isText = this.opener?.querySelector("section._shown > [data-name]")?.matches(".FieldHtml");
     return isText ? this.wordsForRecord : this.sentence;
   }
