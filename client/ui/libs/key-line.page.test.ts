@@ -656,6 +656,56 @@ it("a sentence behind a colon stands in its section, unless the section's histor
   await expect.poll(() => doctor.lines()).toEqual([...written, "o: Zlepšený, hybnosť voľná."]);
 });
 
+it("what is written behind a colon stays there when the next key ends the sentence", async () => {
+  await begin("Breza");
+  const written = ["t: Zdravy"];
+  // The last one says what an earlier visit says, too.
+  const sentences: [text: string, line: string, ...keys: string[]][] = [
+    ["S: dyzuria", "s: dyzuria", "F1", "Control+Delete"],
+    ["TO: tri dni", "to: tri dni", "Alt+h", ...code()],
+    ["Z: bez liekov", "z: bez liekov", "F7"],
+    ["O: hybnost", "o: hybnost", "F8"],
+  ];
+  for (const [text, line, ...keys] of sentences) {
+    await strike(page, ["F1", ...text, ...keys], () => 80);
+    await wait(1000);
+    written.push(line);
+    await doctor.open(called("Breza").id);
+    await expect.poll(() => doctor.lines()).toEqual(written);
+  }
+  await strike(page, ["F1", ..."Odp: pitny rezim"], () => 80);
+  const summary = page.getByPlaceholder("Zhrnutie");
+  await summary.click();
+  await strike(page, [..."BPH"], () => 80);
+  written.push("odp: pitny rezim");
+  await expect.poll(() => doctor.lines()).toEqual(written);
+  expect(await summary.inputValue()).toBe("BPH");
+  const field = (text: string) => page.locator(".session .FieldHtml", { hasText: text });
+  await field("pitny rezim").click();
+  await strike(page, ["F1", ..."Th: pokoj"], () => 80);
+  await field("tri dni").click({ delay: 100 });
+  await doctor.press("End").type(" boli");
+  written[2] += " boli";
+  written.push("th: pokoj");
+  await expect.poll(() => doctor.lines()).toEqual(written);
+  // The line still has those words when it is opened for something else.
+  for (const key of ["Enter", "F7"]) {
+    await doctor.press("Alt+h").found().press(key).pause(1000);
+    await doctor.open(called("Breza").id);
+    expect(await doctor.lines()).toEqual(written);
+  }
+});
+
+it("F1 leaves a field that has only come next, and looks for its value", async () => {
+  await begin("Breza");
+  await strike(page, ["F1", ..."vl.na TURP", "Tab", ..."urol"], () => 80);
+  await doctor.press().found().press("Enter").found();
+  await strike(page, ["F1", ..."o.bez nalezu"], () => 80);
+  await expect
+    .poll(() => doctor.lines())
+    .toEqual(["t: Zdravy", "vl: na TURP, [012] urológia", "o: bez nalezu"]);
+});
+
 it("Control+A in the line of a field leaves its scopes", async () => {
   await begin("Breza");
   await strike(page, ["F1", ..."r.paralen", "Control+a", ..."paramal 500"], () => 80);

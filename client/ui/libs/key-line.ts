@@ -161,6 +161,14 @@ export function pasteFirst(text: string): void {
   keys.unshift({ key: { key: "v", ctrlKey: true }, pasted: { "text/plain": text } });
 }
 
+/** The key or click that has ended something is meant for what the present work leads to. */
+export function pressFirst({ key, code, shiftKey, ctrlKey, altKey }: KeyboardEvent): void {
+  keys.unshift({ key: { key, code, shiftKey, ctrlKey, altKey } });
+}
+export function clickFirst(click: () => void): void {
+  keys.unshift({ key: { key: "" }, click });
+}
+
 /** What the present deed has started, for `goalOf`. */
 let started: Promise<Goal | undefined>[] | undefined;
 

@@ -9,6 +9,8 @@ export interface HeldKey {
   sign?: string;
   /** What the clipboard held, by type: later, a page may not read it. */
   pasted?: { [type: string]: string };
+  /** A click that had to wait for the words before it. */
+  click?: () => void;
 }
 
 export const isText = (element: Element): boolean =>
@@ -97,6 +99,10 @@ const focused = (): HTMLElement => (document.activeElement ?? document.body) as 
  * program could have.
  */
 export function pressKey(held: HeldKey): boolean {
+  if (held.click) {
+    held.click();
+    return true;
+  }
   if (held.pasted) {
     // Of the key itself the record editor would take notice, too: its menu pastes by such a one.
     paste(focused(), held.pasted);

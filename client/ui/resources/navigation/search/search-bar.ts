@@ -21,7 +21,16 @@ import {
   publish,
 } from "../../../libs/events.ts";
 import { forgetFocus } from "../../../libs/focus.ts";
-import { dropSentence, givenUp, goalOf, holdKeys, holdUntilEnd, pasteFirst } from "../../../libs/key-line.ts";
+import {
+  clickFirst,
+  dropSentence,
+  givenUp,
+  goalOf,
+  holdKeys,
+  holdUntilEnd,
+  pasteFirst,
+  pressFirst,
+} from "../../../libs/key-line.ts";
 import { matchesKey } from "../../../libs/keys.ts";
 import { aSpeedDial, searchbarSpeedDialPath, statusBarMessage } from "../../../reducers/app.ts";
 import {
@@ -103,6 +112,7 @@ export class SearchBar {
   private isFocusing = false;
   /** Typing replaces the line. */
   private isLineSelected = false;
+  private openedWith = "";
   /** Where the focus came from. */
   private opener: HTMLElement | null = null;
   /** A key that was pressed before the line's rows were there. It counts when nothing else is found. */
@@ -281,22 +291,73 @@ export class SearchBar {
 
   /**
    * "S: boli ho hrdlo": the colon has opened the history of that section, and the words behind it are for the record.
-   * An earlier text is found by any one of them; who means that text names nothing else. Who cancels a prescription by
-   * its barcode may have deleted the visit that had it.
+   * Who cancels a prescription by its barcode may have deleted the visit that had it.
    */
-  private get sentence(): string | undefined {
-    const sentence = /^\s*@zz t=s s=\S+\s+(\S.*)$/.exec(plain(this.state.query))?.[1]?.trim();
+  private get wordsForRecord(): string | undefined {
+    const words = /^\s*@zz t=s s=\S+\s+(\S.*)$/.exec(plain(this.state.query))?.[1]?.trim();
     const isBarcode =
-      this.slice?.get("context") === "prescription-to-cancel" && /^\d{10,}$/.test(sentence ?? "");
-    if (!this.isOfHistory && !isBarcode) return undefined;
-    const words = plainWords(sentence?.replace(/[^\p{L}\d]+/gu, " "));
+      this.slice?.get("context") === "prescription-to-cancel" && /^\d{10,}$/.test(words ?? "");
+    // The line keeps what it was closed with. Opened anew, by then perhaps for the next patient, it says nothing more.
+    const isTyped = this.isOfHistory && !isSameLine(this.state.query, this.openedWith);
+    return isTyped || isBarcode ? words : undefined;
+  }
+
+  /** An earlier text is found by any one of them; who means that text names nothing else. */
+  private get sentence(): string | undefined {
+    const { wordsForRecord } = this;
+    const words = plainWords(wordsForRecord?.replace(/[^\p{L}\d]+/gu, " "));
     const isKnown = this.state.items.some(({ displayName }) => holdsWords(plainWords(displayName), words));
-    return isKnown ? undefined : sentence;
+    return isKnown ? undefined : wordsForRecord;
   }
 
   private writeDown(sentence: string): ReturnType<typeof goalOf> {
     pasteFirst(sentence);
     return goalOf(() => this.uiDeactivate(true));
+  }
+
+  /**
+   * Who goes on elsewhere has ended his sentence: what was typed for the record stays there, also when an earlier text
+   * says the same. A drug's name has only looked for an earlier prescription.
+   */
+  private get unwritten(): string | undefined {
+    if (!this.isOfHistory) return undefined;
+    const isText = this.opener?.querySelector("section._shown > [data-name]")?.matches(".FieldHtml");
+    return isText ? this.wordsForRecord : this.sentence;
+  }
+
+  /** Before a click beside the bar. False when nothing stands here for the record. */
+  writeBefore(click: () => void): boolean {
+    const { unwritten } = this;
+    if (!unwritten) return false;
+    void holdKeys(() => {
+      clickFirst(click);
+      return this.writeDown(unwritten);
+    });
+    return true;
+  }
+
+  /**
+   * The next patient, a print, the end of the visit, or a new line in it: none of them is for this line, and all end the
+   * sentence that stands here. A new line also leaves a field that was only next behind the last Enter.
+   */
+  private endsSentence(event: KeyboardEvent): boolean {
+    const { key, ctrlKey, altKey } = event;
+    const isCommand = altKey ? !ctrlKey && /^[b-z]$/i.test(key) : /^F([14-9]|1\d)$/.test(key);
+    if (!isCommand && !matchesKey(event, "ctrl+p")) return false;
+    if (this.unwritten !== undefined) return true;
+    const isEmpty = !plain(this.state.query)
+      .replace(/(^|\s)(@|\w+=)\S+/g, "")
+      .trim();
+    const isOfRecord = (this.isOfHistory || Boolean(this.token)) && this.opener?.matches(".dekurz");
+    return matchesKey(event, "f1") && isEmpty && isOfRecord === true;
+  }
+
+  private leaveWith(event: KeyboardEvent): void {
+    void holdKeys(() => {
+      pressFirst(event);
+      const { unwritten } = this;
+      return unwritten ? this.writeDown(unwritten) : goalOf(() => this.uiDeactivate(true));
+    });
   }
 
   /**
@@ -337,6 +398,7 @@ export class SearchBar {
   }
 
   private onOpened(): void {
+    this.openedWith = this.state.query;
     if (!this.view.hasFocus()) this.opener = document.activeElement as HTMLElement | null;
     // What opened the bar may search by itself.
     setTimeout(() => {
@@ -545,7 +607,8 @@ export class SearchBar {
     const { sentence } = this;
     // The rows don't belong to what the line says by now, or are still to come.
     const isEarly = this.isOutdated || (this.state.isLoading && !hasRow);
-    if (isEarly && (isEnter || this.isForRow(event, is)))
+    if (this.endsSentence(event)) this.leaveWith(event);
+    else if (isEarly && (isEnter || this.isForRow(event, is)))
       this.runWhenFound(() => this.handleKey(event, is), isEnter);
     else if (is("sbEnrichResults")) this.enrich();
     else if (is("sbCreateShowOptions")) this.actions.showCreateOptions();
