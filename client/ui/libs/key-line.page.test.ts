@@ -696,6 +696,26 @@ it("what is written behind a colon stays there when the next key ends the senten
   }
 });
 
+it("what has only searched the history is not written when the next key or click leaves it", async () => {
+  await begin("Breza");
+  const text = page.locator(".session .FieldHtml", { hasText: "Zdravy" });
+  const click = (button: "left" | "right") => text.click({ button, position: { x: 5, y: 8 } });
+  await strike(page, ["F3", ..."angina", "F1", ..."R: xyzal"], () => 80);
+  await click("left");
+  await strike(page, ["F3", ..."angina"], () => 80);
+  await page.getByPlaceholder("Zhrnutie").click();
+  await click("left");
+  const written = ["t: Zdravy", expect.stringMatching(/^r:(?!.*xyzal)/)];
+  await expect.poll(() => doctor.lines()).toEqual(written);
+  // The menu of the right button is for another text than the one that is being written.
+  await strike(page, ["F1", ..."S: dyzuria"], () => 80);
+  await click("right");
+  await page.locator(".editor-dropdown, .actions-dropdown").first().waitFor();
+  await expect.poll(() => doctor.lines()).toContain("s: dyzuria");
+  expect(await doctor.lines()).toContain("t: Zdravy");
+  await doctor.press("Escape");
+});
+
 it("F1 leaves a field that has only come next, and looks for its value", async () => {
   await begin("Breza");
   await strike(page, ["F1", ..."vl.na TURP", "Tab", ..."urol"], () => 80);

@@ -68,6 +68,8 @@ type SearchShape = {
   followParams: { [key: string]: unknown };
   context: string | null;
   contextParams: unknown;
+  /** What is typed may be meant for the record, and not only for the search. */
+  takesWords: boolean;
   /** Names the field or part that opened the bar and waits for the answer. */
   token: unknown;
   status: string;
@@ -89,6 +91,7 @@ export type SearchEmit = Partial<
     | "followParams"
     | "context"
     | "contextParams"
+    | "takesWords"
     | "token"
   >
 > & {
@@ -158,6 +161,7 @@ const initial: SearchState = ImmutableMap<SearchShape>({
   followParams: {},
   context: null,
   contextParams: null,
+  takesWords: false,
   token: null,
   status: STATUS_PROCESSED,
   queryInfo: [],
@@ -195,6 +199,7 @@ export const search = createReducer<SearchState>(initial, (on) => {
       status: STATUS_EMITTED,
     };
     if (payload.query !== undefined) patch.query = [payload.query].flat().join(" ");
+    if ("context" in payload) patch.takesWords = payload.takesWords ?? false;
     const asksAnew = "context" in payload || "token" in payload || "follow" in payload;
     if (asksAnew && !("results" in payload)) patch.results = [];
     if ("focusEditor" in payload) patch.focusEditor = focusOf(payload);

@@ -8,7 +8,7 @@ import { caretPosition, restoreSelection, selectedRange, textAroundCaret } from 
 import { JSONSectionToHtml, parseValue, sectionEntries } from "../data/index.ts";
 import { Dropdown, type DropdownItem, type DropdownOptions, type ItemSearch } from "../dropdown.ts";
 import type { EditorTemplate, InsertPosition } from "../editor-interface.ts";
-import { Field, FieldHtml, FieldSearchTemplate } from "../fields/index.ts";
+import { Field, FieldHtml, FieldSearchTemplate, OPEN_HISTORY_SEARCH } from "../fields/index.ts";
 import {
   repeatedSections,
   type Section,
@@ -478,7 +478,9 @@ export class Pickers {
   searchSectionHistory(section = this.#editor.getCurrentSection()): void {
     const instance = this.#editor.kinds.of(section);
     if (this.#editor.options.disableHistorySearch || !instance) return;
-    this.#editor.host.request("open-section-history-search", { node: section, instance });
+    // Behind a colon the section has only begun: the words that follow may be its own.
+    const isBegun = OPEN_HISTORY_SEARCH;
+    this.#editor.host.request("open-section-history-search", { node: section, instance, isBegun });
   }
 
   async insertSectionsFromHistory(sections: SectionEntry[], where?: "last" | "replace"): Promise<void> {

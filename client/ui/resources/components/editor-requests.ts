@@ -136,13 +136,14 @@ class EditorRequests {
     void editor.executeFieldAction({ field, data });
   }
 
-  searchHistory({ node }: SectionEventDetail): void {
+  searchHistory({ node, isBegun = false }: SectionEventDetail & { isBegun?: boolean }): void {
     const shortcut = this.editor.sectionCodeToShortcut(node.dataset["type"] ?? "");
     if (!shortcut) return;
     dispatch(
       sagaSearchEmit({
         query: `@zz t=s s=${shortcut}${endCharacter}`,
         context: "section-history-search",
+        takesWords: isBegun,
         isOpen: true,
         focusEditor: true,
         follow: false,

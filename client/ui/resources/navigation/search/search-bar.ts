@@ -291,14 +291,16 @@ export class SearchBar {
 
   /**
    * "S: boli ho hrdlo": the colon has opened the history of that section, and the words behind it are for the record.
-   * Who cancels a prescription by its barcode may have deleted the visit that had it.
+   * Who opens it with its own key only searches. Who cancels a prescription by its barcode may have deleted the visit
+   * that had it.
    */
   private get wordsForRecord(): string | undefined {
     const words = /^\s*@zz t=s s=\S+\s+(\S.*)$/.exec(plain(this.state.query))?.[1]?.trim();
     const isBarcode =
       this.slice?.get("context") === "prescription-to-cancel" && /^\d{10,}$/.test(words ?? "");
     // The line keeps what it was closed with. Opened anew, by then perhaps for the next patient, it says nothing more.
-    const isTyped = this.isOfHistory && !isSameLine(this.state.query, this.openedWith);
+    const isTyped =
+      this.isOfHistory && this.slice?.get("takesWords") && !isSameLine(this.state.query, this.openedWith);
     return isTyped || isBarcode ? words : undefined;
   }
 
@@ -317,12 +319,12 @@ export class SearchBar {
 
   /**
    * Who goes on elsewhere has ended his sentence: what was typed for the record stays there, also when an earlier text
-   * says the same. A drug's name has only looked for an earlier prescription.
+   * says the same. The name of a drug or a diagnosis has only looked for an earlier one.
    */
   private get unwritten(): string | undefined {
     if (!this.isOfHistory) return undefined;
-    const isText = this.opener?.querySelector("section._shown > [data-name]")?.matches(".FieldHtml");
-    return isText ? this.wordsForRecord : this.sentence;
+    const field = this.opener?.querySelector("section._shown > [data-name]");
+    return field?.matches("[class*=FieldSearch]") ? undefined : this.wordsForRecord;
   }
 
   /** Before a click beside the bar. False when nothing stands here for the record. */
@@ -338,7 +340,7 @@ export class SearchBar {
 
   /**
    * The next patient, a print, the end of the visit, or a new line in it: none of them is for this line, and all end the
-   * sentence that stands here. A new line also leaves a field that was only next behind the last Enter.
+   * sentence that stands here. A new line also leaves a history, and a field that was only next behind the last Enter.
    */
   private endsSentence(event: KeyboardEvent): boolean {
     const { key, ctrlKey, altKey } = event;
@@ -348,8 +350,8 @@ export class SearchBar {
     const isEmpty = !plain(this.state.query)
       .replace(/(^|\s)(@|\w+=)\S+/g, "")
       .trim();
-    const isOfRecord = (this.isOfHistory || Boolean(this.token)) && this.opener?.matches(".dekurz");
-    return matchesKey(event, "f1") && isEmpty && isOfRecord === true;
+    const isLeft = this.isOfHistory || (isEmpty && Boolean(this.token));
+    return matchesKey(event, "f1") && isLeft && this.opener?.matches(".dekurz") === true;
   }
 
   private leaveWith(event: KeyboardEvent): void {
