@@ -437,7 +437,7 @@ function hasToWait(event: KeyboardEvent, isRested: boolean): boolean {
 
 /** So many of them are still to give the keys back. */
 let lent = 0;
-let isCall: Lost = never;
+let isCall: Lost = () => false;
 
 /**
  * A window opens that takes the keys, and gives them back when it closes by itself. That may be in the middle of a
@@ -535,7 +535,7 @@ function isHitTwice(event: KeyboardEvent): boolean {
 
 function onKeydown(event: KeyboardEvent): void {
   if (!event.isTrusted) return;
-  const rest = isLost() && isInNumber ? longestSilence : restAfterTyping();
+  const rest = sentence === isCall && isInNumber ? longestSilence : restAfterTyping();
   const isRested = isBeginning || event.timeStamp - lastPressed >= rest;
   isBeginning = isRested && isSilent(event) && !event.isComposing;
   // The clock has begun anew.
