@@ -520,7 +520,8 @@ describe("a visit that is still open", () => {
       await expect.poll(() => doctor.lines()).toEqual(["s: kasle"]);
       expect(await name()).toContain("Orech");
       await doctor.open(called("Breza").id);
-      expect(await doctor.lines()).toEqual(["t: Zdravy", expect.stringMatching(/^vd: .*D50/)]);
+      // He goes on in the line that he had begun.
+      expect(await doctor.lines()).toEqual(["t: Zdravy", expect.stringMatching(/^vd: .*D50/), "t:"]);
     },
   );
 

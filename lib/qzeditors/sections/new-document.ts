@@ -10,10 +10,11 @@
  * | date that a new section has by itself                    | new             | new                | new, but an event |
  * | date that goes on from visit to visit                    | patient's last  | stays              | stays             |
  * | any other date                                           | new             | stays              | stays             |
+ * | history of the patient, as his allergies                 | patient's last  | patient's last     | stays             |
  */
 import type { DekurzJSON, SectionEntry } from "../../../shared/types/record.ts";
 import { type DomElement, elementsIn, findFieldElement, parseHtml } from "../dom.ts";
-import { type AnyField, FieldDateTime, type FieldInput } from "../fields/index.ts";
+import { type AnyField, FieldDateTime, FieldHtml, type FieldInput } from "../fields/index.ts";
 import type { Section } from "./section.ts";
 
 /** A section from the history of its kind, or one that is written again from a patient's summary, comes alone. */
@@ -75,6 +76,14 @@ function beginsAnew(field: AnyField, { code }: Section, source: Source): boolean
 const isWorkedOut = (element: DomElement): boolean =>
   Boolean(element.getAttribute("data-expr") || element.textContent?.includes("{{"));
 
+function setLatest(field: AnyField, element: DomElement, kind: Section): void {
+  const known = kind.carriedOn(field.name);
+  if (!known) return;
+  field.node = element;
+  field.setValue(known as FieldInput, true);
+  field.node = undefined;
+}
+
 /** Stored markup as that of new documents. */
 export function writtenAnew(html: string, kinds: readonly Section[], source: Source): string {
   const root = parseHtml(html);
@@ -89,6 +98,9 @@ export function writtenAnew(html: string, kinds: readonly Section[], source: Sou
       if (isOfThen && field instanceof FieldDateTime) element.removeAttribute("data-expr");
       // What a template computes may need values that it gets later.
       const expression = source !== "template" && element.getAttribute("data-expr");
+      // Somebody may have noted an allergy since the visit that is repeated.
+      const latest = source === "visit" && field instanceof FieldHtml && field._useLastValue;
+      if (latest) setLatest(field, element, kind!);
       if (!isNew || (!expression && isWorkedOut(element))) continue;
       // Since when he smokes.
       const known = (field._useLastValue && kind!.carriedOn(field.name)) as FieldInput;

@@ -171,8 +171,9 @@ describe("what is typed", () => {
     await expect.poll(() => page.locator(".editor-single-line").first().textContent()).toContain("parac");
     await window.press("Escape");
 
-    // Nobody who types asked for this one.
-    const pushed = practice.patients.at(-2)!;
+    // Nobody who types asked for this one, and no window knows him yet.
+    const pushed = { code: "8206035002", firstName: "Ján", lastName: "Novotný", billTo: "25" };
+    await practice.call("POST", "/patients", pushed);
     const push = { type: "REMOTE_OPEN_NEW_PATIENT", payload: { code: pushed.code } };
     await page.evaluate((action) => window.ui["Store"].instance.dispatch(action), push);
     await page.locator(".busy-overlay").waitFor();
@@ -523,6 +524,26 @@ describe("the page answers the editor", () => {
     await find();
     expect(await page.locator(".result").count()).toBe(1);
     await window.press("Escape").inEditor();
+  });
+
+  it("with a whole earlier visit, and the allergies that were noted since", async () => {
+    const card = { code: "9001011239", firstName: "Peter", lastName: "Alergik", billTo: "25" };
+    const { id: patient } = await practice.call("POST", "/patients", card);
+    const text = (type: string, value: string) =>
+      ({ props: { type }, value: { [type === "aa" ? "text" : type]: { value, props: {} } } }) as never;
+    await addRecord(patient, text("aa", "Neguje<br>"), text("odp", "Spirometria<br>"));
+    const { id, ...noted } = await addRecord(patient, text("aa", "PENICILÍN: anafylaxia<br>"));
+    await practice.call("PUT", `/patients/${patient}/hrs/${id}`, {
+      ...noted,
+      time: "2026-12-01T08:00:00.000Z",
+    });
+    await window.open(patient);
+    await window.press("Control+End", "F9", "ArrowDown", "Enter").found().type("spirometria").found();
+    await page.locator(".result").first().waitFor();
+    await window.press("Enter").inEditor();
+    await expect
+      .poll(() => window.lines())
+      .toEqual(expect.arrayContaining(["aa: PENICILÍN: anafylaxia", "odp: Spirometria"]));
   });
 
   it("with sections that take their time, while the next keys wait for them", async () => {
