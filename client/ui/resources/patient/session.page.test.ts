@@ -175,8 +175,9 @@ describe("what is typed", () => {
     const pushed = { code: "8206035002", firstName: "Ján", lastName: "Novotný", billTo: "25" };
     await practice.call("POST", "/patients", pushed);
     const push = { type: "REMOTE_OPEN_NEW_PATIENT", payload: { code: pushed.code } };
+    const opening = page.waitForRequest(/\/api\/patients\/[^/?]+$/);
     await page.evaluate((action) => window.ui["Store"].instance.dispatch(action), push);
-    await page.locator(".busy-overlay").waitFor();
+    await opening;
     await page.keyboard.type("Zly text");
     await window.settled();
     await window.inEditor();
