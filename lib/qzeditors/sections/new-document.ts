@@ -76,8 +76,9 @@ function beginsAnew(field: AnyField, { code }: Section, source: Source): boolean
 const isWorkedOut = (element: DomElement): boolean =>
   Boolean(element.getAttribute("data-expr") || element.textContent?.includes("{{"));
 
+/** What was left out, as in a template made of the visit, stays empty. */
 function setLatest(field: AnyField, element: DomElement, kind: Section): void {
-  const known = kind.carriedOn(field.name);
+  const known = element.textContent?.trim() && kind.carriedOn(field.name);
   if (!known) return;
   field.node = element;
   field.setValue(known as FieldInput, true);
