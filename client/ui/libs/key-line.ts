@@ -89,8 +89,6 @@ let lastPressed = Number.NEGATIVE_INFINITY;
 /** Behind a rest, only Shift or an accent has been pressed: its letter is still the first one. */
 let isBeginning = false;
 let isLastEnter = false;
-/** The last key was a digit. Who reads a number rests behind each of them, however quick his letters are. */
-let isInNumber = false;
 /** The last key was a sign for which there was no text: somebody was named whom nobody has looked for. */
 let isUntaken = false;
 let lastHeard = Number.NEGATIVE_INFINITY;
@@ -437,7 +435,7 @@ function hasToWait(event: KeyboardEvent, isRested: boolean): boolean {
 
 /** So many of them are still to give the keys back. */
 let lent = 0;
-let isCall: Lost = () => false;
+let isCall: Lost = never;
 
 /**
  * A window opens that takes the keys, and gives them back when it closes by itself. That may be in the middle of a
@@ -535,8 +533,7 @@ function isHitTwice(event: KeyboardEvent): boolean {
 
 function onKeydown(event: KeyboardEvent): void {
   if (!event.isTrusted) return;
-  const rest = sentence === isCall && isInNumber ? longestSilence : restAfterTyping();
-  const isRested = isBeginning || event.timeStamp - lastPressed >= rest;
+  const isRested = isBeginning || event.timeStamp - lastPressed >= restAfterTyping();
   isBeginning = isRested && isSilent(event) && !event.isComposing;
   // The clock has begun anew.
   if (event.timeStamp < lastPressed) droppedAt = Number.NEGATIVE_INFINITY;
@@ -555,10 +552,7 @@ function onKeydown(event: KeyboardEvent): void {
     accent = "";
     isUntaken = false;
   }
-  if (!isModifierKey(event)) {
-    isLastEnter = isEnter(event);
-    isInNumber = /^\d$/.test(event.key);
-  }
+  if (!isModifierKey(event)) isLastEnter = isEnter(event);
   if (!event.repeat) pressedIn = event.target;
   // The Enter that has opened a record writes no lines into it.
   const isElsewhere = event.key === "Enter" && event.target !== pressedIn;
